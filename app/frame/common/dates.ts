@@ -1,0 +1,33 @@
+// Accounting dates are calendar dates: text of the form 'YYYY-MM-DD' from the database to the screen.
+import { Temporal } from './temporal.ts';
+
+/** True for a day that exists, written as 'YYYY-MM-DD'. */
+export function isCalendarDate(value: unknown): value is string {
+  return typeof value === 'string' && /^\d{4}-\d{2}-\d{2}$/.test(value) && dayExists(value);
+}
+
+/** The date that many days later, or earlier when `days` is negative. */
+export function addDays(date: string, days: number): string {
+  return Temporal.PlainDate.from(date).add({ days }).toString();
+}
+
+/** The same day that many months later; a day that the month doesn't have becomes its last one. */
+export function addMonths(date: string, months: number): string {
+  return Temporal.PlainDate.from(date).add({ months }).toString();
+}
+
+export function daysBetween(earlier: string, later: string): number {
+  return Temporal.PlainDate.from(earlier).until(later, { largestUnit: 'day' }).days;
+}
+
+/** The date of that day in that month, lowered to the month's last day when the month is shorter. */
+export function dayInMonth(year: number, month: number, day: number): string {
+  return Temporal.PlainDate.from({ year, month, day }, { overflow: 'constrain' }).toString();
+}
+
+function dayExists(date: string): boolean {
+  const [year, month, day] = date.split('-').map(Number) as [number, number, number];
+  const moment = new Date(0);
+  moment.setUTCFullYear(year, month - 1, day);
+  return moment.getUTCMonth() === month - 1 && moment.getUTCDate() === day;
+}

@@ -1,0 +1,60 @@
+// Amounts are whole cents inside the code. This is the only module that reads, rounds and writes them:
+// half a cent goes away from zero, on the decimal value (1.005 is 1.01), never on its binary neighbour.
+import { calculate, type Fraction, fractionOfDecimal } from './arithmetic.ts';
+
+/** What DECIMAL(15,2) holds, in cents. */
+const largestCents = 10 ** 15 - 1;
+
+/** Whole cents of a decimal value as the database, JSON or a program gives it; null when it is no number. */
+export function toCents(value: number | string | null | undefined): number | null {
+  if (value === null || value === undefined) return null;
+  const fraction = fractionOfDecimal(String(value).trim());
+  return fraction && roundToCents(fraction);
+}
+
+/**
+ * Whole cents of what a person typed, or null when it can't be read as an amount. Currency signs, thousands
+ * separators and blanks are dropped and arithmetic is worked out exactly, then rounded once.
+ */
+export function parseAmount(text: string): number | null {
+  const compact = text.replace(/[$,\s]/g, '');
+  const value = compact === '' ? null : calculate(compact);
+  return value && roundToCents(value);
+}
+
+/** The amount times a decimal factor, such as a quantity or a rate: 15 % of it is `multiplyCents(cents, '0.15')`. */
+export function multiplyCents(cents: number, factor: number | string): number {
+  const fraction = fractionOfDecimal(String(factor).trim());
+  const product =
+    fraction && roundFraction({ numerator: fraction.numerator * BigInt(cents), denominator: fraction.denominator });
+  if (product === null) throw new RangeError(`Not a decimal factor: ${factor}`);
+  return product;
+}
+
+/** '1234.50', the form that DECIMAL columns and amount fields take. */
+export function centsToDecimal(cents: number): string {
+  const digits = String(Math.abs(cents)).padStart(3, '0');
+  return `${cents < 0 ? '-' : ''}${digits.slice(0, -2)}.${digits.slice(-2)}`;
+}
+
+/** 1234.5, the form in which computed figures travel as JSON. */
+export function centsToNumber(cents: number): number {
+  return cents / 100;
+}
+
+/** '$1,234.50' and '-$1,234.50', for people. */
+export function formatMoney(cents: number, symbol = '$'): string {
+  const [whole, decimals] = centsToDecimal(Math.abs(cents)).split('.') as [string, string];
+  return `${cents < 0 ? '-' : ''}${symbol}${whole.replace(/\B(?=(\d{3})+$)/g, ',')}.${decimals}`;
+}
+
+function roundToCents(value: Fraction): number | null {
+  return roundFraction({ numerator: value.numerator * 100n, denominator: value.denominator });
+}
+
+function roundFraction({ numerator, denominator }: Fraction): number | null {
+  const size = numerator < 0n ? -numerator : numerator;
+  const rounded = Number((2n * size + denominator) / (2n * denominator));
+  if (rounded > largestCents) return null;
+  return numerator < 0n && rounded > 0 ? -rounded : rounded;
+}
