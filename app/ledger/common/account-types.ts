@@ -1,0 +1,59 @@
+// The account types, their classes and normal sides: the one list behind every balance, on the server and in the page.
+
+/** The 19 types in the order in which charts and lists show them. */
+export const accountTypes = [
+  'Bank',
+  'Accounts Receivable',
+  'Other Current Asset',
+  'Inventory',
+  'Prepayment',
+  'Fixed Asset',
+  'Other Asset',
+  'Accounts Payable',
+  'Credit Card',
+  'Line of Credit',
+  'Loan',
+  'Other Current Liability',
+  'Long-Term Liability',
+  'Equity',
+  'Income',
+  'Other Income',
+  'Cost of Goods Sold',
+  'Expense',
+  'Other Expense',
+] as const;
+
+export type AccountType = (typeof accountTypes)[number];
+
+// Accounts of older versions and of imports may carry plural forms. They keep counting with their class.
+export const assetTypes: readonly string[] = [...accountTypes.slice(0, 7), 'Current Assets', 'Fixed Assets'];
+export const liabilityTypes: readonly string[] = [
+  ...accountTypes.slice(7, 13),
+  'Current Liabilities',
+  'Long-term Liabilities',
+  'Long Term Liabilities',
+];
+export const incomeTypes: readonly string[] = ['Income', 'Other Income'];
+export const expenseTypes: readonly string[] = ['Cost of Goods Sold', 'Expense', 'Other Expense', 'Expenses'];
+
+const debitIncreaseTypes = [...assetTypes, ...expenseTypes];
+
+/** True when debits make the balance of such an account grow; every other type, an unknown one too, grows with credits. */
+export function isDebitIncreaseType(accountType: string | null | undefined): boolean {
+  return debitIncreaseTypes.includes(accountType ?? '');
+}
+
+/** How a line changes the balance of an account of that type. */
+export function balanceDelta(accountType: string | null | undefined, debit: number, credit: number): number {
+  return isDebitIncreaseType(accountType) ? debit - credit : credit - debit;
+}
+
+// The same lists for SQL, to stand after `account_type IN`.
+export const DEBIT_INCREASE_TYPES_SQL = sqlList(debitIncreaseTypes);
+export const LIABILITY_TYPES_SQL = sqlList(liabilityTypes);
+export const INCOME_TYPES_SQL = sqlList(incomeTypes);
+export const EXPENSE_TYPES_SQL = sqlList(expenseTypes);
+
+function sqlList(types: readonly string[]): string {
+  return `(${types.map((type) => `'${type}'`).join(', ')})`;
+}
