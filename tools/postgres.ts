@@ -1,0 +1,245 @@
+// Runs a PostgreSQL of our own in a data folder, for machines and people that have none prepared.
+import { execFile } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import {
+  chmodSync,
+  chownSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
+import { dirname, join, resolve } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
+import { promisify } from 'node:util';
+import pg from 'pg';
+import { findPostgresPrograms, type PostgresPrograms } from './postgres-programs.ts';
+
+/** Where root's PostgreSQL lies when its own user can't enter the folder that was asked for. */
+const openFolder = '/var/lib/accounting-suite';
+const databaseName = 'accounting';
+/** Another program may take the free port that was found before PostgreSQL does. */
+const startAttempts = 3;
+
+export interface PostgresServer {
+  /** The settings that lead the application to this server's database. */
+  environment: Record<'DB_HOST' | 'DB_PORT' | 'DB_NAME' | 'DB_USER' | 'DB_PASSWORD', string>;
+  /** Whether anybody else is connected: a second start on the same data, or a tool for looking at them. */
+  isInUse(): Promise<boolean>;
+  stop(): Promise<void>;
+}
+
+/** The user that PostgreSQL runs as when we are root, since it refuses to be root itself. */
+interface ServerUser {
+  uid: number;
+  gid: number;
+}
+
+/**
+ * Starts PostgreSQL on the data of this folder, which it creates at the first start. If one runs there already, of a
+ * second start or of one that was killed, that one is used. `parameters` are PostgreSQL's own settings.
+ */
+export async function startPostgres(folder: string, parameters: Record<string, string> = {}): Promise<PostgresServer> {
+  const user = await serverUser(folder);
+  const home = reachableFolder(resolve(folder), user);
+  mkdirSync(home, { recursive: true });
+  chmodSync(home, 0o700);
+  if (user) chownSync(home, user.uid, user.gid);
+
+  const programs = reachablePrograms(await findPostgresPrograms(dataVersion(home)), user);
+  const run = async (program: string, ...options: string[]) => {
+    await promisify(execFile)(join(programs, program), options, { ...user, cwd: home });
+  };
+  if (dataVersion(home) === null) await createData(home, user, run);
+  const environment = (await findRunning(home)) ?? (await launch(home, parameters, run));
+  return {
+    environment,
+    isInUse: () => isInUse(environment),
+    stop: () => run('pg_ctl', 'stop', '--pgdata', dataFolder(home), '--mode', 'fast', '--wait', '--silent'),
+  };
+}
+
+type Run = (program: string, ...options: string[]) => Promise<void>;
+
+const dataFolder = (home: string) => join(home, 'data');
+const passwordFile = (home: string) => join(home, 'password');
+
+/** The major version that made the data; null when there are none yet. */
+function dataVersion(home: string): number | null {
+  const file = join(dataFolder(home), 'PG_VERSION');
+  return existsSync(file) ? Number.parseInt(readFileSync(file, 'utf8'), 10) : null;
+}
+
+/** Data appear under their name only when they are complete: an interrupted first start leaves none behind. */
+async function createData(home: string, user: ServerUser | undefined, run: Run): Promise<void> {
+  const unfinished = join(home, 'unfinished');
+  rmSync(unfinished, { recursive: true, force: true });
+  writeFileSync(passwordFile(home), randomBytes(18).toString('base64url'), { mode: 0o600 });
+  if (user) chownSync(passwordFile(home), user.uid, user.gid);
+  const access = ['--username', 'accounting', '--pwfile', passwordFile(home), '--auth', 'scram-sha-256'];
+  // The same order and letter case on every machine, whatever languages are installed there.
+  const language = ['--encoding', 'UTF8', '--locale', 'C', '--locale-provider', 'icu', '--icu-locale', 'en'];
+  await run('initdb', '--pgdata', unfinished, ...access, ...language);
+  renameSync(unfinished, dataFolder(home));
+}
+
+async function launch(
+  home: string,
+  parameters: Record<string, string>,
+  run: Run,
+): Promise<PostgresServer['environment']> {
+  const log = join(home, 'postgres.log');
+  for (let attempt = 1; ; attempt++) {
+    rmSync(log, { force: true });
+    const settings = {
+      ...parameters,
+      port: await freePort(),
+      listen_addresses: '127.0.0.1',
+      unix_socket_directories: '',
+    };
+    const options = Object.entries(settings).map(([name, value]) => `-c ${name}=${value}`);
+    try {
+      await run(
+        'pg_ctl',
+        'start',
+        '--pgdata',
+        dataFolder(home),
+        '--log',
+        log,
+        '--options',
+        options.join(' '),
+        '--wait',
+        '--silent',
+      );
+    } catch (error) {
+      if (attempt < startAttempts) continue;
+      const reason = existsSync(log) ? readFileSync(log, 'utf8') : String(error);
+      throw new Error(`PostgreSQL could not be started in ${home}:\n${reason}`);
+    }
+    const environment = await findRunning(home);
+    if (environment) return environment;
+    throw new Error(`PostgreSQL was started in ${home}, but does not answer.`);
+  }
+}
+
+/** The way to the server that runs on these data, or null. Makes the application's database when it is missing. */
+async function findRunning(home: string): Promise<PostgresServer['environment'] | null> {
+  const lockFile = join(dataFolder(home), 'postmaster.pid');
+  if (!existsSync(lockFile)) return null;
+  const port = readFileSync(lockFile, 'utf8').split('\n')[3];
+  const environment = {
+    DB_HOST: '127.0.0.1',
+    DB_PORT: port,
+    DB_NAME: databaseName,
+    DB_USER: 'accounting',
+    DB_PASSWORD: readFileSync(passwordFile(home), 'utf8'),
+  };
+  try {
+    await withMaintenanceClient(environment, async (client) => {
+      const found = await client.query('SELECT 1 FROM pg_database WHERE datname = $1', [databaseName]);
+      if (found.rowCount === 0) await client.query(`CREATE DATABASE ${databaseName}`);
+    });
+    return environment;
+  } catch (error) {
+    // What a crash or a power cut left behind: nobody listens there any more.
+    if ((error as { code?: string }).code === 'ECONNREFUSED') return null;
+    throw error;
+  }
+}
+
+async function isInUse(environment: PostgresServer['environment']): Promise<boolean> {
+  return withMaintenanceClient(environment, async (client) => {
+    // PostgreSQL takes a moment to notice that a program has ended.
+    for (let attempt = 0; attempt < 10; attempt++) {
+      const others = await client.query(
+        `SELECT 1 FROM pg_stat_activity WHERE backend_type = 'client backend' AND pid <> pg_backend_pid()`,
+      );
+      if (others.rowCount === 0) return false;
+      await setTimeout(100);
+    }
+    return true;
+  });
+}
+
+/** Work on the server itself, such as making and dropping databases. */
+export async function withMaintenanceClient<T>(
+  environment: PostgresServer['environment'],
+  work: (client: pg.Client) => Promise<T>,
+): Promise<T> {
+  const client = new pg.Client({
+    host: environment.DB_HOST,
+    port: Number(environment.DB_PORT),
+    database: 'postgres',
+    user: environment.DB_USER,
+    password: environment.DB_PASSWORD,
+  });
+  await client.connect();
+  try {
+    return await work(client);
+  } finally {
+    await client.end();
+  }
+}
+
+async function serverUser(folder: string): Promise<ServerUser | undefined> {
+  if (process.getuid?.() !== 0) return undefined;
+  const owner = existsSync(folder) ? statSync(folder) : { uid: 0, gid: 0 };
+  if (owner.uid !== 0) return { uid: owner.uid, gid: owner.gid };
+  const name = (await idOf('postgres', '-u')) === null ? 'nobody' : 'postgres';
+  return { uid: (await idOf(name, '-u')) ?? 0, gid: (await idOf(name, '-g')) ?? 0 };
+}
+
+async function idOf(userName: string, kind: '-u' | '-g'): Promise<number | null> {
+  try {
+    return Number((await promisify(execFile)('id', [kind, userName])).stdout);
+  } catch {
+    return null;
+  }
+}
+
+/** The folder itself, or the same one of the open place when a folder above it is closed to the server's user. */
+function reachableFolder(folder: string, user: ServerUser | undefined): string {
+  mkdirSync(dirname(folder), { recursive: true });
+  if (!user || canEnter(dirname(folder), user)) return folder;
+  return join(makeOpenFolder(), folder.replaceAll(/[^\w.]+/g, '-'));
+}
+
+function makeOpenFolder(): string {
+  mkdirSync(openFolder, { recursive: true });
+  chmodSync(openFolder, 0o755);
+  return openFolder;
+}
+
+function canEnter(folder: string, user: ServerUser): boolean {
+  const above = dirname(folder);
+  if (above !== folder && !canEnter(above, user)) return false;
+  const { uid, mode } = statSync(folder);
+  return uid === user.uid || (mode & 0o001) !== 0;
+}
+
+function reachablePrograms(programs: PostgresPrograms, user: ServerUser | undefined): string {
+  if (!user || canEnter(programs.folder, user)) return programs.folder;
+  const copy = join(makeOpenFolder(), `postgresql-${programs.version}`);
+  if (!existsSync(copy)) {
+    // Complete or absent, also when two starts copy at once.
+    const unfinished = `${copy}-${process.pid}`;
+    cpSync(dirname(programs.folder), unfinished, { recursive: true, verbatimSymlinks: true });
+    renameSync(unfinished, copy);
+  }
+  return join(copy, 'bin');
+}
+
+function freePort(): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const probe = createServer().once('error', reject);
+    probe.listen(0, '127.0.0.1', () => {
+      const { port } = probe.address() as AddressInfo;
+      probe.close(() => resolve(String(port)));
+    });
+  });
+}
