@@ -1,0 +1,5 @@
+// Every area, in the order in which its tables are created: a table stands before those that refer to it.
+import type { Area } from './frame/server/server.ts';
+import { tenancySchema } from './frame/server/tenancy-schema.ts';
+
+export const areas: Area[] = [{ name: 'frame', schema: tenancySchema, routes: [] }];

@@ -1,0 +1,184 @@
+// A request's way to its handler: who calls, for which company, with which role, and may they write.
+import { apiKeyCaller, isApiKey } from '../../connectors/server/api-keys.ts';
+import { remoteCaller } from '../../practice/server/remote-callers.ts';
+import type { CompanyRow, OutsideCaller } from './callers.ts';
+import { findCompany, getCompaniesByUser } from './companies.ts';
+import { prepared, query } from './database.ts';
+import { isAdminOfCompany, isInstallationAdminRequest } from './guards.ts';
+import { badRequest, forbidden, Refusal } from './refusal.ts';
+import { type Call, type CompanyCall, type Route, readId, type SignedInCall } from './routes.ts';
+import { sessionDigest } from './sessions.ts';
+import { isDemoMode } from './settings.ts';
+import { verifyToken } from './token-secret.ts';
+
+/** What the token check learns in its one statement: the caller, and the header's company when they belong to it. */
+interface Admission {
+  call: SignedInCall;
+  company: CompanyRow | null;
+}
+
+/** Adds caller, company and role to the call as the route asks, or throws the refusal. */
+export async function admit(route: Route, call: Call): Promise<Call> {
+  if (route.access === 'public') return call;
+  const admission = await authenticate(call);
+  const { call: signedIn } = admission;
+  switch (route.access) {
+    case 'signedIn':
+    case 'upload':
+      return signedIn;
+    case 'installationAdmin':
+      if (!isInstallationAdminRequest(signedIn)) throw forbidden(installationAdminRefusal());
+      return signedIn;
+    case 'companyAdmin':
+      if (!(await isAdminOfCompany(signedIn, readId(call.params.companyId) ?? 0)))
+        throw forbidden('Only an administrator of this company (or the primary administrator) can do this.');
+      return signedIn;
+    case 'userAdmin': {
+      const company = await companyForUserAdministration(signedIn);
+      return guarded(route, company ?? (await companyContext(admission)));
+    }
+    default:
+      return guarded(route, await companyContext(admission));
+  }
+}
+
+async function authenticate(call: Call): Promise<Admission> {
+  if (call.headers['x-remote-access'] === 'true') return outside(call, await remoteCaller(call));
+  const token = bearerToken(call);
+  if (!token) throw new Refusal(401, 'Please sign in.');
+  if (isApiKey(token)) return outside(call, await apiKeyCaller(token, call));
+  const claims = await verifyToken(token);
+  if (!claims) throw new Refusal(401, 'Your session has ended. Please sign in again.');
+  if (claims.bridgeCompanyId) return bridge(call, claims.userId, claims.bridgeCompanyId);
+  return session(call, token);
+}
+
+export function bearerToken(call: Call): string | undefined {
+  return call.headers.authorization?.match(/^Bearer +(\S+)$/i)?.[1];
+}
+
+interface SessionRow extends CompanyRow {
+  caller_id: number;
+  caller_username: string;
+  caller_is_primary_admin: boolean;
+  caller_session_id: number;
+  caller_session_is_stale: boolean;
+}
+
+const findSession = prepared(`
+  SELECT c.*, m.role_id, r.role_name,
+         u.id AS caller_id, u.username AS caller_username, u.is_primary_admin AS caller_is_primary_admin,
+         s.id AS caller_session_id,
+         (s.last_activity_at < now() - interval '1 minute' OR s.company_id IS DISTINCT FROM c.id)
+           AS caller_session_is_stale
+  FROM active_sessions s
+  JOIN users u ON u.id = s.user_id AND u.is_active
+  LEFT JOIN company_users m ON m.user_id = u.id AND m.company_id = $2
+  LEFT JOIN companies c ON c.id = m.company_id AND c.is_active
+  LEFT JOIN user_roles r ON r.id = m.role_id
+  WHERE s.session_token = $1 AND s.is_active AND s.expires_at > now()`);
+
+async function session(call: Call, token: string): Promise<Admission> {
+  const statedCompanyId = readId(call.headers['x-company-id']);
+  const { rows } = await query<SessionRow>(findSession, [sessionDigest(token), statedCompanyId]);
+  if (!rows[0]) throw new Refusal(401, 'Your session has ended. Please sign in again.');
+  const {
+    caller_id: id,
+    caller_username: username,
+    caller_is_primary_admin: isPrimaryAdmin,
+    caller_session_id: sessionId,
+    caller_session_is_stale: isStale,
+    ...company
+  } = rows[0];
+  if (isStale) noteActivity(sessionId, company.id);
+  return {
+    call: signedIn(call, {
+      user: { id, userId: id, username, isPrimaryAdmin },
+      companyId: null,
+      isApiKeyRequest: false,
+    }),
+    company: company.id ? (company as CompanyRow) : null,
+  };
+}
+
+/** Written at most once a minute and behind the answer's back: nobody waits for it. */
+function noteActivity(sessionId: number, companyId: number | null): void {
+  query('UPDATE active_sessions SET last_activity_at = now(), company_id = COALESCE($2, company_id) WHERE id = $1', [
+    sessionId,
+    companyId,
+  ]).catch(() => {});
+}
+
+/** The server's own loopback calls on behalf of an API key's owner: they hold the key's company and no session. */
+async function bridge(call: Call, userId: number, companyId: number): Promise<Admission> {
+  const { rows } = await query<{ username: string }>('SELECT username FROM users WHERE id = $1 AND is_active', [
+    userId,
+  ]);
+  if (!rows[0]) throw new Refusal(401, 'Your session has ended. Please sign in again.');
+  const user = { id: userId, userId, username: rows[0].username, isPrimaryAdmin: false };
+  return outside(call, { user, companyId, isApiKeyRequest: true });
+}
+
+async function outside(call: Call, caller: OutsideCaller): Promise<Admission> {
+  const company = await findCompany(caller.companyId);
+  return { call: signedIn(call, caller), company: company?.is_active ? company : null };
+}
+
+function signedIn(call: Call, caller: Omit<OutsideCaller, 'companyId'> & { companyId: number | null }): SignedInCall {
+  const { user, isApiKeyRequest, companyId } = caller;
+  return Object.assign(call, {
+    user,
+    isApiKeyRequest,
+    boundCompanyId: companyId,
+    statedCompanyId: readId(call.headers['x-company-id']),
+    localUserId: user.isRemoteAccountant || user.id <= 0 ? null : user.id,
+  });
+}
+
+async function companyContext({ call, company }: Admission): Promise<CompanyCall> {
+  if (call.boundCompanyId === null && !call.headers['x-company-id'])
+    throw badRequest('Please choose a company first.', { code: 'NO_COMPANY_SELECTED' });
+  if (!company) throw forbidden('This company is no longer available to you.', { code: 'COMPANY_UNAVAILABLE' });
+  const pathCompany = call.params.companyId;
+  if (!pathCompany || Number(pathCompany) === company.id) return inCompany(call, company);
+  const other = call.boundCompanyId === null ? await ownCompany(call.user.id, pathCompany) : undefined;
+  if (other) return inCompany(call, other);
+  console.log(
+    `🚫 Company in path (${pathCompany}) is not one user ${call.user.id} may use ` +
+      `(verified company ${company.id}) — ${call.method} ${call.path}`,
+  );
+  throw forbidden('Access denied to this company', { code: 'ACCESS_DENIED' });
+}
+
+async function ownCompany(userId: number, pathCompany: string): Promise<CompanyRow | undefined> {
+  const companies = await getCompaniesByUser(userId);
+  return companies.find((company) => company.id === readId(pathCompany));
+}
+
+/** A membership without a role works in its company like an administrator's. */
+function inCompany(call: SignedInCall, company: CompanyRow): CompanyCall {
+  return Object.assign(call, { companyId: company.id, company, userRole: company.role_name ?? 'admin' });
+}
+
+/** The primary administrator manages the users of every company, archived ones too, without reading its books. */
+async function companyForUserAdministration(call: SignedInCall): Promise<CompanyCall | null> {
+  if (!isInstallationAdminRequest(call)) return null;
+  const company = await findCompany(readId(call.params.companyId) ?? call.statedCompanyId ?? 0);
+  return company && inCompany(call, { ...company, role_name: 'admin' });
+}
+
+function guarded(route: Route & { access?: 'company' | 'userAdmin' }, call: CompanyCall): CompanyCall {
+  const { roles, writes = 'members', method } = route;
+  const readsOnly = call.user.isRemoteAccountant === true && call.user.accessLevel !== 'full';
+  const barred = writes === 'members' ? readsOnly || call.userRole === 'viewer' : writes === 'ownRule' && readsOnly;
+  if (method !== 'GET' && barred) throw forbidden('Insufficient permissions for this action');
+  if (roles && call.userRole !== 'admin' && !roles.includes(call.userRole))
+    throw forbidden('Insufficient permissions for this action', { requiredRole: roles.join(' or ') });
+  return call;
+}
+
+function installationAdminRefusal(): string {
+  return isDemoMode()
+    ? 'This System Admin function is not available in the online demo.'
+    : 'Only the primary administrator of this installation can do this.';
+}

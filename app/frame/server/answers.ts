@@ -1,0 +1,33 @@
+// Turns what a handler returned or threw into the JSON that pages expect. Nothing else writes error answers.
+import type { FastifyReply } from 'fastify';
+import { isConnectionError } from './database.ts';
+import { Refusal } from './refusal.ts';
+import { Answer } from './routes.ts';
+
+export function sendResult(reply: FastifyReply, result: unknown): FastifyReply {
+  // A handler that streams its answer has sent it already.
+  if (reply.sent) return reply;
+  if (result instanceof Answer) return reply.status(result.status).send(result.body);
+  return reply.send(result ?? {});
+}
+
+export function sendFailure(reply: FastifyReply, error: unknown, failureSentence?: string): FastifyReply {
+  const refusal = error instanceof Refusal ? error : refusalOf(error);
+  if (refusal) return reply.status(refusal.status).send({ error: refusal.message, ...refusal.flags });
+  console.error('A request failed:', error);
+  return reply.status(500).send({ error: failureSentence ?? 'Something went wrong on the server. Please try again.' });
+}
+
+/** What the HTTP layer and the database say of a request that was wrong, in words for people. */
+function refusalOf(error: unknown): Refusal | null {
+  const { code = '', statusCode } = error as { code?: string; statusCode?: number };
+  if (isConnectionError(error))
+    return new Refusal(503, 'The database cannot be reached at the moment. Please try again in a few seconds.');
+  if (code === 'FST_ERR_CTP_BODY_TOO_LARGE' || code === 'FST_REQ_FILE_TOO_LARGE')
+    return new Refusal(413, 'This is too large to be sent at once.');
+  if (statusCode && statusCode >= 400 && statusCode < 500)
+    return new Refusal(statusCode, 'The request could not be read.');
+  // Numbers out of range, texts that are no number or date, and bytes that no text may hold.
+  if (/^22(003|007|008|P02|P05|021)$/.test(code)) return new Refusal(400, 'A value in the request is not valid.');
+  return null;
+}

@@ -1,0 +1,37 @@
+// Who may call: the shapes that the token check hands to handlers, whatever kind of caller it met.
+
+export interface Caller {
+  /** Positive for a stored user; -1 for a remote accountant, who has no row here. */
+  id: number;
+  /** The same id under the name that older handlers read. */
+  userId: number;
+  username: string;
+  isPrimaryAdmin: boolean;
+  isRemoteAccountant?: boolean;
+  grantKind?: 'accountant' | 'white-glove';
+  accessLevel?: string;
+  /** A white-glove grant works with the company owner's id. */
+  actingForOwner?: boolean;
+  /** The accountant installation's credential. */
+  remoteCredential?: string;
+}
+
+/** A caller without a session here: an API key or a remote accountant. Both are bound to one company. */
+export interface OutsideCaller {
+  user: Caller;
+  companyId: number;
+  isApiKeyRequest: boolean;
+}
+
+export interface CompanyRow {
+  id: number;
+  name: string;
+  fiscal_year_end: string | null;
+  lock_date: string | null;
+  is_active: boolean;
+  is_demo: boolean;
+  created_by: number | null;
+  role_id: number | null;
+  role_name: string | null;
+  [column: string]: unknown;
+}

@@ -1,0 +1,159 @@
+// The server's only road to PostgreSQL: single statements, transactions and read-only snapshots.
+import type pg from 'pg';
+import { attemptFailover, currentPool, isConnectionError } from './connection.ts';
+import { numberSetting } from './settings.ts';
+import { OpenTransaction, type Transaction } from './transaction.ts';
+
+export { closeDatabase, isConnectionError } from './connection.ts';
+export type { EndStep, Transaction } from './transaction.ts';
+
+/** A statement that connections keep prepared: for the few that run at nearly every request. */
+export interface Statement {
+  readonly name: string;
+  readonly text: string;
+}
+
+export interface Result<Row> {
+  rows: Row[];
+  rowCount: number;
+}
+
+/** Whatever runs statements: the pool, a transaction, a snapshot. */
+export interface Runner {
+  query<Row = any>(text: string | Statement, params?: readonly unknown[]): Promise<Result<Row>>;
+}
+
+/** Runs one statement on a connection of its own. */
+export async function query<Row = any>(
+  text: string | Statement,
+  params: readonly unknown[] = [],
+): Promise<Result<Row>> {
+  const pool = await currentPool();
+  const statement = typeof text === 'string' ? text : text.text;
+  let sent = false;
+  try {
+    return await withConnection(pool, (client) => {
+      sent = true;
+      return runStatement<Row>(client, text, params);
+    });
+  } catch (error) {
+    if (!isConnectionError(error)) throw error;
+    const other = await attemptFailover(pool);
+    // Both addresses are one database: what may already have been written there must not be written twice.
+    if (!other || (sent && !onlyReads(statement))) throw error;
+    return withConnection(other, (client) => runStatement<Row>(client, text, params));
+  }
+}
+
+export const database: Runner = { query };
+
+/** Prepares a constant statement once for each connection that runs it. */
+export function prepared(text: string): Statement {
+  preparedCount += 1;
+  return { name: `s${preparedCount}`, text };
+}
+let preparedCount = 0;
+
+/**
+ * Runs the work between BEGIN and COMMIT on one connection. What it registered with `atEnd` is written just before
+ * the commit, what it left with `afterCommit` is done after it. Any failure rolls everything back and is thrown on.
+ */
+export async function transaction<T>(work: (client: Transaction) => Promise<T>): Promise<T> {
+  const pool = await currentPool();
+  const { result, open } = await withConnection(pool, async (client) => {
+    const open = new OpenTransaction((text, params) => runStatement(client, text, params));
+    await client.query('BEGIN');
+    try {
+      const result = await work(open);
+      await open.finish();
+      await client.query('COMMIT');
+      return { result, open };
+    } catch (error) {
+      await client.query('ROLLBACK').catch(() => {});
+      throw error;
+    }
+  });
+  await open.announce();
+  return result;
+}
+
+/** Runs reads that must agree with each other, such as those of a report, on one state of the database. */
+export async function readSnapshot<T>(work: (client: Runner) => Promise<T>): Promise<T> {
+  return withConnection(await currentPool(), async (client) => {
+    await client.query('BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY');
+    try {
+      return await work({ query: (text, params = []) => runStatement(client, text, params) });
+    } finally {
+      await client.query('COMMIT').catch(() => {});
+    }
+  });
+}
+
+/** Holds one connection for the length of the work, for locks that belong to a connection. */
+export async function withOwnConnection<T>(work: (client: Runner) => Promise<T>): Promise<T> {
+  return withConnection(await currentPool(), (client) =>
+    work({ query: (text, params = []) => runStatement(client, text, params) }),
+  );
+}
+
+async function withConnection<T>(pool: pg.Pool, work: (client: pg.PoolClient) => Promise<T>): Promise<T> {
+  const client = await pool.connect();
+  let lost: Error | undefined;
+  const noteLoss = (error: Error) => {
+    lost = error;
+  };
+  client.on('error', noteLoss);
+  try {
+    return await work(client);
+  } catch (error) {
+    if (isConnectionError(error)) lost ??= error as Error;
+    throw error;
+  } finally {
+    client.off('error', noteLoss);
+    client.release(lost);
+  }
+}
+
+async function runStatement<Row>(
+  client: pg.PoolClient,
+  text: string | Statement,
+  params: readonly unknown[],
+): Promise<Result<Row>> {
+  const startedAt = performance.now();
+  const statement = typeof text === 'string' ? text : text.text;
+  try {
+    const values = params as unknown[];
+    const result = await client.query(typeof text === 'string' ? { text, values } : { ...text, values });
+    const answer = (Array.isArray(result) ? result.at(-1) : result) as pg.QueryResult;
+    const elapsedMs = performance.now() - startedAt;
+    if (elapsedMs > numberSetting('SLOW_QUERY_THRESHOLD_MS', 500))
+      warnOfSlowStatement(elapsedMs, answer, statement, params);
+    return { rows: answer.rows as Row[], rowCount: answer.rowCount ?? 0 };
+  } catch (error) {
+    const { code = '', message } = error as { code?: string; message: string };
+    console.error('Database query error:', code, message);
+    throw error;
+  }
+}
+
+function warnOfSlowStatement(
+  elapsedMs: number,
+  result: pg.QueryResult,
+  statement: string,
+  params: readonly unknown[],
+): void {
+  const text = statement.trim();
+  console.warn(`⚠️ Slow query (${Math.round(elapsedMs)}ms, ${result.rowCount ?? 0} rows)`, {
+    query: text.slice(0, 200),
+    params: /password|token|secret|credential|api_key|_hash|encrypted/i.test(text)
+      ? '[REDACTED]'
+      : params.map((param) => (typeof param === 'string' && param.length > 50 ? `${param.slice(0, 50)}...` : param)),
+  });
+}
+
+function onlyReads(statement: string): boolean {
+  return (
+    /^\s*select\b/i.test(statement) &&
+    !/\b(nextval|setval|advisory|for\s+(no\s+key\s+)?(update|share))/i.test(statement)
+  );
+}

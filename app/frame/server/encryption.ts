@@ -1,0 +1,71 @@
+// Encryption of the few values that must never lie in the database as plain text: identity numbers, tokens of
+// connected services, signing secrets, mail passwords. One key for the installation, from the environment or
+// generated once and kept in `app_secrets`.
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import type { query } from './database.ts';
+
+const ALGORITHM = 'aes-256-cbc';
+const SECRET_NAME = 'payroll_encryption_key';
+/** Vector and cipher text in hexadecimal, the cipher text in whole blocks. */
+const storedForm = /^[0-9a-f]{32}:([0-9a-f]{32})+$/;
+
+/** The key as text; only its first 64 hexadecimal digits are used. */
+let ENCRYPTION_KEY = '';
+
+/**
+ * Establishes the key; the server calls it before it listens. Of two servers that start at once on a new database
+ * both take the key that was stored first.
+ */
+export async function initEncryptionKey(queryFn: typeof query): Promise<string> {
+  ENCRYPTION_KEY ||= keyFromEnvironment() || (await storedKey(queryFn));
+  return ENCRYPTION_KEY;
+}
+
+/** The stored form of a value, different each time; null for an empty one. */
+export function encrypt(text: string | null | undefined): string | null {
+  if (!text) return null;
+  const vector = randomBytes(16);
+  const cipher = createCipheriv(ALGORITHM, requireKey(), vector);
+  return `${vector.toString('hex')}:${cipher.update(text, 'utf8', 'hex')}${cipher.final('hex')}`;
+}
+
+/** The value behind a stored form; null for an empty one. Throws when the value was written under another key. */
+export function decrypt(text: string | null | undefined): string | null {
+  if (!text) return null;
+  const [vector = '', ...cipherText] = text.split(':');
+  const decipher = createDecipheriv(ALGORITHM, requireKey(), Buffer.from(vector, 'hex'));
+  return decipher.update(cipherText.join(':'), 'hex', 'utf8') + decipher.final('utf8');
+}
+
+/** For columns that held plain text before they were encrypted: a value in plain text is answered as it stands. */
+export function decryptOrPlain(text: string | null | undefined): string | null {
+  return text && !storedForm.test(text) ? text : decrypt(text);
+}
+
+function keyFromEnvironment(): string {
+  const key = process.env.PAYROLL_ENCRYPTION_KEY ?? '';
+  if (key && !/^[0-9a-f]{64}/i.test(key)) {
+    throw new Error('PAYROLL_ENCRYPTION_KEY must begin with 64 hexadecimal digits (0-9, a-f).');
+  }
+  return key;
+}
+
+async function storedKey(queryFn: typeof query): Promise<string> {
+  await queryFn(
+    'INSERT INTO app_secrets (secret_name, secret_value) VALUES ($1, $2) ON CONFLICT (secret_name) DO NOTHING',
+    [SECRET_NAME, randomBytes(32).toString('hex')],
+  );
+  const { rows } = await queryFn('SELECT secret_value FROM app_secrets WHERE secret_name = $1', [SECRET_NAME]);
+  const key: string | undefined = rows[0]?.secret_value;
+  if (!key) throw new Error('Could not establish an encryption key (app_secrets unavailable)');
+  return key;
+}
+
+function requireKey(): Buffer {
+  if (!ENCRYPTION_KEY) {
+    throw new Error(
+      'Encryption key is not initialized — initEncryptionKey() must run at startup before encrypting or decrypting sensitive fields.',
+    );
+  }
+  return Buffer.from(ENCRYPTION_KEY.slice(0, 64), 'hex');
+}

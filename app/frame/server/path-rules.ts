@@ -1,0 +1,31 @@
+// How every allow-list of the server reads the path of a request. A list may only admit what the router will run,
+// so a path that could be read in two ways is no path at all.
+
+/** Dots, slashes and ends of text that are written in disguise. */
+const disguised = /%(2e|2f|5c|00)/i;
+
+/**
+ * The path that a request target names: decoded, without query, fragment and trailing slashes. Null for whatever is
+ * not a plain path of this server, such as absolute addresses, steps upwards and encoded dots or slashes.
+ */
+export function comparablePath(target: unknown): string | null {
+  if (typeof target !== 'string') return null;
+  const [encoded = ''] = target.split(/[?#]/, 1);
+  const path = decoded(encoded);
+  if (!path?.startsWith('/') || disguised.test(encoded) || disguised.test(path)) return null;
+  if (/^\/\/|\/\/+[^/]|\\|\/\.{1,2}(\/|$)/.test(path)) return null;
+  return path.replace(/\/+$/, '') || '/';
+}
+
+/** True for the path itself and for everything below it; '/api/accounts' does not admit '/api/accounts-export'. */
+export function isPathWithin(path: string, prefix: string): boolean {
+  return path === prefix || path.startsWith(`${prefix}/`);
+}
+
+function decoded(path: string): string | null {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return null;
+  }
+}

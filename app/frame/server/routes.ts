@@ -1,0 +1,114 @@
+// How an area declares what it answers. Every route says here who may call it; what it doesn't say is closed.
+import type { FastifyReply, FastifyRequest } from 'fastify';
+import type { z } from 'zod';
+import type { Caller, CompanyRow } from './callers.ts';
+import { badRequest, notFound } from './refusal.ts';
+import type { UploadedFile } from './uploads.ts';
+
+export interface Call {
+  method: string;
+  /** The path without its query. */
+  path: string;
+  params: Record<string, string>;
+  query: Record<string, string | undefined>;
+  body: any;
+  headers: Record<string, string | undefined>;
+  ip: string;
+  reply: FastifyReply;
+  raw: FastifyRequest;
+}
+
+export interface SignedInCall extends Call {
+  user: Caller;
+  isApiKeyRequest: boolean;
+  /** The one company that a remote accountant's grant or an API key covers. */
+  boundCompanyId: number | null;
+  /** What the company header says, unverified. */
+  statedCompanyId: number | null;
+  /** The caller's id for columns that refer to users: null for a remote accountant. */
+  localUserId: number | null;
+}
+
+export interface CompanyCall extends SignedInCall {
+  companyId: number;
+  company: CompanyRow;
+  userRole: string;
+}
+
+export interface UploadCall extends SignedInCall {
+  /** Deleted when the answer has been sent. */
+  files: UploadedFile[];
+}
+
+interface RouteBase {
+  method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+  path: string;
+  /** The sentence for an unexpected failure. */
+  failure?: string;
+  /** Largest body in bytes, where the usual limit is too small. */
+  bodyLimit?: number;
+}
+
+interface CompanyRules {
+  /** Role names that may call, beside 'admin'. */
+  roles?: readonly string[];
+  /**
+   * Who may call a route other than GET. 'members' (usual): not viewers and read-only grants. 'viewersToo': it only
+   * reads, or touches the caller's own things. 'ownRule': the handler decides, only read-only grants are refused.
+   */
+  writes?: 'members' | 'viewersToo' | 'ownRule';
+}
+
+export type Route =
+  /** A signed-in member of the company that the request names. */
+  | (RouteBase & CompanyRules & { access?: 'company'; handle(call: CompanyCall): unknown })
+  /** The same, and the primary administrator in every company: for the routes that manage a company's users. */
+  | (RouteBase & CompanyRules & { access: 'userAdmin'; handle(call: CompanyCall): unknown })
+  /** An administrator of the company that the path names as `:companyId`, or the primary administrator. */
+  | (RouteBase & { access: 'companyAdmin'; handle(call: SignedInCall): unknown })
+  /** Anybody signed in. */
+  | (RouteBase & { access: 'signedIn'; handle(call: SignedInCall): unknown })
+  /** The primary administrator of the installation. */
+  | (RouteBase & { access: 'installationAdmin'; handle(call: SignedInCall): unknown })
+  /** Anybody signed in, with files; the token may also come as the form field `token`. */
+  | (RouteBase & { access: 'upload'; handle(call: UploadCall): unknown })
+  /** Everybody. */
+  | (RouteBase & { access: 'public'; handle(call: Call): unknown });
+
+export type Access = NonNullable<Route['access']>;
+
+/** What a handler answers with another status than 200. */
+export class Answer {
+  readonly status: number;
+  readonly body: unknown;
+
+  constructor(status: number, body: unknown) {
+    this.status = status;
+    this.body = body;
+  }
+}
+
+export const created = (body: unknown): Answer => new Answer(201, body);
+
+/** Checks the shape of what was sent; the first complaint is the refusal. */
+export function readBody<Schema extends z.ZodType>(body: unknown, schema: Schema): z.output<Schema> {
+  const result = schema.safeParse(body ?? {});
+  if (result.success) return result.data;
+  const [issue] = result.error.issues;
+  const field = issue?.path.join('.');
+  throw badRequest(field ? `${field}: ${issue?.message}` : (issue?.message ?? 'The request can not be read.'));
+}
+
+/** A record's id as paths, queries and bodies carry it, or null when it can be nobody's id. */
+export function readId(value: unknown): number | null {
+  const id =
+    typeof value === 'number' ? value : /^\s*\d{1,10}\s*$/.test(String(value ?? '')) ? Number(value) : Number.NaN;
+  return Number.isInteger(id) && id > 0 && id <= 2_147_483_647 ? id : null;
+}
+
+/** The id in the path; whatever can be nobody's id is refused like a missing record. */
+export function pathId(call: Call, missing: string, name = 'id'): number {
+  const id = readId(call.params[name]);
+  if (id === null) throw notFound(missing);
+  return id;
+}

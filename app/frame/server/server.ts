@@ -1,0 +1,125 @@
+// Puts the server together: database, routes of all areas, pages, event socket, background work.
+import multipart from '@fastify/multipart';
+import fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest } from 'fastify';
+import { admit } from './access.ts';
+import { sendFailure, sendResult } from './answers.ts';
+import { closeDatabase, query } from './database.ts';
+import type { Call, Route, UploadCall } from './routes.ts';
+import { runMigrations, type SchemaSection } from './schema.ts';
+import { initJwtSecret } from './token-secret.ts';
+import { type ReceivedForm, receiveForm } from './uploads.ts';
+
+/** What an area gives the server. */
+export interface Area {
+  name: string;
+  schema?: readonly SchemaSection[];
+  routes?: readonly Route[];
+}
+
+export interface RunningServer {
+  url: string;
+  port: number;
+  close(): Promise<void>;
+}
+
+export interface ServerOptions {
+  areas: readonly Area[];
+  /** 0 takes any free port. */
+  port: number;
+  host?: string;
+}
+
+const bodyLimit = 5 * 1024 * 1024;
+const fileLimit = 100 * 1024 * 1024;
+
+/** Brings the database up to date and listens. Rejects when either fails; nothing is left open then. */
+export async function startServer({ areas, port, host = '::' }: ServerOptions): Promise<RunningServer> {
+  await initJwtSecret(query);
+  await runMigrations(areas.flatMap((area) => area.schema ?? []));
+  const app = await createApp(areas.flatMap((area) => area.routes ?? []));
+  await app.listen({ port, host });
+  const address = app.server.address();
+  const boundPort = typeof address === 'object' && address ? address.port : port;
+  return {
+    url: `http://localhost:${boundPort}`,
+    port: boundPort,
+    close: async () => {
+      await app.close();
+      await closeDatabase();
+    },
+  };
+}
+
+async function createApp(routes: readonly Route[]): Promise<FastifyInstance> {
+  const app = fastify({ bodyLimit, forceCloseConnections: true, routerOptions: { ignoreTrailingSlash: true } });
+  acceptEmptyJson(app);
+  await app.register(multipart, { limits: { fileSize: fileLimit } });
+  app.setErrorHandler((error, _request, reply) => sendFailure(reply, error));
+  app.setNotFoundHandler((_request, reply) => reply.status(404).send({ error: 'There is nothing at this address.' }));
+  for (const route of routes) addRoute(app, route);
+  return app;
+}
+
+function addRoute(app: FastifyInstance, route: Route): void {
+  app.route({
+    method: route.method,
+    url: route.path,
+    bodyLimit: route.bodyLimit,
+    handler: (request, reply) => (route.access === 'upload' ? answerUpload : answer)(route, request, reply),
+  });
+}
+
+async function answer(route: Route, request: FastifyRequest, reply: FastifyReply): Promise<FastifyReply> {
+  try {
+    const call = await admit(route, callOf(request, reply));
+    return sendResult(reply, await route.handle(call as never));
+  } catch (error) {
+    return sendFailure(reply, error, route.failure);
+  }
+}
+
+/** The form is read first, since the token may be one of its fields; its files go whatever the answer is. */
+async function answerUpload(route: Route, request: FastifyRequest, reply: FastifyReply): Promise<FastifyReply> {
+  let form: ReceivedForm | undefined;
+  try {
+    form = await receiveForm(request);
+    const call = callOf(request, reply);
+    if (form.fields.token && !call.headers.authorization) call.headers.authorization = `Bearer ${form.fields.token}`;
+    const upload = Object.assign(await admit(route, call), { body: form.fields, files: form.files });
+    return sendResult(reply, await route.handle(upload as UploadCall as never));
+  } catch (error) {
+    return sendFailure(reply, error, route.failure);
+  } finally {
+    await form?.discard();
+  }
+}
+
+function callOf(request: FastifyRequest, reply: FastifyReply): Call {
+  return {
+    method: request.method,
+    path: request.url.split('?', 1)[0] ?? '/',
+    params: request.params as Record<string, string>,
+    query: lastValues(request.query as Record<string, string | string[]>),
+    body: request.body ?? {},
+    headers: request.headers as Record<string, string | undefined>,
+    ip: request.ip,
+    reply,
+    raw: request,
+  };
+}
+
+/** A parameter that is sent twice counts as its last value, so that no handler meets a list by surprise. */
+function lastValues(query: Record<string, string | string[]>): Record<string, string | undefined> {
+  return Object.fromEntries(
+    Object.entries(query).map(([name, value]) => [name, Array.isArray(value) ? value.at(-1) : value]),
+  );
+}
+
+/** Pages announce JSON with every request, also where they send nothing. */
+function acceptEmptyJson(app: FastifyInstance): void {
+  const parse = app.getDefaultJsonParser('error', 'error');
+  app.addContentTypeParser('application/json', { parseAs: 'string' }, (request, body, done) => {
+    if (body === '') done(null, {});
+    else parse(request, body as string, done);
+  });
+}

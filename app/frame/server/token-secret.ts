@@ -1,0 +1,61 @@
+// The secret that signs the installation's tokens. It is made once, at the first start, and shared by all servers of
+// the database.
+import { randomBytes } from 'node:crypto';
+import { jwtVerify, SignJWT } from 'jose';
+import type { Runner } from './database.ts';
+
+export interface TokenClaims {
+  userId: number;
+  username: string;
+  /** Set on tokens that the server signs for its own loopback calls on behalf of an API key's owner. */
+  bridgeCompanyId?: number;
+}
+
+const secretName = 'jwt_signing_secret';
+let secret: Uint8Array | null = null;
+
+/** Answers the secret, creating it on first start. Safe when two servers start at once. */
+export async function initJwtSecret(queryFn: Runner['query']): Promise<string> {
+  await queryFn(`
+    CREATE TABLE IF NOT EXISTS app_secrets (
+      id SERIAL PRIMARY KEY,
+      secret_name VARCHAR(60) NOT NULL UNIQUE,
+      secret_value TEXT NOT NULL,
+      created_at TIMESTAMPTZ DEFAULT now()
+    )`);
+  await queryFn('INSERT INTO app_secrets (secret_name, secret_value) VALUES ($1, $2) ON CONFLICT DO NOTHING', [
+    secretName,
+    randomBytes(48).toString('hex'),
+  ]);
+  const { rows } = await queryFn<{ secret_value: string }>(
+    'SELECT secret_value FROM app_secrets WHERE secret_name = $1',
+    [secretName],
+  );
+  if (!rows[0]) throw new Error('Could not establish a JWT signing secret (app_secrets unavailable)');
+  secret = new TextEncoder().encode(rows[0].secret_value);
+  return rows[0].secret_value;
+}
+
+export function signToken(claims: TokenClaims, lifetimeSeconds: number): Promise<string> {
+  const expiresAt = Math.floor(Date.now() / 1000) + lifetimeSeconds;
+  return new SignJWT({ ...claims })
+    .setProtectedHeader({ alg: 'HS256' })
+    .setJti(randomBytes(16).toString('hex'))
+    .setExpirationTime(expiresAt)
+    .sign(requireSecret());
+}
+
+/** The claims of a token that this installation signed and that has not expired, else null. */
+export async function verifyToken(token: string): Promise<TokenClaims | null> {
+  try {
+    const { payload } = await jwtVerify<TokenClaims>(token, requireSecret(), { algorithms: ['HS256'] });
+    return payload;
+  } catch {
+    return null;
+  }
+}
+
+function requireSecret(): Uint8Array {
+  if (!secret) throw new Error('The token secret is not established yet');
+  return secret;
+}
