@@ -1,29 +1,8 @@
 // The account types, their classes and normal sides: the one list behind every balance, on the server and in the page.
 
-/** The 19 types in the order in which charts and lists show them. */
-export const accountTypes = [
-  'Bank',
-  'Accounts Receivable',
-  'Other Current Asset',
-  'Inventory',
-  'Prepayment',
-  'Fixed Asset',
-  'Other Asset',
-  'Accounts Payable',
-  'Credit Card',
-  'Line of Credit',
-  'Loan',
-  'Other Current Liability',
-  'Long-Term Liability',
-  'Equity',
-  'Income',
-  'Other Income',
-  'Cost of Goods Sold',
-  'Expense',
-  'Other Expense',
-] as const;
+import { accountTypes } from '../../frame/common/account-types.ts';
 
-export type AccountType = (typeof accountTypes)[number];
+export { type AccountType, accountTypes } from '../../frame/common/account-types.ts';
 
 // Accounts of older versions and of imports may carry plural forms. They keep counting with their class.
 export const assetTypes: readonly string[] = [...accountTypes.slice(0, 7), 'Current Assets', 'Fixed Assets'];

@@ -1,0 +1,202 @@
+// A type-to-search text field in front of an ordinary select. The select stays in the page as the only holder of
+// the chosen value, so forms read it, set it and listen for its changes as if nothing stood in front of it.
+import {
+  closeList,
+  highlightedChoice,
+  isBrowsing,
+  isListOpen,
+  moveHighlight,
+  onListPicked,
+  openList,
+} from './combo-list.ts';
+import { rankChoices } from './option-ranking.ts';
+import { followSelect, isCommand, optionsOf, plainLabel } from './select-options.ts';
+
+export interface ComboOptions {
+  placeholder?: string;
+  className?: string;
+  /** The text shown in the field for the chosen option. */
+  display?(text: string, option: HTMLOptionElement): string;
+  /** When not false, emptying the field and leaving it clears the choice. */
+  allowClear?: boolean;
+  /** Called each time the field has gained the focus and its list is open. */
+  onFocus?(field: HTMLInputElement): void;
+  /** Called after every choice; with `keepFocus` the focus is already on its way. */
+  onPick?(field: HTMLInputElement, keepFocus: boolean): void;
+  /** Called when the user ends the edit without a choice. */
+  onDone?(field: HTMLInputElement): void;
+}
+
+/** The links by which other code finds the one from the other. */
+type ComboField = HTMLInputElement & { _select: HTMLSelectElement; _options: ComboOptions };
+type ComboSelectElement = HTMLSelectElement & { _combo?: ComboField };
+
+export const ComboSelect = { attach, sync, close: () => closeList() };
+
+const closeDelayMs = 120;
+
+onListPicked((field, value) => choose(field as ComboField, value, false));
+
+/** Puts a combo box in front of the select, once, and answers its text field. */
+function attach(
+  select: ComboSelectElement | null | undefined,
+  options: ComboOptions = {},
+): HTMLInputElement | undefined {
+  if (!select) return undefined;
+  if (select._combo) return select._combo;
+  const field = makeField(select, options);
+  select._combo = field;
+  select.classList.add('cs-hidden-select');
+  select.tabIndex = -1;
+  select.after(field);
+  followChoice(select, field);
+  listenToField(field);
+  sync(select);
+  return field;
+}
+
+/** Brings the text field in step with its select, unless the user is typing in it. */
+function sync(select: ComboSelectElement): void {
+  const field = select._combo;
+  if (!field || document.activeElement === field) return;
+  showChoice(field);
+  field.disabled = select.disabled;
+  field.setCustomValidity('');
+}
+
+/** For a list that arrives or changes while the user is choosing from it. */
+export function redrawOpenList(select: ComboSelectElement): void {
+  const field = select._combo;
+  if (field && isListOpen(field)) openFor(field, isBrowsing() ? '' : field.value);
+}
+
+function makeField(select: HTMLSelectElement, options: ComboOptions): ComboField {
+  const field = document.createElement('input');
+  field.type = 'text';
+  field.className = ['cs-combo', options.className].filter(Boolean).join(' ');
+  field.placeholder = options.placeholder ?? 'Type to search…';
+  field.autocomplete = 'off';
+  field.spellcheck = false;
+  field.setAttribute('role', 'combobox');
+  field.setAttribute('aria-autocomplete', 'list');
+  field.setAttribute('aria-expanded', 'false');
+  field.setAttribute('aria-controls', 'comboList');
+  const label = select.getAttribute('aria-label') ?? labelTextOf(select);
+  if (label) field.setAttribute('aria-label', label);
+  return Object.assign(field, { _select: select, _options: options });
+}
+
+/** The label's own words: a label around the select also holds the texts of its options. */
+function labelTextOf(select: HTMLSelectElement): string {
+  const label = select.labels?.[0]?.cloneNode(true) as HTMLElement | undefined;
+  for (const control of label?.querySelectorAll('select, input, textarea, button') ?? []) control.remove();
+  return label?.textContent?.replace(/\s+/g, ' ').trim() ?? '';
+}
+
+function followChoice(select: HTMLSelectElement, field: ComboField): void {
+  const refresh = () => sync(select);
+  followSelect(select, { after: refresh });
+  new MutationObserver(refresh).observe(select, {
+    childList: true,
+    subtree: true,
+    attributes: true,
+    attributeFilter: ['disabled'],
+  });
+  select.addEventListener('change', refresh);
+  // A form is emptied after its reset event, and nothing else tells of it.
+  select.form?.addEventListener('reset', () => setTimeout(refresh));
+  // Forms focus their first field, and labels press it; both mean the field that can be seen.
+  select.focus = (options) => field.focus(options);
+  select.addEventListener('click', () => field.focus());
+  select.addEventListener('invalid', (event) => {
+    event.preventDefault();
+    field.setCustomValidity(select.validationMessage);
+    field.reportValidity();
+  });
+}
+
+function listenToField(field: ComboField): void {
+  field.addEventListener('focus', () => {
+    field.select();
+    openFor(field, '');
+    field._options.onFocus?.(field);
+  });
+  field.addEventListener('click', () => {
+    if (!isListOpen(field)) openFor(field, '');
+  });
+  field.addEventListener('input', () => {
+    field.setCustomValidity('');
+    openFor(field, field.value);
+  });
+  field.addEventListener('keydown', (event) => handleKey(field, event));
+  // A press on the list or a focus that moves within the widget happens first.
+  field.addEventListener('blur', () => setTimeout(() => leave(field), closeDelayMs));
+}
+
+function openFor(field: ComboField, typed: string): void {
+  const browsing = typed.trim() === '';
+  const choices = rankChoices(optionsOf(field._select), typed);
+  const wanted = browsing
+    ? choices.findIndex((choice) => choice.value === field._select.value)
+    : choices.findIndex((choice) => !choice.special);
+  openList(field, choices, wanted, browsing);
+}
+
+function handleKey(field: ComboField, event: KeyboardEvent): void {
+  const isOpen = isListOpen(field);
+  if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
+    event.preventDefault();
+    if (isOpen) moveHighlight(event.key === 'ArrowDown' ? 1 : -1);
+    else if (event.key === 'ArrowDown') openFor(field, '');
+  } else if (event.key === 'Enter') {
+    // Enter belongs to the choice; it must not send the form around it.
+    event.preventDefault();
+    event.stopPropagation();
+    const choice = isOpen ? highlightedChoice() : undefined;
+    if (choice) return choose(field, choice.value, false);
+    closeList(field);
+    field._options.onDone?.(field);
+  } else if (event.key === 'Escape') {
+    event.preventDefault();
+    // The first Escape closes the list, the next one the dialog around the field.
+    if (isOpen) event.stopPropagation();
+    closeList(field);
+    showChoice(field);
+    field._options.onDone?.(field);
+  } else if (event.key === 'Tab') {
+    const choice = isOpen && field.value.trim() !== '' ? highlightedChoice() : undefined;
+    if (choice) choose(field, choice.value, true);
+    closeList(field);
+  }
+}
+
+function choose(field: ComboField, value: string, keepFocus: boolean): void {
+  const select = field._select;
+  closeList(field);
+  if (select.value !== value) {
+    select.value = value;
+    select.dispatchEvent(new Event('change', { bubbles: true }));
+  }
+  showChoice(field);
+  field._options.onPick?.(field, keepFocus);
+}
+
+function leave(field: ComboField): void {
+  if (document.activeElement === field) return;
+  closeList(field);
+  const isCleared = field.value.trim() === '' && field._select.value !== '';
+  if (isCleared && field._options.allowClear !== false) choose(field, '', true);
+  sync(field._select);
+}
+
+function showChoice(field: ComboField): void {
+  field.value = displayText(field);
+  field.title = field.value;
+}
+
+function displayText({ _select: select, _options: options }: ComboField): string {
+  const option = select.selectedOptions[0];
+  if (!option || option.value === '' || isCommand(option.value)) return '';
+  const text = plainLabel(option.text);
+  return options.display ? options.display(text, option) : text;
+}

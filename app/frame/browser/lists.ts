@@ -1,0 +1,176 @@
+// The open company's accounts, customers, vendors and items, one shared copy each. Callers that ask in the same
+// moment share one request, and a copy younger than a minute needs none.
+import { publish, publishValue } from './publish.ts';
+import { RequestError, request } from './request.ts';
+import { onCompanyChanged, state } from './state.ts';
+
+export interface Account {
+  id: number;
+  account_number: string | null;
+  account_name: string;
+  account_type: string;
+  parent_account_id: number | null;
+  is_active: boolean;
+  [column: string]: any;
+}
+
+export interface Customer {
+  id: number;
+  customer_name: string;
+  [column: string]: any;
+}
+
+export interface Vendor {
+  id: number;
+  vendor_name: string;
+  [column: string]: any;
+}
+
+export interface Item {
+  id: number;
+  name: string;
+  [column: string]: any;
+}
+
+const freshMs = 60_000;
+
+interface ListAddress {
+  path: string;
+  /** The query that also brings inactive records. */
+  inactiveQuery?: string;
+  /** The member that holds the rows when the answer is no bare list. */
+  member?: string;
+}
+
+export class SharedList<Row> {
+  /** When the list was last read, in milliseconds; 0 when it is out of date. */
+  lastLoaded = 0;
+  /** The request under way, for everyone who asks meanwhile. */
+  loading: Promise<Row[]> | null = null;
+  /** A screen shows inactive records too. */
+  showsInactive = false;
+  private rows: Row[] = [];
+  /** Rises with each invalidation: an answer of an earlier turn is out of date. */
+  private turn = 0;
+  private readonly address: ListAddress;
+  private readonly listeners = new Set<(rows: Row[]) => void>();
+
+  constructor(address: ListAddress) {
+    this.address = address;
+    onCompanyChanged(() => this.forget());
+  }
+
+  /** The list as it stands, without a request; empty before the first one has answered. */
+  current(): Row[] {
+    return this.rows;
+  }
+
+  /**
+   * The list, from the server when it is out of date. A refused request leaves it as it was; without any answer
+   * the failure is thrown to everyone who waits.
+   */
+  load(forceRefresh = false): Promise<Row[]> {
+    if (state.companyId === null) return Promise.resolve(this.rows);
+    const isFresh = this.rows.length > 0 && Date.now() - this.lastLoaded < freshMs;
+    if (isFresh && !forceRefresh) return Promise.resolve(this.rows);
+    this.loading ??= this.read();
+    return this.loading;
+  }
+
+  /**
+   * Has the next `load` ask the server again. To be called by whoever creates, changes or deletes a record; a
+   * request that was under way may have missed the change, so nobody joins it any more.
+   */
+  invalidate(): void {
+    this.lastLoaded = 0;
+    this.loading = null;
+    this.turn += 1;
+  }
+
+  /** Takes over rows that a screen has read itself. */
+  replace(rows: Row[]): void {
+    this.rows = rows;
+    for (const listener of [...this.listeners]) listener(rows);
+  }
+
+  /** Calls the listener after each change of the list; answers a function that ends the listening. */
+  onChange(listener: (rows: Row[]) => void): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  private async read(): Promise<Row[]> {
+    const { path, inactiveQuery, member } = this.address;
+    const turn = this.turn;
+    try {
+      const answer = await request('GET', this.showsInactive && inactiveQuery ? `${path}?${inactiveQuery}` : path);
+      if (turn !== this.turn) return this.load();
+      this.lastLoaded = Date.now();
+      this.replace(Array.isArray(answer) ? answer : ((member && answer?.[member]) ?? []));
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+    } finally {
+      if (turn === this.turn) this.loading = null;
+    }
+    return this.rows;
+  }
+
+  /** Another company's records must never be offered, not even until the first answer for the new one. */
+  private forget(): void {
+    this.invalidate();
+    this.replace([]);
+  }
+}
+
+export const accountList = new SharedList<Account>({ path: '/api/accounts', inactiveQuery: 'includeInactive=true' });
+export const customerList = new SharedList<Customer>({
+  path: '/api/customers/summary',
+  inactiveQuery: 'includeInactive=true',
+  member: 'customers',
+});
+export const vendorList = new SharedList<Vendor>({
+  path: '/api/vendors',
+  inactiveQuery: 'includeInactive=true',
+  member: 'vendors',
+});
+/** Products and services. */
+export const itemList = new SharedList<Item>({ path: '/api/products?active_only=true' });
+
+const dataCache = { accounts: accountList, customers: customerList, vendors: vendorList } as const;
+
+/** Marks one list, or 'all' of them, as out of date. */
+function invalidateDataCache(type: string): void {
+  for (const [name, list] of Object.entries(dataCache)) {
+    if (type === name || type === 'all') list.invalidate();
+  }
+}
+
+/** Publishes the lists under the names by which other screens know them. */
+export function publishLists(): void {
+  publish({
+    dataCache,
+    invalidateDataCache,
+    ensureAccountsLoaded: (forceRefresh?: boolean) => accountList.load(forceRefresh),
+    ensureCustomersLoaded: (forceRefresh?: boolean) => customerList.load(forceRefresh),
+    ensureVendorsLoaded: (forceRefresh?: boolean) => vendorList.load(forceRefresh),
+  });
+  publishList('Accounts', accountList);
+  publishList('Customers', customerList);
+  publishList('Vendors', vendorList);
+}
+
+function publishList<Row>(name: string, list: SharedList<Row>): void {
+  publishValue(
+    `all${name}`,
+    () => list.current(),
+    (rows: Row[]) => list.replace(rows),
+  );
+  publishValue(
+    `showInactive${name}`,
+    () => list.showsInactive,
+    (shows: boolean) => {
+      list.showsInactive = shows;
+      list.invalidate();
+    },
+  );
+}
