@@ -31,7 +31,8 @@ export interface PostgresServer {
   environment: Record<'DB_HOST' | 'DB_PORT' | 'DB_NAME' | 'DB_USER' | 'DB_PASSWORD', string>;
   /** Whether anybody else is connected: a second start on the same data, or a tool for looking at them. */
   isInUse(): Promise<boolean>;
-  stop(): Promise<void>;
+  /** 'immediate' leaves the data as a power cut would. */
+  stop(mode?: 'fast' | 'immediate'): Promise<void>;
 }
 
 /** The user that PostgreSQL runs as when we are root, since it refuses to be root itself. */
@@ -60,7 +61,7 @@ export async function startPostgres(folder: string, parameters: Record<string, s
   return {
     environment,
     isInUse: () => isInUse(environment),
-    stop: () => run('pg_ctl', 'stop', '--pgdata', dataFolder(home), '--mode', 'fast', '--wait', '--silent'),
+    stop: (mode = 'fast') => run('pg_ctl', 'stop', '--pgdata', dataFolder(home), '--mode', mode, '--wait', '--silent'),
   };
 }
 
@@ -97,8 +98,8 @@ async function launch(
   for (let attempt = 1; ; attempt++) {
     rmSync(log, { force: true });
     const settings = {
-      ...parameters,
       port: await freePort(),
+      ...parameters,
       listen_addresses: '127.0.0.1',
       unix_socket_directories: '',
     };

@@ -1,0 +1,81 @@
+// `npm test [-- paths…]`: runs the test files of the whole repository, or those below the given paths, against a
+// PostgreSQL of their own. A run of everything checks the code first. Several runs at once don't disturb each other.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { globSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { join, relative, resolve } from 'node:path';
+import { checkCode } from './check.ts';
+import { type PostgresServer, startPostgres } from './postgres.ts';
+import { findBrowser } from './testing/find-browser.ts';
+import { makeTestFolder, removeAbandonedFolders } from './testing/folder.ts';
+
+const root = join(import.meta.dirname, '..');
+
+/** Nothing here has to survive a power cut. */
+const fastSettings = {
+  fsync: 'off',
+  synchronous_commit: 'off',
+  full_page_writes: 'off',
+  max_connections: '500',
+};
+
+process.exitCode = await runTests(process.argv.slice(2));
+
+async function runTests(paths: string[]): Promise<number> {
+  const everything = paths.length === 0;
+  const codeIsFine = everything ? await checkCode() : true;
+  const files = testFiles(everything ? ['app', 'tools', 'desktop'] : paths);
+  if (files.length === 0) {
+    console.error(`There are no test files in ${paths.join(', ')}.`);
+    return 1;
+  }
+  const browserTests = files.filter(needsBrowser);
+  const browser = browserTests.length > 0 ? await findBrowser() : null;
+  const runnable = browser ? files : files.filter((file) => !browserTests.includes(file));
+  const passed = await withPostgres((environment) =>
+    runFiles(runnable, { TEST_POSTGRES: JSON.stringify(environment), TEST_BROWSER: browser ?? '' }),
+  );
+  if (!codeIsFine) console.error('The compiler or the linter complained; see above the tests.');
+  if (browserTests.length === 0 || browser) return passed && codeIsFine ? 0 : 1;
+  console.error(`No browser was found: ${browserTests.length} test files that need one were left out.`);
+  return passed && codeIsFine && process.env.CI !== 'true' ? 0 : 1;
+}
+
+function testFiles(paths: string[]): string[] {
+  const files = paths.flatMap((path) => {
+    const absolute = resolve(path);
+    return statSync(absolute, { throwIfNoEntry: false })?.isDirectory()
+      ? globSync('**/*.test.ts', { cwd: absolute, exclude: ['**/node_modules'] }).map((file) => join(absolute, file))
+      : globSync(absolute);
+  });
+  return [...new Set(files)].map((file) => relative(root, file)).sort();
+}
+
+function needsBrowser(file: string): boolean {
+  return readFileSync(join(root, file), 'utf8').includes('/testing/browser.ts');
+}
+
+async function runFiles(files: string[], environment: Record<string, string>): Promise<boolean> {
+  const options = ['--test', '--test-reporter=spec', '--test-timeout=120000', '--import=./tools/testing/leftovers.ts'];
+  const runner = spawn(process.execPath, [...options, ...files], {
+    cwd: root,
+    stdio: 'inherit',
+    env: { ...process.env, ...environment, NODE_ENV: 'test' },
+  });
+  const pass = (signal: NodeJS.Signals) => runner.kill(signal);
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, pass);
+  const [exitCode] = await once(runner, 'exit');
+  return exitCode === 0;
+}
+
+async function withPostgres<T>(work: (environment: PostgresServer['environment']) => Promise<T>): Promise<T> {
+  removeAbandonedFolders();
+  const folder = makeTestFolder();
+  const postgres = await startPostgres(folder, fastSettings);
+  try {
+    return await work(postgres.environment);
+  } finally {
+    await postgres.stop();
+    rmSync(folder, { recursive: true, force: true });
+  }
+}

@@ -1,0 +1,26 @@
+import { globSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+const prefix = join(tmpdir(), 'accounting-test-');
+
+/** A folder for this process, which removes it when it is done. */
+export function makeTestFolder(): string {
+  return mkdtempSync(`${prefix}${process.pid}-`);
+}
+
+/** A run that was killed leaves its PostgreSQL behind, which ends by itself when its files are gone. */
+export function removeAbandonedFolders(): void {
+  for (const folder of globSync(`${prefix}*`)) {
+    const owner = Number(folder.slice(prefix.length).split('-', 1)[0]);
+    if (!isRunning(owner)) rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+function isRunning(processId: number): boolean {
+  try {
+    return process.kill(processId, 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
+}
