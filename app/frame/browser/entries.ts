@@ -1,0 +1,89 @@
+// What the areas offer to the page, known from the start while their screens load when first asked for.
+import { publish } from './publish.ts';
+
+type LoadModule = () => Promise<unknown>;
+
+/** One screen of the main page, and the module that draws it. */
+export interface ViewEntry {
+  /** The name for `showContent` and for '?view=' in the page's address. */
+  view: string;
+  /** The element id of the view's section. */
+  contentId: string;
+  /** The heading, and the label in the navigation. */
+  title: string;
+  /** Where the sidebar lists it; a view without a group is reached from other screens only. */
+  group?: string;
+  load: LoadModule;
+}
+
+export interface ModalEntry {
+  id: string;
+  load: LoadModule;
+}
+
+/** Names that the module exports and the page offers on `window`. */
+export interface PublishedEntry {
+  names: string[];
+  load: LoadModule;
+}
+
+export interface AreaEntry {
+  views?: ViewEntry[];
+  modals?: ModalEntry[];
+  published?: PublishedEntry[];
+}
+
+const views = new Map<string, ViewEntry>();
+const modals = new Map<string, ModalEntry>();
+
+export function addEntries(entries: readonly AreaEntry[]): void {
+  for (const entry of entries) {
+    for (const view of entry.views ?? []) views.set(view.view, view);
+    for (const modal of entry.modals ?? []) modals.set(modal.id, modal);
+    for (const offer of entry.published ?? []) publishStubs(offer);
+  }
+}
+
+/** Every view that exists, in the order of the areas. */
+export function allViews(): ViewEntry[] {
+  return [...views.values()];
+}
+
+/** By the view's name or by the id of its section. */
+export function findView(name: string): ViewEntry | undefined {
+  return views.get(name) ?? allViews().find((view) => view.contentId === name);
+}
+
+export function findModal(id: string): ModalEntry | undefined {
+  return modals.get(id);
+}
+
+/**
+ * Loads a screen's module. The build keeps the modules of the version before; when one is gone all the same, the
+ * page has been open across several updates and must load again.
+ */
+export async function loadModule(load: LoadModule): Promise<Record<string, unknown>> {
+  try {
+    return (await load()) as Record<string, unknown>;
+  } catch (error) {
+    if (!isMissingModule(error)) throw error;
+    throw new Error('The program was updated. Load the page again to go on.', { cause: error });
+  }
+}
+
+/** Each stub loads the module, hands the call over and answers the real function's promise. */
+function publishStubs({ names, load }: PublishedEntry): void {
+  for (const name of names) {
+    const stub = async (...args: unknown[]) => {
+      const offered = (await loadModule(load))[name];
+      if (typeof offered !== 'function') throw new TypeError(`${name} is published but not exported by its module`);
+      publish({ [name]: offered });
+      return offered(...args);
+    };
+    publish({ [name]: stub });
+  }
+}
+
+function isMissingModule(error: unknown): boolean {
+  return error instanceof TypeError && /module/i.test(error.message) && /fetch|import|load/i.test(error.message);
+}

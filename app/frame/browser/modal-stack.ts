@@ -1,0 +1,120 @@
+// The dialogs that are open, the last one on top. The frame keeps the focus in the top one, closes it with Escape
+// or a click beside it, and gives the focus back to where it was before.
+
+interface OpenDialog {
+  element: HTMLElement;
+  /** What Escape and a click beside the box do. */
+  dismiss: () => unknown;
+  openedFrom: Element | null;
+}
+
+const stack: OpenDialog[] = [];
+const lowestLevel = 1000;
+const focusable =
+  'a[href], button, input, select, textarea, summary, [tabindex], [contenteditable="true"], iframe, audio[controls]';
+
+/** Puts a dialog on top of those that are open. */
+export function showDialog(element: HTMLElement, dismiss: () => unknown): void {
+  const position = stack.findIndex((dialog) => dialog.element === element);
+  const [before] = position < 0 ? [] : stack.splice(position, 1);
+  stack.push({ element, dismiss, openedFrom: before?.openedFrom ?? document.activeElement });
+  hideLists(document);
+  element.classList.remove('hidden');
+  element.style.display = 'flex';
+  arrange();
+}
+
+/** Hides a dialog and gives the focus back to where it was when the dialog was opened. */
+export function hideDialog(element: HTMLElement): void {
+  hideLists(element);
+  element.style.display = 'none';
+  element.classList.remove('active');
+  const position = stack.findIndex((dialog) => dialog.element === element);
+  if (position < 0) return;
+  const [{ openedFrom }] = stack.splice(position, 1) as [OpenDialog];
+  arrange();
+  if (openedFrom instanceof HTMLElement && openedFrom.isConnected && openedFrom.checkVisibility()) openedFrom.focus();
+}
+
+/** The dialogs on screen, the top one last. */
+export function openDialogs(): HTMLElement[] {
+  return stack.map((dialog) => dialog.element);
+}
+
+/** Puts the focus into the dialog's first field, unless something in its body has it already. */
+export function focusDialog(element: HTMLElement): void {
+  if (stack.at(-1)?.element !== element) return;
+  const body = element.querySelector('.modal-body') ?? element;
+  if (body.contains(document.activeElement)) return;
+  const field =
+    body.querySelector<HTMLElement>('[autofocus]') ??
+    focusableIn(body).find((candidate) => candidate.matches('input, select, textarea')) ??
+    focusableIn(element.querySelector('.modal-footer') ?? body)[0] ??
+    focusableIn(element)[0];
+  field?.focus();
+}
+
+/** Lists of suggestions lie above everything and outlive their field unless they are hidden. */
+export function hideLists(root: ParentNode): void {
+  for (const list of root.querySelectorAll<HTMLElement>('.autocomplete-dropdown')) list.style.display = 'none';
+}
+
+/** The page-wide listeners; called once, when the page starts. */
+export function watchDialogs(): void {
+  document.addEventListener('keydown', (event) => {
+    if (event.key === 'Escape') closeInnermost(event);
+    if (event.key === 'Tab') keepFocusInside(event);
+  });
+
+  // A click counts only where it began: a drag out of the box, as when text is selected, closes nothing.
+  let pressed: EventTarget | null = null;
+  document.addEventListener('pointerdown', (event) => {
+    pressed = event.target;
+  });
+  document.addEventListener('click', (event) => {
+    const dialog = stack.find(({ element }) => element === event.target);
+    if (dialog && pressed === event.target && isBesideBox(dialog.element, event)) dialog.dismiss();
+  });
+}
+
+/** Everything below the top dialog takes no clicks and no focus. */
+function arrange(): void {
+  const top = stack.at(-1)?.element;
+  for (const element of document.querySelectorAll<HTMLElement>('.screen, .modal'))
+    element.inert = top !== undefined && element !== top && !element.contains(top);
+  stack.forEach(({ element }, position) => {
+    element.style.zIndex = String(lowestLevel + position);
+  });
+}
+
+function closeInnermost(event: KeyboardEvent): void {
+  if (event.defaultPrevented) return;
+  const lists = [...document.querySelectorAll<HTMLElement>('.autocomplete-dropdown')];
+  if (lists.some((list) => list.checkVisibility())) {
+    hideLists(document);
+    return;
+  }
+  stack.at(-1)?.dismiss();
+}
+
+function keepFocusInside(event: KeyboardEvent): void {
+  const dialog = stack.at(-1)?.element;
+  if (!dialog || event.defaultPrevented || !dialog.contains(document.activeElement)) return;
+  const stops = focusableIn(dialog);
+  const [from, to] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]];
+  if (document.activeElement !== from) return;
+  event.preventDefault();
+  to?.focus();
+}
+
+function focusableIn(root: Element): HTMLElement[] {
+  return [...root.querySelectorAll<HTMLElement>(focusable)].filter(
+    (element) => element.tabIndex >= 0 && !element.matches(':disabled') && element.checkVisibility(),
+  );
+}
+
+function isBesideBox(dialog: HTMLElement, { clientX, clientY }: MouseEvent): boolean {
+  const box = dialog.querySelector('.modal-content')?.getBoundingClientRect();
+  if (!box) return false;
+  return clientX < box.left || clientX > box.right || clientY < box.top || clientY > box.bottom;
+}

@@ -1,0 +1,213 @@
+// Forms, details and panels of the main page are modals. Each has an element id; whoever opens one by its id gets
+// the module that owns it loaded first.
+import { type Content, drawInto, html, nothing } from './draw.ts';
+import { findModal, loadModule } from './entries.ts';
+import { focusDialog, hideDialog, openDialogs, showDialog } from './modal-stack.ts';
+import { showFailure } from './notice.ts';
+import { unsavedChanges } from './unsaved-changes.ts';
+
+export { confirmDialog, messageDialog, showModal } from './dialogs.ts';
+
+export interface ModalBehaviour {
+  /** Fills the modal. It counts as open once this has finished; a failure closes it again. */
+  onOpen?(...args: any[]): unknown;
+  /** Runs once the modal is closed. */
+  onClose?(): void;
+  /**
+   * Saves the form, and throws when that fails: the frame shows why and leaves the form open. `false` does the
+   * same for a save that has told the user already. After a save that worked the frame closes the modal.
+   */
+  save?(): unknown;
+  /** False keeps the modal open, whatever asks to close it. */
+  mayClose?(): boolean;
+}
+
+export interface ModalMarkup extends ModalBehaviour {
+  id: string;
+  title: Content;
+  subtitle?: Content;
+  size?: 'small' | 'medium' | 'large' | 'full';
+  body: Content;
+  /** Absent: "Cancel" and the save button, or "Close" for a modal without `save`. */
+  footer?: Content;
+  saveText?: string;
+  formId?: string;
+}
+
+const behaviours = new Map<string, ModalBehaviour>();
+const closeListeners = new Set<(modal: HTMLElement) => void>();
+
+/** Draws a modal into the page, closed, and registers what it does. A module calls it once, at its top level. */
+export function mountModal(markup: ModalMarkup): HTMLElement {
+  const modal = drawInto(document.body, modalTemplate(markup));
+  registerModal(markup.id, markup);
+  return modal;
+}
+
+/** Registers what a modal does whose markup stands in the page already. */
+export function registerModal(id: string, behaviour: ModalBehaviour): void {
+  const modal = document.getElementById(id);
+  if (!modal) throw new Error(`Modal not found: ${id}`);
+  behaviours.set(id, behaviour);
+  unsavedChanges.init(id, behaviour.save && (() => saveAndShowFailure(behaviour)));
+  modal.addEventListener('input', (event) => noteEdit(modal, event));
+  modal.addEventListener('change', (event) => noteEdit(modal, event));
+  modal.addEventListener('submit', (event) => {
+    if (event.defaultPrevented) return;
+    event.preventDefault();
+    void saveModal(id);
+  });
+  modal.addEventListener('click', (event) => {
+    if ((event.target as Element).closest('.modal-close, [data-close]')) void closeModal(id);
+  });
+  modal.addEventListener('beforeinput', (event) => {
+    // What is typed before the form is filled would be overwritten.
+    if (modal.ariaBusy === 'true') event.preventDefault();
+  });
+}
+
+/** Shows a modal and resolves once it is filled: true, or false when it could not be opened. */
+export async function openModal(id: string, ...args: unknown[]): Promise<boolean> {
+  try {
+    const modal = await findElement(id);
+    addMaximizeButton(modal);
+    showDialog(modal, () => closeModal(id));
+    await fill(modal, args);
+    focusDialog(modal);
+    return true;
+  } catch (error) {
+    const modal = document.getElementById(id);
+    if (modal) close(modal);
+    showFailure(error);
+    return false;
+  }
+}
+
+/** Closes a modal, after asking about unsaved changes. False when it stays open. */
+export async function closeModal(id: string): Promise<boolean> {
+  if (behaviours.get(id)?.mayClose?.() === false) return false;
+  if (!(await unsavedChanges.checkBeforeClose(id))) return false;
+  const modal = document.getElementById(id);
+  if (modal) close(modal);
+  else console.warn('Modal not found:', id);
+  return true;
+}
+
+/** Saves the modal's form as its save button does. True when it was saved and closed. */
+export async function saveModal(id: string): Promise<boolean> {
+  const modal = document.getElementById(id);
+  const behaviour = behaviours.get(id);
+  if (!modal || !behaviour?.save || modal.ariaBusy === 'true') return false;
+  modal.ariaBusy = 'true';
+  const saved = await saveAndShowFailure(behaviour);
+  modal.ariaBusy = null;
+  if (!saved) return false;
+  unsavedChanges.markClean(id);
+  return closeModal(id);
+}
+
+/** For a screen that has saved or deleted its record by itself: closing then asks nothing. */
+export function markModalSaved(id: string): void {
+  unsavedChanges.markClean(id);
+}
+
+export function isModalOpen(id: string): boolean {
+  return openDialogs().some((modal) => modal.id === id);
+}
+
+/** Hears of every modal that was closed. Answers a function that ends the listening. */
+export function onModalClosed(listener: (modal: HTMLElement) => void): () => void {
+  closeListeners.add(listener);
+  return () => closeListeners.delete(listener);
+}
+
+/** Enlarges the modal's box to the window, or brings it back. */
+export function toggleModalMaximize(box: Element, button: HTMLElement): void {
+  setMaximized(box, button, !box.classList.contains('modal-maximized'));
+}
+
+async function findElement(id: string): Promise<HTMLElement> {
+  const owner = findModal(id);
+  if (owner && !document.getElementById(id)) await loadModule(owner.load);
+  const modal = document.getElementById(id);
+  if (!modal) throw new Error(`Modal not found: ${id}`);
+  return modal;
+}
+
+async function fill(modal: HTMLElement, args: unknown[]): Promise<void> {
+  modal.ariaBusy = 'true';
+  try {
+    await behaviours.get(modal.id)?.onOpen?.(...args);
+  } finally {
+    modal.ariaBusy = null;
+  }
+  unsavedChanges.markClean(modal.id);
+}
+
+function close(modal: HTMLElement): void {
+  hideDialog(modal);
+  unsavedChanges.reset(modal.id);
+  behaviours.get(modal.id)?.onClose?.();
+  for (const listener of closeListeners) listener(modal);
+}
+
+async function saveAndShowFailure(behaviour: ModalBehaviour): Promise<boolean> {
+  try {
+    return (await behaviour.save?.()) !== false;
+  } catch (error) {
+    showFailure(error);
+    return false;
+  }
+}
+
+/** Searching and filtering inside a modal changes nothing that could be lost. */
+function noteEdit(modal: HTMLElement, event: Event): void {
+  const field = event.target as HTMLElement;
+  const isForm = behaviours.get(modal.id)?.save !== undefined || field.closest('form') !== null;
+  if (!isForm || modal.ariaBusy === 'true' || field.closest('[type="search"], [data-unguarded]')) return;
+  unsavedChanges.markDirty(modal.id);
+}
+
+function addMaximizeButton(modal: HTMLElement): void {
+  const box = modal.querySelector('.modal-content');
+  const closeButton = box?.querySelector('.modal-header .modal-close');
+  if (!box || !closeButton) return;
+  let button = box.querySelector<HTMLButtonElement>('.modal-maximize-btn');
+  if (!button) {
+    const group = drawInto(closeButton.parentElement!, html`<div class="modal-controls"></div>`);
+    closeButton.before(group);
+    button = drawInto<HTMLButtonElement>(group, html`<button type="button" class="modal-maximize-btn"></button>`);
+    button.addEventListener('click', () => toggleModalMaximize(box, button!));
+    group.append(closeButton);
+  }
+  setMaximized(box, button, false);
+}
+
+function setMaximized(box: Element, button: HTMLElement, isMaximized: boolean): void {
+  box.classList.toggle('modal-maximized', isMaximized);
+  button.textContent = isMaximized ? '⊟' : '⛶';
+  button.title = isMaximized ? 'Restore' : 'Expand';
+  button.ariaLabel = button.title;
+}
+
+function modalTemplate(markup: ModalMarkup) {
+  const { id, title, subtitle, size = 'medium', body, save, formId, saveText = 'Save' } = markup;
+  const footer =
+    markup.footer ??
+    html`<button type="button" class="btn" data-close>${save ? 'Cancel' : 'Close'}</button>
+      ${save ? html`<button type="submit" class="btn btn-primary">${saveText}</button>` : nothing}`;
+  const content = html`<div class="modal-body">${body}</div>
+    <div class="modal-footer">${footer}</div>`;
+  return html`<div class="modal" id=${id} style="display: none" role="dialog" aria-modal="true" aria-labelledby="${id}-title">
+    <div class="modal-content modal-${size}">
+      <div class="modal-header">
+        <div>
+          <h2 class="modal-title" id="${id}-title">${title}</h2>
+          <p class="modal-subtitle">${subtitle ?? nothing}</p>
+        </div>
+        <button type="button" class="modal-close" aria-label="Close">×</button>
+      </div>
+      ${save ? html`<form class="modal-form" id=${formId ?? nothing}>${content}</form>` : content}
+    </div>
+  </div>`;
+}

@@ -1,0 +1,79 @@
+// Short notices in the corner of the page. An error stays until it is dismissed, so that nobody misses it.
+import { drawInto, html, nothing } from './draw.ts';
+import { isAborted } from './request.ts';
+
+export type NoticeKind = 'success' | 'info' | 'warning' | 'error';
+
+export interface NoticeOptions {
+  /** The error has been reported already: the notice goes by itself and offers no report. */
+  autoReported?: boolean;
+}
+
+const stayMs: Record<NoticeKind, number | null> = { success: 4000, info: 4000, warning: 5000, error: null };
+const fadeMs = 300;
+const symbols: Record<NoticeKind, string> = { success: '✓', info: 'i', warning: '!', error: '!' };
+
+let heldBack: Parameters<typeof showNotice>[] | null = null;
+
+/** Shows a notice and answers its element. Without a duration an error stays until dismissed. */
+export function showNotice(
+  message: string,
+  kind: NoticeKind = 'info',
+  title?: string | null,
+  durationMs?: number | null,
+  options: NoticeOptions = {},
+): HTMLElement | null {
+  if (heldBack) {
+    heldBack.push([message, kind, title, durationMs, options]);
+    return null;
+  }
+  const canReport = kind === 'error' && !options.autoReported;
+  const notice = drawInto(
+    noticeArea(),
+    html`<div class="notice notice-${kind}" role=${kind === 'error' ? 'alert' : 'status'}>
+      <span class="notice-symbol" aria-hidden="true">${symbols[kind]}</span>
+      <div class="notice-text">${title ? html`<strong>${title}</strong>` : nothing}<span>${message}</span></div>
+      <button type="button" class="notice-close" aria-label="Dismiss">×</button>
+    </div>`,
+  );
+  notice.querySelector('.notice-close')!.addEventListener('click', () => closeNotice(notice));
+  const lasts = durationMs ?? (options.autoReported ? stayMs.warning : stayMs[kind]);
+  if (lasts) notice.dataset.timerId = String(setTimeout(closeNotice, lasts, notice));
+  if (canReport) Object.assign(notice.dataset, { reportTitle: title ?? '', reportMessage: message });
+  return notice;
+}
+
+/** Shows why something failed. What was given up on purpose shows nothing. */
+export function showFailure(error: unknown, prefix = ''): void {
+  if (isAborted(error)) return;
+  showNotice(`${prefix}${error instanceof Error ? error.message : String(error)}`, 'error');
+}
+
+export function closeNotice(notice: HTMLElement | null): void {
+  if (!notice?.isConnected) return;
+  clearTimeout(Number(notice.dataset.timerId));
+  notice.classList.add('closing');
+  setTimeout(() => notice.remove(), fadeMs);
+}
+
+/**
+ * Holds every notice back while the work runs and answers them, so that an action of many steps can tell its
+ * result in one notice.
+ */
+export async function holdNotices(work: () => Promise<unknown>): Promise<{ message: string; kind: NoticeKind }[]> {
+  const before = heldBack;
+  const held: NonNullable<typeof heldBack> = [];
+  heldBack = held;
+  try {
+    await work();
+  } finally {
+    heldBack = before;
+  }
+  return held.map(([message, kind = 'info']) => ({ message, kind }));
+}
+
+function noticeArea(): HTMLElement {
+  const existing = document.getElementById('notices');
+  if (existing) return existing;
+  return drawInto(document.body, html`<div id="notices" aria-live="polite"></div>`);
+}

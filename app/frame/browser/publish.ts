@@ -1,0 +1,20 @@
+// Published names are how the assistant, the desktop shell and inline links reach what the page offers.
+// Code inside the bundle imports functions instead.
+
+const page = window as unknown as Record<string, unknown>;
+
+/** Publishes functions and objects on `window` under their own names. */
+export function publish(offers: Record<string, unknown>): void {
+  Object.assign(page, offers);
+}
+
+/** Publishes a variable of a module: whoever reads or sets it on `window` reaches that one variable. */
+export function publishValue<Value>(name: string, read: () => Value, write?: (value: Value) => void): void {
+  Object.defineProperty(page, name, { get: read, set: write, configurable: true, enumerable: true });
+}
+
+/** The published function of that name, when there is one. */
+export function publishedFunction(name: string): ((...args: unknown[]) => unknown) | undefined {
+  const value = page[name];
+  return typeof value === 'function' ? (value as (...args: unknown[]) => unknown) : undefined;
+}

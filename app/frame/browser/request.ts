@@ -1,0 +1,134 @@
+// Every request of the page. Screens use `request`; it is also the only module that replaces `window.fetch`.
+import { openBooks, state } from './state.ts';
+import { readStored } from './storage.ts';
+
+/** The server's refusal of a request: its own sentence, its status and its whole answer. */
+export class RequestError extends Error {
+  readonly status: number;
+  readonly body: any;
+
+  constructor(status: number, message: string, body: unknown) {
+    super(message);
+    this.name = 'RequestError';
+    this.status = status;
+    this.body = body;
+  }
+}
+
+/**
+ * Sends a request for the open company and resolves to the JSON of the answer. A refusal throws `RequestError`
+ * and shows nothing; `showFailure` shows it. A body is sent as JSON, a FormData as a form.
+ *
+ * A GET whose company was changed meanwhile rejects as aborted, which nobody shows: its answer belongs to other
+ * books. Answers to writes always arrive.
+ */
+export async function request<Answer = any>(method: string, path: string, body?: unknown): Promise<Answer> {
+  const answer = await send(method, path, body);
+  const text = await answer.text();
+  assertStillWanted(method, answer);
+  return (text === '' ? null : JSON.parse(text)) as Answer;
+}
+
+/** A file that the server answers, with the name that the server gives it. */
+export async function requestFile(method: string, path: string, body?: unknown): Promise<File> {
+  const answer = await send(method, path, body);
+  const content = await answer.blob();
+  assertStillWanted(method, answer);
+  return new File([content], fileNameOf(answer) ?? 'download', { type: content.type });
+}
+
+/** True for a request that was given up on purpose; there is nothing to tell the user. */
+export function isAborted(error: unknown): boolean {
+  return error instanceof Error && error.name === 'AbortError';
+}
+
+/** The headers of a request for the open company. Forms with files leave the content type to the browser. */
+export function getApiHeaders(includeContentType = true): Record<string, string> {
+  const headers: Record<string, string> = {};
+  if (includeContentType) headers['Content-Type'] = 'application/json';
+  const token = readStored('token');
+  if (token) headers.Authorization = `Bearer ${token}`;
+  const companyId = state.companyId ?? state.company?.id;
+  if (companyId) headers['X-Company-ID'] = String(companyId);
+  return headers;
+}
+
+/** A request as it went out, for those who judge its answer. */
+export interface SentRequest {
+  method: string;
+  path: string;
+  authorization: string | null;
+}
+
+type AnswerJudge = (sent: SentRequest, answer: Response) => Promise<void>;
+
+const browserFetch = window.fetch.bind(window);
+let judgeAnswer: AnswerJudge = async () => {};
+
+/** Puts the page's rules around `window.fetch`; the judge sees each answer of this server's own API first. */
+export function installRequestRules(judge: AnswerJudge): void {
+  judgeAnswer = judge;
+  window.fetch = pageFetch;
+}
+
+/** The browser's own request function, without the page's rules. */
+export const originalFetch = browserFetch;
+
+async function pageFetch(input: RequestInfo | URL, options: RequestInit = {}): Promise<Response> {
+  const answer = await browserFetch(input, options);
+  const sent = describe(input, options);
+  if (sent) await judgeAnswer(sent, answer);
+  return answer;
+}
+
+/** Null for what is not this server's API. */
+function describe(input: RequestInfo | URL, options: RequestInit): SentRequest | null {
+  const original = input instanceof Request ? input : null;
+  const address = new URL(original?.url ?? String(input), location.href);
+  if (address.origin !== location.origin || !address.pathname.startsWith('/api/')) return null;
+  const headers = new Headers(options.headers ?? original?.headers);
+  return {
+    method: (options.method ?? original?.method ?? 'GET').toUpperCase(),
+    path: address.pathname,
+    authorization: headers.get('Authorization'),
+  };
+}
+
+const booksOfAnswer = new WeakMap<Response, number>();
+
+async function send(method: string, path: string, body: unknown): Promise<Response> {
+  const books = openBooks();
+  const isForm = body instanceof FormData;
+  const answer = await pageFetch(path, {
+    method,
+    headers: getApiHeaders(!isForm && body !== undefined),
+    body: isForm ? body : body === undefined ? undefined : JSON.stringify(body),
+  });
+  booksOfAnswer.set(answer, books);
+  if (answer.ok) return answer;
+  const refusal = await readRefusal(answer);
+  assertStillWanted(method, answer);
+  throw refusal;
+}
+
+function assertStillWanted(method: string, answer: Response): void {
+  if (method.toUpperCase() === 'GET' && booksOfAnswer.get(answer) !== openBooks())
+    throw new DOMException('Another company was opened', 'AbortError');
+}
+
+async function readRefusal(answer: Response): Promise<RequestError> {
+  const text = await answer.text();
+  try {
+    const body = JSON.parse(text);
+    return new RequestError(answer.status, body.error || body.message || 'Request failed', body);
+  } catch {
+    return new RequestError(answer.status, `HTTP ${answer.status}: ${answer.statusText}`, text);
+  }
+}
+
+function fileNameOf(answer: Response): string | null {
+  const disposition = answer.headers.get('Content-Disposition') ?? '';
+  const encoded = /filename\*=UTF-8''([^;]+)/i.exec(disposition)?.[1];
+  if (encoded) return decodeURIComponent(encoded);
+  return /filename="?([^";]+)"?/i.exec(disposition)?.[1] ?? null;
+}

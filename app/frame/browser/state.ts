@@ -1,0 +1,119 @@
+// Who is signed in and which company is open in this window. Everything that depends on either listens here.
+
+export interface User {
+  id: number;
+  username: string;
+  displayName?: string | null;
+  email?: string | null;
+  company_id?: number | null;
+  companyName?: string | null;
+  isPrimaryAdmin?: boolean;
+  passwordResetRequired?: boolean;
+}
+
+/** The open company as the server answers it. */
+export interface Company {
+  id: number;
+  name: string;
+  reporting_standard?: string | null;
+  fiscal_year_end?: string | null;
+  is_demo?: boolean;
+  [setting: string]: any;
+}
+
+interface PageState {
+  readonly user: User | null;
+  readonly company: Company | null;
+  /** Stands alone while the company's record is still being read. */
+  readonly companyId: number | null;
+  /** The user's role in the open company, such as 'admin' or 'viewer'. */
+  readonly role: string | null;
+}
+
+const current = {
+  user: null as User | null,
+  company: null as Company | null,
+  companyId: null as number | null,
+  role: null as string | null,
+};
+
+export const state: PageState = current;
+
+const companyListeners = new Set<() => void>();
+const signOutListeners = new Set<() => void>();
+let booksOpened = 0;
+
+export function setUser(user: User | null): void {
+  current.user = user;
+}
+
+export function setRole(role: string | null): void {
+  current.role = role;
+}
+
+/**
+ * Opens a company in this window, or none. Another company than before is announced; a newer record of the
+ * same company isn't.
+ */
+export function setCompany(company: Company | null): void {
+  const companyId = company?.id ?? null;
+  const isOther = companyId !== current.companyId;
+  current.company = company;
+  current.companyId = companyId;
+  if (isOther) announceCompanyChanged();
+}
+
+/** For when only the id is known yet: at the page's start, and from outside. */
+export function setCompanyId(companyId: number | null): void {
+  if (companyId === current.companyId) return;
+  current.companyId = companyId;
+  if (current.company?.id !== companyId) current.company = null;
+  announceCompanyChanged();
+}
+
+/**
+ * Empties every cache and reloads what is open. Only for books that change behind the same company id, as when
+ * an accountant enters a client's installation.
+ */
+export function announceCompanyChanged(): void {
+  booksOpened += 1;
+  callEach(companyListeners);
+}
+
+/** Answers a function that ends the listening. */
+export function onCompanyChanged(listener: () => void): () => void {
+  companyListeners.add(listener);
+  return () => companyListeners.delete(listener);
+}
+
+/** Answers a function that ends the listening. */
+export function onSignedOut(listener: () => void): () => void {
+  signOutListeners.add(listener);
+  return () => signOutListeners.delete(listener);
+}
+
+/** Forgets user and company. */
+export function clearState(): void {
+  current.user = null;
+  current.role = null;
+  current.company = null;
+  current.companyId = null;
+  announceCompanyChanged();
+  callEach(signOutListeners);
+}
+
+/** Differs after each change of the open books: an answer asked for under another number is out of date. */
+export function openBooks(): number {
+  return booksOpened;
+}
+
+function callEach(listeners: ReadonlySet<() => void>): void {
+  for (const listener of [...listeners]) {
+    try {
+      listener();
+    } catch (error) {
+      // One screen's fault must not leave the others with the books of the company before.
+      reportError(error);
+    }
+  }
+}

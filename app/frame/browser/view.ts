@@ -1,0 +1,118 @@
+// The main page shows one view at a time. Each is a section whose module loads when it is first shown.
+import { type Content, draw, drawInto, html } from './draw.ts';
+import { allViews, findView, loadModule, type ViewEntry } from './entries.ts';
+import { showFailure } from './notice.ts';
+import { onCompanyChanged, state } from './state.ts';
+
+export interface ViewBehaviour {
+  /** Reads and draws the view's data. It also runs when another company opens while the view is on screen. */
+  onShow?(options?: any): unknown;
+  onLeave?(): void;
+}
+
+const behaviours = new Map<string, ViewBehaviour>();
+const shownListeners = new Set<(view: string) => void>();
+let shown: string | null = null;
+let latestCall = 0;
+
+/** Draws a view into its section: its title, what stands beside the title, and the rest below. */
+export function mountView(view: string, { actions, body }: { actions?: Content; body: Content }): HTMLElement {
+  const entry = findView(view);
+  if (!entry) throw new Error(`No area's entry lists the view ${view}`);
+  const section = sectionOf(entry);
+  draw(
+    section,
+    html`<header class="content-header">
+        <h1 class="content-title" tabindex="-1">${entry.title}</h1>
+        <div class="toolbar">${actions}</div>
+      </header>
+      <div class="content-body">${body}</div>`,
+  );
+  return section;
+}
+
+export function registerView(view: string, behaviour: ViewBehaviour): void {
+  behaviours.set(view, behaviour);
+}
+
+/** Shows a view, by its name or its section's id, and resolves once its data is there. */
+export async function showContent(view: string, options?: unknown): Promise<void> {
+  const entry = findView(view);
+  if (!entry) {
+    console.warn('View not found:', view);
+    return;
+  }
+  latestCall += 1;
+  const call = latestCall;
+  const area = contentArea();
+  area.ariaBusy = 'true';
+  try {
+    await loadModule(entry.load);
+    if (call === latestCall) await show(entry, options);
+  } catch (error) {
+    showFailure(error);
+  } finally {
+    if (call === latestCall) area.ariaBusy = null;
+  }
+}
+
+/** The view on screen, or null. */
+export function currentView(): string | null {
+  return shown;
+}
+
+/** Hears of every view that is shown. Answers a function that ends the listening. */
+export function onViewShown(listener: (view: string) => void): () => void {
+  shownListeners.add(listener);
+  return () => shownListeners.delete(listener);
+}
+
+/** Makes the empty sections of all views; called once, when the page starts. */
+export function startViews(): void {
+  for (const entry of allViews()) sectionOf(entry);
+  onCompanyChanged(() => {
+    // Every cache is emptied first; modules that loaded later than this one listen later.
+    queueMicrotask(() => void reload());
+  });
+}
+
+async function show(entry: ViewEntry, options: unknown): Promise<void> {
+  if (shown !== null && shown !== entry.view) behaviours.get(shown)?.onLeave?.();
+  const section = sectionOf(entry);
+  for (const other of document.querySelectorAll('.content-section'))
+    other.classList.toggle('hidden', other !== section);
+  shown = entry.view;
+  focusTitle(section);
+  for (const listener of shownListeners) listener(entry.view);
+  await behaviours.get(entry.view)?.onShow?.(options);
+}
+
+async function reload(): Promise<void> {
+  if (shown === null || state.companyId === null) return;
+  try {
+    await behaviours.get(shown)?.onShow?.();
+  } catch (error) {
+    showFailure(error);
+  }
+}
+
+/** The keyboard goes on in the view that it opened, unless the user is typing or a dialog is open. */
+function focusTitle(section: HTMLElement): void {
+  const active = document.activeElement;
+  if (active?.closest('.modal, input, textarea, select, [contenteditable="true"]')) return;
+  section.querySelector<HTMLElement>('.content-title')?.focus({ preventScroll: true });
+}
+
+function sectionOf({ contentId, view, title }: ViewEntry): HTMLElement {
+  return (
+    document.getElementById(contentId) ??
+    drawInto(
+      contentArea(),
+      html`<section class="content-section hidden" id=${contentId} data-view=${view} aria-label=${title}></section>`,
+    )
+  );
+}
+
+function contentArea(): HTMLElement {
+  return document.getElementById('content-area')!;
+}
