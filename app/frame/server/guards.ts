@@ -1,5 +1,6 @@
 // Questions that handlers ask about a caller who is already signed in. Unknown means no.
 import { query } from './database.ts';
+import { forbidden } from './refusal.ts';
 import { readId, type SignedInCall } from './routes.ts';
 import { isDemoMode } from './settings.ts';
 
@@ -49,4 +50,9 @@ export async function memberCompanyIds(call: SignedInCall): Promise<number[]> {
 /** Somebody who signed in here, not a key and not a remote accountant. */
 export function isLocalPerson(call: SignedInCall): boolean {
   return !call.isApiKeyRequest && !call.user.isRemoteAccountant && call.user.id > 0;
+}
+
+/** For whatever decides who may sign in and who works where: neither keys nor remote accountants do that. */
+export function requireLocalPerson(call: SignedInCall): void {
+  if (!isLocalPerson(call)) throw forbidden('Only a user who signed in on this installation can do this.');
 }

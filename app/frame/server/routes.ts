@@ -1,6 +1,7 @@
 // How an area declares what it answers. Every route says here who may call it; what it doesn't say is closed.
 import type { FastifyReply, FastifyRequest } from 'fastify';
 import type { z } from 'zod';
+import type { CheckedBody } from '../common/field-rules.ts';
 import type { Caller, CompanyRow } from './callers.ts';
 import { badRequest, notFound } from './refusal.ts';
 import type { UploadedFile } from './uploads.ts';
@@ -97,6 +98,12 @@ export function readBody<Schema extends z.ZodType>(body: unknown, schema: Schema
   const [issue] = result.error.issues;
   const field = issue?.path.join('.');
   throw badRequest(field ? `${field}: ${issue?.message}` : (issue?.message ?? 'The request can not be read.'));
+}
+
+/** The body as its check cleaned it; the first rule that it breaks is the refusal. */
+export function acceptedBody<Body>(checked: CheckedBody<Body>): Body {
+  if (!checked.valid) throw badRequest(checked.error);
+  return checked.body;
 }
 
 /** A record's id as paths, queries and bodies carry it, or null when it can be nobody's id. */
