@@ -1,0 +1,60 @@
+// A real browser on the test server. A test file that imports this is left out where no browser can be had.
+import { join } from 'node:path';
+import { tmpdir } from 'node:os';
+import { afterEach } from 'node:test';
+import { chromium, type Page } from 'playwright-core';
+import { releaseAfterTests } from './release.ts';
+import { type Session, startTestServer } from './server.ts';
+
+export interface TestPage {
+  /** The page itself, to be used with all that Playwright offers. */
+  page: Page;
+  /** Opens the main page as this user, in the session's company. `address` may ask for a view: '/?view=journal'. */
+  signIn(session: Session, address?: string): Promise<void>;
+  /** Writes a picture of the page into the temporary folder and answers its path. */
+  screenshot(name: string): Promise<string>;
+}
+
+export interface BrowserOptions {
+  width?: number;
+  height?: number;
+}
+
+/** Opens an empty page of its own storage. An error that the page doesn't catch fails the test that caused it. */
+export async function openBrowser({ width = 1440, height = 900 }: BrowserOptions = {}): Promise<TestPage> {
+  const { url } = await startTestServer();
+  const browser = await chromium.launch({
+    executablePath: process.env.TEST_BROWSER,
+    // Chromium's own sandbox doesn't work for root, nor in most containers.
+    chromiumSandbox: false,
+  });
+  releaseAfterTests(() => browser.close());
+  const context = await browser.newContext({ baseURL: url, viewport: { width, height } });
+  const page = await context.newPage();
+  failOnPageErrors(page);
+  return {
+    page,
+    async signIn(session, address = '/') {
+      await page.goto('/');
+      await page.evaluate((token) => localStorage.setItem('token', token), session.token);
+      await page.goto(address);
+    },
+    async screenshot(name) {
+      const path = join(tmpdir(), `${name}.png`);
+      await page.screenshot({ path });
+      return path;
+    },
+  };
+}
+
+function failOnPageErrors(page: Page): void {
+  const errors: string[] = [];
+  page.on('pageerror', (error) => errors.push(error.stack ?? error.message));
+  page.on('console', (message) => {
+    if (message.type() === 'error' && message.text().includes('Content Security Policy')) errors.push(message.text());
+  });
+  afterEach(() => {
+    const found = errors.splice(0);
+    if (found.length > 0) throw new Error(`The page failed:\n${found.join('\n')}`);
+  });
+}
