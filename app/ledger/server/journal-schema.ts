@@ -57,6 +57,10 @@ export const journalSchema: SchemaSection[] = [
         is_voided BOOLEAN NOT NULL DEFAULT FALSE,
         void_transaction_id INTEGER REFERENCES transactions ON DELETE SET NULL, -- the entry that reverses this one
         reconciled BOOLEAN DEFAULT FALSE,
+        print_later BOOLEAN NOT NULL DEFAULT FALSE, -- a check that waits for its number and its print
+        review_status TEXT NOT NULL DEFAULT 'pending', -- what an accountant's review says: 'reviewed' or 'flagged' later
+        reviewed_by INTEGER REFERENCES users ON DELETE SET NULL,
+        reviewed_at TIMESTAMPTZ,
         created_by INTEGER REFERENCES users ON DELETE SET NULL,
         created_at TIMESTAMPTZ DEFAULT now(),
         updated_at TIMESTAMPTZ
@@ -72,6 +76,8 @@ export const journalSchema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS transactions_by_reversal ON transactions (void_transaction_id)
         WHERE void_transaction_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS transactions_by_creator ON transactions (created_by) WHERE created_by IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS transactions_by_reviewer ON transactions (reviewed_by) WHERE reviewed_by IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS transactions_to_print ON transactions (company_id) WHERE print_later;
 
       CREATE TABLE IF NOT EXISTS transaction_entries (
         id SERIAL PRIMARY KEY,
