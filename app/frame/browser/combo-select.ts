@@ -77,6 +77,8 @@ function makeField(select: HTMLSelectElement, options: ComboOptions): ComboField
   field.placeholder = options.placeholder ?? 'Type to search…';
   field.autocomplete = 'off';
   field.spellcheck = false;
+  // What is typed here changes the form only once the select has changed.
+  field.dataset.unguarded = '';
   field.setAttribute('role', 'combobox');
   field.setAttribute('aria-autocomplete', 'list');
   field.setAttribute('aria-expanded', 'false');
@@ -143,30 +145,38 @@ function openFor(field: ComboField, typed: string): void {
 }
 
 function handleKey(field: ComboField, event: KeyboardEvent): void {
-  const isOpen = isListOpen(field);
   if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
     event.preventDefault();
-    if (isOpen) moveHighlight(event.key === 'ArrowDown' ? 1 : -1);
+    if (isListOpen(field)) moveHighlight(event.key === 'ArrowDown' ? 1 : -1);
     else if (event.key === 'ArrowDown') openFor(field, '');
   } else if (event.key === 'Enter') {
     // Enter belongs to the choice; it must not send the form around it.
     event.preventDefault();
     event.stopPropagation();
-    const choice = isOpen ? highlightedChoice() : undefined;
-    if (choice) return choose(field, choice.value, false);
-    closeList(field);
-    field._options.onDone?.(field);
+    takeHighlighted(field);
   } else if (event.key === 'Escape') {
-    event.preventDefault();
     // The first Escape closes the list, the next one the dialog around the field.
-    if (isOpen) event.stopPropagation();
+    if (isListOpen(field)) {
+      event.preventDefault();
+      event.stopPropagation();
+    }
     closeList(field);
     showChoice(field);
     field._options.onDone?.(field);
   } else if (event.key === 'Tab') {
-    const choice = isOpen && field.value.trim() !== '' ? highlightedChoice() : undefined;
+    const choice = isListOpen(field) && field.value.trim() !== '' ? highlightedChoice() : undefined;
     if (choice) choose(field, choice.value, true);
     closeList(field);
+  }
+}
+
+function takeHighlighted(field: ComboField): void {
+  const choice = isListOpen(field) ? highlightedChoice() : undefined;
+  if (choice) {
+    choose(field, choice.value, false);
+  } else {
+    closeList(field);
+    field._options.onDone?.(field);
   }
 }
 
