@@ -1,26 +1,43 @@
 // `npm start`: a working system with nothing prepared. With --watch (`npm run dev`) the server restarts and the pages
-// are built again whenever the code changes.
+// are built again when the code changes.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { watch } from 'node:fs';
 import { join } from 'node:path';
+import { buildPages } from './build.ts';
 import { type PostgresServer, startPostgres } from './postgres.ts';
 
 const root = join(import.meta.dirname, '..');
+const watching = process.argv.includes('--watch');
+const rebuildDelayMs = 100;
 
-const postgres = await startDatabase();
-const server = spawn(process.execPath, ['app/main.ts'], {
+const [postgres] = await Promise.all([startDatabase(), buildPages()]);
+if (watching) rebuildOnChange();
+const server = spawn(process.execPath, [...(watching ? ['--watch'] : []), 'app/main.ts'], {
   cwd: root,
   stdio: 'inherit',
   env: { ...process.env, ...postgres?.environment },
+  // Out of the terminal's reach, so that a Ctrl+C comes to it once, from here.
+  detached: process.platform !== 'win32',
 });
-// A terminal sends these to the server too; it must have ended before its database does.
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => server.kill(signal));
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => server.kill('SIGTERM'));
 const [exitCode] = await once(server, 'exit');
 if (postgres && !(await postgres.isInUse())) await postgres.stop();
-process.exitCode = exitCode ?? 0;
+process.exit(exitCode ?? 0);
 
 /** With any `DB_*` setting that server is used, and none of our own. */
 async function startDatabase(): Promise<PostgresServer | null> {
   if (Object.keys(process.env).some((name) => name.startsWith('DB_'))) return null;
   return startPostgres(join(root, 'data', 'postgres'));
+}
+
+function rebuildOnChange(): void {
+  let waiting: NodeJS.Timeout | undefined;
+  watch(join(root, 'app'), { recursive: true }, () => {
+    clearTimeout(waiting);
+    waiting = setTimeout(() => {
+      // esbuild has already said what is wrong with the code.
+      buildPages().catch(() => {});
+    }, rebuildDelayMs);
+  });
 }

@@ -1,6 +1,7 @@
 // A real browser on the test server. A test file that imports this is left out where no browser can be had.
-import { join } from 'node:path';
+
 import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { afterEach } from 'node:test';
 import { chromium, type Page } from 'playwright-core';
 import { releaseAfterTests } from './release.ts';
