@@ -52,7 +52,7 @@ function testFiles(paths: string[]): string[] {
 }
 
 function needsBrowser(file: string): boolean {
-  return readFileSync(join(root, file), 'utf8').includes('/testing/browser.ts');
+  return readFileSync(join(root, file), 'utf8').match(/\/testing\/(browser|component)\.ts/) !== null;
 }
 
 async function runFiles(files: string[], environment: Record<string, string>): Promise<boolean> {
