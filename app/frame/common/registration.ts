@@ -1,4 +1,12 @@
-import { type CheckedBody, checkBody, fieldsOf, hasLength, sanitizeString, validateEmail } from './field-rules.ts';
+import {
+  type CheckedBody,
+  checkBody,
+  fieldsOf,
+  hasLength,
+  type Rule,
+  sanitizeString,
+  validateEmail,
+} from './field-rules.ts';
 
 export interface Registration {
   username: string;
@@ -8,16 +16,34 @@ export interface Registration {
 
 /** Cleans user name and e-mail; the password stays as it was typed. */
 export function validateUserRegistration(body: unknown): CheckedBody<Registration> {
-  const fields = fieldsOf(body) as Partial<Registration>;
-  const username = sanitizeString(fields.username);
-  const email = sanitizeString(fields.email);
-  const { password } = fields;
-  return checkBody({ ...fields, username, email, password } as Registration, [
+  const { username, email, ...others } = cleanIdentity(body);
+  const { password } = others;
+  return checkBody({ ...others, username, email, password } as Registration, [
     [Boolean(username && email && password), 'Username, email, and password are required'],
-    [hasLength(username, 3, 50), 'Username must be between 3 and 50 characters'],
-    [/^[A-Za-z0-9_-]+$/.test(String(username)), 'Username can only contain letters, numbers, underscores, and hyphens'],
-    [validateEmail(email), 'Please enter a valid email address'],
+    ...identityRules(username, email),
     [hasLength(password, 6, Number.POSITIVE_INFINITY), 'Password must be at least 6 characters long'],
     [hasLength(password, 6, 128), 'Password cannot exceed 128 characters'],
   ]);
+}
+
+/** The same rules for the name and e-mail of somebody who is registered already. */
+export function validateUserIdentity(body: unknown): CheckedBody<Omit<Registration, 'password'>> {
+  const { username, email } = cleanIdentity(body);
+  return checkBody({ username, email } as Registration, [
+    [Boolean(username && email), 'Username and email are required'],
+    ...identityRules(username, email),
+  ]);
+}
+
+function cleanIdentity(body: unknown): Record<string, unknown> {
+  const fields = fieldsOf(body);
+  return { ...fields, username: sanitizeString(fields.username), email: sanitizeString(fields.email) };
+}
+
+function identityRules(username: unknown, email: unknown): Rule[] {
+  return [
+    [hasLength(username, 3, 50), 'Username must be between 3 and 50 characters'],
+    [/^[A-Za-z0-9_-]+$/.test(String(username)), 'Username can only contain letters, numbers, underscores, and hyphens'],
+    [validateEmail(email), 'Please enter a valid email address'],
+  ];
 }

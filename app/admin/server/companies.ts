@@ -1,0 +1,131 @@
+// Companies as tenants of the installation: each is one set of books with its own members.
+import { type Actor, logAuditEvent } from '../../frame/server/audit.ts';
+import type { CompanyRow } from '../../frame/server/callers.ts';
+import { query, type Runner, type Transaction, transaction } from '../../frame/server/database.ts';
+import { badRequest, notFound, Refusal } from '../../frame/server/refusal.ts';
+import { createBuiltInDimensions } from '../../ledger/server/built-in-dimensions.ts';
+import { createDefaultChart } from '../../ledger/server/default-chart.ts';
+import { createMandatorySystemAccounts } from '../../ledger/server/system-accounts.ts';
+import type { CompanyDetails } from '../common/company-details.ts';
+
+/** Creates the company and makes its creator an administrator of it. Without a year end, the year is the calendar's. */
+export async function createCompany(
+  client: Runner,
+  name: string,
+  createdBy: number,
+  fiscalYearEnd?: string,
+): Promise<CompanyRow> {
+  const { rows } = await client.query<CompanyRow>(
+    'INSERT INTO companies (name, created_by, fiscal_year_end) VALUES ($1, $2, $3) RETURNING *',
+    [name, createdBy, fiscalYearEnd ?? null],
+  );
+  const company = rows[0] as CompanyRow;
+  await client.query(
+    `INSERT INTO company_users (company_id, user_id, role_id, added_by)
+     SELECT $1, $2, id, $2 FROM user_roles WHERE role_name = 'admin'`,
+    [company.id, createdBy],
+  );
+  return company;
+}
+
+/** A company that can be worked in at once: with its dimensions, and with the default accounts unless declined. */
+export async function openBooks(
+  details: CompanyDetails & { name: string },
+  withDefaultChart: boolean,
+  actor: Actor,
+): Promise<CompanyRow> {
+  return transaction(async (client) => {
+    const { id } = await createCompany(client, details.name, actor.id);
+    const company = await storeDetails(client, id, details);
+    await createBuiltInDimensions(client, id);
+    if (withDefaultChart) await createDefaultChart(client, id);
+    else await createMandatorySystemAccounts(client, id);
+    auditCompany(client, id, 'create', `Company ${details.name} created`, actor);
+    return company;
+  });
+}
+
+export async function updateCompany(companyId: number, details: CompanyDetails, actor: Actor): Promise<CompanyRow> {
+  return transaction(async (client) => {
+    if (details.default_income_account_id) {
+      const account = await client.query('SELECT 1 FROM accounts WHERE id = $1 AND company_id = $2', [
+        details.default_income_account_id,
+        companyId,
+      ]);
+      if (account.rowCount === 0) throw badRequest('The default income account is not one of this company');
+    }
+    const company = await storeDetails(client, companyId, details);
+    auditCompany(client, companyId, 'update', `Company settings changed: ${Object.keys(details).join(', ')}`, actor);
+    return company;
+  });
+}
+
+/** Every company, or those with the given ids, archived ones included. */
+export async function listCompanies(ids: number[] | null): Promise<unknown[]> {
+  const { rows } = await query(
+    `SELECT id, name, created_at, is_active FROM companies
+     WHERE $1::integer[] IS NULL OR id = ANY($1) ORDER BY created_at DESC, id DESC`,
+    [ids],
+  );
+  return rows;
+}
+
+/** Refused while other members work in the company, unless their sessions are to be ended. */
+export async function archiveCompany(companyId: number, endSessions: boolean, actor: Actor): Promise<CompanyRow> {
+  return transaction(async (client) => {
+    const company = await setActive(client, companyId, false);
+    const { rows } = await client.query<{ session_id: number; username: string }>(
+      `SELECT s.id AS session_id, u.username
+       FROM active_sessions s
+       JOIN users u ON u.id = s.user_id
+       JOIN company_users m ON m.user_id = s.user_id AND m.company_id = s.company_id
+       WHERE s.company_id = $1 AND s.user_id <> $2 AND s.is_active AND s.expires_at > now()
+       ORDER BY u.username`,
+      [companyId, actor.id],
+    );
+    if (rows.length > 0 && !endSessions) {
+      throw new Refusal(409, `${rows.map((row) => row.username).join(', ')} may still be working in this company.`, {
+        code: 'USERS_LOGGED_IN',
+        loggedInUsers: rows.map(({ username }) => ({ username })),
+      });
+    }
+    await client.query('UPDATE active_sessions SET is_active = false, expires_at = now() WHERE id = ANY($1)', [
+      rows.map((row) => row.session_id),
+    ]);
+    auditCompany(client, companyId, 'archive', `Company ${company.name} archived`, actor);
+    return company;
+  });
+}
+
+export async function restoreCompany(companyId: number, actor: Actor): Promise<CompanyRow> {
+  return transaction(async (client) => {
+    const company = await setActive(client, companyId, true);
+    auditCompany(client, companyId, 'unarchive', `Company ${company.name} reactivated`, actor);
+    return company;
+  });
+}
+
+async function setActive(client: Runner, companyId: number, isActive: boolean): Promise<CompanyRow> {
+  const { rows } = await client.query<CompanyRow>('UPDATE companies SET is_active = $2 WHERE id = $1 RETURNING *', [
+    companyId,
+    isActive,
+  ]);
+  if (!rows[0]) throw notFound('Company not found');
+  return rows[0];
+}
+
+/** Reports that were computed under the old settings are no longer shown: the data version moves on. */
+async function storeDetails(client: Runner, companyId: number, details: CompanyDetails): Promise<CompanyRow> {
+  // The names come from the list of editable fields, never from the request.
+  const assignments = Object.keys(details).map((column, index) => `${column} = $${index + 2}`);
+  const { rows } = await client.query<CompanyRow>(
+    `UPDATE companies SET ${[...assignments, 'data_version = data_version + 1'].join(', ')} WHERE id = $1 RETURNING *`,
+    [companyId, ...Object.values(details)],
+  );
+  if (!rows[0]) throw notFound('Company not found');
+  return rows[0];
+}
+
+function auditCompany(client: Transaction, companyId: number, action: string, summary: string, actor: Actor): void {
+  client.afterCommit(() => logAuditEvent(companyId, actor.id, 'company', companyId, action, { summary }, actor.ip));
+}

@@ -1,0 +1,184 @@
+// The company list, opening a company, its record, and its life from creation to archiving and back.
+import { fieldsOf } from '../../frame/common/field-rules.ts';
+import { actorOf } from '../../frame/server/audit.ts';
+import type { CompanyRow } from '../../frame/server/callers.ts';
+import { findCompany, getCompaniesByUser } from '../../frame/server/companies.ts';
+import { isInstallationAdminRequest, memberCompanyIds, requireLocalPerson } from '../../frame/server/guards.ts';
+import { badRequest, forbidden } from '../../frame/server/refusal.ts';
+import { created, pathId, type Route, readId, type SignedInCall } from '../../frame/server/routes.ts';
+import { type CompanyDetails, checkCompanyDetails } from '../common/company-details.ts';
+import { archiveCompany, listCompanies, openBooks, restoreCompany, updateCompany } from './companies.ts';
+import { requireMembership } from './member-routes.ts';
+
+export const companyRoutes: Route[] = [
+  {
+    method: 'GET',
+    path: '/api/companies',
+    access: 'signedIn',
+    failure: 'Failed to fetch companies',
+    handle: async (call) => {
+      const statedId = call.boundCompanyId ?? call.statedCompanyId;
+      return {
+        companies: (await usableCompanies(call)).map(listEntry),
+        currentCompany: statedId === null ? null : { id: statedId },
+      };
+    },
+  },
+  {
+    method: 'GET',
+    path: '/api/companies/all',
+    access: 'signedIn',
+    failure: 'Failed to fetch companies',
+    handle: async (call) => ({
+      companies: await listCompanies(isInstallationAdminRequest(call) ? null : await memberCompanyIds(call)),
+    }),
+  },
+  {
+    method: 'GET',
+    path: '/api/companies/current',
+    access: 'signedIn',
+    failure: 'Failed to fetch current company info',
+    handle: async (call) => {
+      const companyId = call.boundCompanyId ?? call.statedCompanyId;
+      const company = companyId === null ? undefined : await usableCompany(call, companyId);
+      return { currentCompany: company ? profile(company) : null };
+    },
+  },
+  {
+    method: 'POST',
+    path: '/api/companies/open',
+    access: 'signedIn',
+    failure: 'Failed to switch company',
+    handle: async (call) => {
+      const { companyId } = fieldsOf(call.body);
+      if (!companyId) throw badRequest('Company ID is required');
+      const company = await usableCompany(call, readId(companyId));
+      if (!company) {
+        console.log(`User ${call.user.id} may not open company ${companyId}`);
+        throw forbidden('Access denied to this company');
+      }
+      console.log(`${call.user.username} opened ${company.name} (company ${company.id})`);
+      return { message: 'Successfully switched to company', company: profile(company) };
+    },
+  },
+  {
+    method: 'POST',
+    path: '/api/companies/create',
+    access: 'signedIn',
+    failure: 'Failed to create company',
+    handle: async (call) => {
+      requireLocalPerson(call);
+      const { companyName, createDefaultAccounts, ...others } = fieldsOf(call.body);
+      const details = readDetails({ ...others, name: companyName ?? '' });
+      const company = await openBooks(
+        { ...details, name: String(details.name) },
+        createDefaultAccounts !== false,
+        actorOf(call),
+      );
+      return created({ success: true, companyId: company.id, companyName: company.name, company: profile(company) });
+    },
+  },
+  {
+    method: 'GET',
+    path: '/api/companies/:companyId/info',
+    failure: 'Failed to fetch company info',
+    handle: (call) => {
+      requireMembership(call);
+      const { smtp_password, role_id, role_name, ...record } = call.company;
+      return record;
+    },
+  },
+  {
+    method: 'PUT',
+    path: '/api/companies/:companyId',
+    roles: ['manager'],
+    failure: 'Failed to update company',
+    handle: async (call) => {
+      const details = readDetails(call.body);
+      if (Object.keys(details).length === 0) throw badRequest('No valid fields to update');
+      const { smtp_password, ...company } = await updateCompany(call.companyId, details, actorOf(call));
+      return { success: true, message: 'Company updated successfully', company };
+    },
+  },
+  {
+    method: 'PUT',
+    path: '/api/companies/:companyId/archive',
+    access: 'companyAdmin',
+    failure: 'Failed to deactivate company',
+    handle: async (call) => {
+      const { force } = fieldsOf(call.body);
+      const company = await archiveCompany(
+        pathId(call, 'Company not found', 'companyId'),
+        force === true,
+        actorOf(call),
+      );
+      return { success: true, message: 'Company deactivated successfully', company: listEntry(company) };
+    },
+  },
+  // The administration screen sends PUT, the dialog for people without an active company POST.
+  ...(['PUT', 'POST'] as const).map(
+    (method): Route => ({
+      method,
+      path: '/api/companies/:companyId/unarchive',
+      access: 'companyAdmin',
+      failure: 'Failed to reactivate company',
+      handle: async (call) => {
+        const company = await restoreCompany(pathId(call, 'Company not found', 'companyId'), actorOf(call));
+        return { success: true, message: 'Company activated successfully', company: listEntry(company) };
+      },
+    }),
+  ),
+];
+
+function readDetails(body: unknown): CompanyDetails {
+  const checked = checkCompanyDetails(body);
+  if (!checked.valid) throw badRequest(checked.error);
+  return checked.body;
+}
+
+/** What the caller may work in: the active companies of their memberships, or the one they are bound to. */
+async function usableCompanies(call: SignedInCall): Promise<CompanyRow[]> {
+  if (call.boundCompanyId === null) return getCompaniesByUser(call.user.id);
+  const company = await findCompany(call.boundCompanyId);
+  return company?.is_active ? [company] : [];
+}
+
+async function usableCompany(call: SignedInCall, companyId: number | null): Promise<CompanyRow | undefined> {
+  return (await usableCompanies(call)).find((company) => company.id === companyId);
+}
+
+/** Pages of different age read the name and the creation time under different names. */
+function listEntry(company: CompanyRow) {
+  return {
+    id: company.id,
+    name: company.name,
+    companyName: company.name,
+    created_at: company.created_at,
+    createdAt: company.created_at,
+    is_active: company.is_active,
+    is_demo: company.is_demo,
+    role_name: company.role_name ?? null,
+    reporting_standard: company.reporting_standard ?? 'gaap',
+    fund_type: company.fund_type ?? null,
+  };
+}
+
+function profile(company: CompanyRow) {
+  return {
+    ...listEntry(company),
+    company_name: company.name,
+    address: company.address ?? '',
+    city: company.city ?? '',
+    state: company.state ?? '',
+    zip: company.zip ?? '',
+    phone: company.phone ?? '',
+    email: company.email ?? '',
+    website: company.website ?? '',
+    tax_id: company.tax_id ?? '',
+    fiscal_year_end: company.fiscal_year_end ?? '12-31',
+    accounting_method: company.accounting_method ?? 'accrual',
+    allow_draft_invoices: company.allow_draft_invoices,
+    default_invoice_status: company.default_invoice_status,
+    default_income_account_id: company.default_income_account_id,
+  };
+}

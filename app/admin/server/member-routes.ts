@@ -1,0 +1,143 @@
+// A company's members and their roles. The primary administrator manages those of every company.
+import { fieldsOf } from '../../frame/common/field-rules.ts';
+import { validateUserRegistration } from '../../frame/common/registration.ts';
+import { actorOf } from '../../frame/server/audit.ts';
+import { requireLocalPerson } from '../../frame/server/guards.ts';
+import { badRequest, forbidden } from '../../frame/server/refusal.ts';
+import { type CompanyCall, pathId, type Route } from '../../frame/server/routes.ts';
+import {
+  addExistingUser,
+  changeRole,
+  inviteUser,
+  listAvailableUsers,
+  listMembers,
+  listRoles,
+  removeMember,
+} from './members.ts';
+
+const managers = ['admin', 'manager'];
+
+export const memberRoutes: Route[] = [
+  ...['/api/roles', '/api/user-roles'].map(
+    (path): Route => ({
+      method: 'GET',
+      path,
+      access: 'signedIn',
+      failure: 'Failed to fetch roles',
+      handle: listRoles,
+    }),
+  ),
+  {
+    method: 'GET',
+    path: '/api/companies/:companyId/users',
+    access: 'userAdmin',
+    failure: 'Failed to fetch company users',
+    handle: (call) => {
+      requireMembership(call);
+      return listMembers(call.companyId);
+    },
+  },
+  {
+    method: 'GET',
+    path: '/api/companies/:companyId/available-users',
+    access: 'userAdmin',
+    failure: 'Failed to fetch available users',
+    handle: (call) => {
+      requireMemberRole(call, managers, 'Only admins and managers can view available users');
+      return listAvailableUsers(call.companyId);
+    },
+  },
+  {
+    method: 'POST',
+    path: '/api/companies/:companyId/users/invite',
+    access: 'userAdmin',
+    writes: 'ownRule',
+    failure: 'Failed to invite user',
+    handle: async (call) => {
+      requireManagingPerson(call, managers, 'Only admins and managers can invite users');
+      const roleId = requireRoleId(call);
+      const checked = validateUserRegistration(call.body);
+      if (!checked.valid) throw badRequest(checked.error);
+      await inviteUser(call.companyId, checked.body, roleId, actorOf(call));
+      return { success: true, message: 'User invited successfully' };
+    },
+  },
+  {
+    method: 'POST',
+    path: '/api/companies/:companyId/users/:userId/add',
+    access: 'userAdmin',
+    writes: 'ownRule',
+    failure: 'Failed to add user to company',
+    handle: async (call) => {
+      const roleId = requireRoleId(call);
+      requireManagingPerson(call, managers, 'Only admins and managers can add users to company');
+      await addExistingUser(call.companyId, memberId(call), roleId, actorOf(call));
+      return { message: 'User added to company successfully' };
+    },
+  },
+  {
+    method: 'PUT',
+    path: '/api/companies/:companyId/users/:userId/role',
+    access: 'userAdmin',
+    writes: 'ownRule',
+    failure: 'Failed to update user role',
+    handle: async (call) => {
+      const roleId = requireRoleId(call);
+      requireManagingPerson(call, managers, 'Only admins and managers can change user roles');
+      await changeRole(call.companyId, memberId(call), roleId, actorOf(call));
+      return { message: 'User role updated successfully' };
+    },
+  },
+  {
+    method: 'PATCH',
+    path: '/api/companies/:companyId/users/:userId/role',
+    access: 'userAdmin',
+    writes: 'ownRule',
+    failure: 'Failed to change user role',
+    handle: async (call) => {
+      const roleId = requireRoleId(call);
+      requireManagingPerson(call, ['admin'], 'Only admins can change user roles');
+      await changeRole(call.companyId, memberId(call), roleId, actorOf(call));
+      return { success: true, message: 'User role updated successfully' };
+    },
+  },
+  {
+    method: 'DELETE',
+    path: '/api/companies/:companyId/users/:userId',
+    access: 'userAdmin',
+    writes: 'ownRule',
+    failure: 'Failed to remove user from company',
+    handle: async (call) => {
+      requireManagingPerson(call, ['admin'], 'Only admins can remove users from company');
+      const userId = memberId(call);
+      if (userId === call.user.id) throw badRequest('Cannot remove yourself from the company');
+      await removeMember(call.companyId, userId, actorOf(call));
+      return { message: 'User removed from company successfully' };
+    },
+  },
+];
+
+/** Remote accountants have no membership here; a demo company is open to its visitors. */
+export function requireMembership(call: CompanyCall): void {
+  if (call.user.id <= 0 && !call.company.is_demo) throw forbidden('Access denied to this company');
+}
+
+/** A membership without a role works in the books, but manages nobody. */
+export function requireMemberRole(call: CompanyCall, roles: string[], sentence: string): void {
+  if (!roles.includes(call.company.role_name ?? '')) throw forbidden(sentence);
+}
+
+function requireManagingPerson(call: CompanyCall, roles: string[], sentence: string): void {
+  requireLocalPerson(call);
+  requireMemberRole(call, roles, sentence);
+}
+
+function requireRoleId(call: CompanyCall): unknown {
+  const { roleId } = fieldsOf(call.body);
+  if (!roleId) throw badRequest('Role ID is required');
+  return roleId;
+}
+
+function memberId(call: CompanyCall): number {
+  return pathId(call, 'User account not found.', 'userId');
+}

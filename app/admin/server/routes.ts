@@ -1,0 +1,15 @@
+// What the administration of users, companies and the installation answers.
+import type { Route } from '../../frame/server/routes.ts';
+import { companyRoutes } from './company-routes.ts';
+import { installationRoutes } from './installation-routes.ts';
+import { memberRoutes } from './member-routes.ts';
+import { signInRoutes } from './sign-in-routes.ts';
+import { userRoutes } from './user-routes.ts';
+
+export const routes: Route[] = [
+  ...signInRoutes,
+  ...companyRoutes,
+  ...memberRoutes,
+  ...userRoutes,
+  ...installationRoutes,
+];

@@ -1,0 +1,78 @@
+// The tables of users' and companies' administration, beside those that every request touches. All of them belong to
+// the installation.
+import type { SchemaSection } from '../../frame/server/schema.ts';
+
+export const schema: SchemaSection[] = [
+  {
+    name: 'Sign-in',
+    run: `
+      -- "Anna" and "anna" are one person to everybody who reads the names.
+      CREATE UNIQUE INDEX IF NOT EXISTS users_username_any_case ON users (lower(username));
+      CREATE UNIQUE INDEX IF NOT EXISTS users_email_any_case ON users (lower(email));
+      CREATE TABLE IF NOT EXISTS session_audit_log (
+        id BIGSERIAL PRIMARY KEY,
+        user_id INTEGER NOT NULL REFERENCES users (id) ON DELETE CASCADE,
+        company_id INTEGER REFERENCES companies (id) ON DELETE CASCADE,
+        event_type TEXT NOT NULL,
+        event_description TEXT,
+        device_ip VARCHAR(45),
+        device_fingerprint TEXT,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now()
+      );
+      CREATE INDEX IF NOT EXISTS session_audit_log_user ON session_audit_log (user_id, created_at DESC);
+      CREATE INDEX IF NOT EXISTS session_audit_log_company ON session_audit_log (company_id, created_at DESC);
+      CREATE TABLE IF NOT EXISTS password_reset_tokens (
+        id SERIAL PRIMARY KEY,
+        user_id INTEGER NOT NULL REFERENCES users (id) ON DELETE CASCADE,
+        token TEXT NOT NULL,
+        expires_at TIMESTAMPTZ NOT NULL,
+        used BOOLEAN NOT NULL DEFAULT false,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now()
+      );
+      CREATE INDEX IF NOT EXISTS password_reset_tokens_user ON password_reset_tokens (user_id);
+      CREATE TABLE IF NOT EXISTS attempt_counters (
+        key TEXT PRIMARY KEY,
+        attempts INTEGER NOT NULL,
+        window_ends_at TIMESTAMPTZ NOT NULL
+      );`,
+  },
+  {
+    name: 'Company profile',
+    run: `
+      ALTER TABLE companies ADD COLUMN IF NOT EXISTS base_currency TEXT;
+      ALTER TABLE companies ADD COLUMN IF NOT EXISTS formation_date DATE;`,
+  },
+  {
+    name: 'What users keep for themselves',
+    run: `
+      CREATE TABLE IF NOT EXISTS user_app_settings (
+        user_id INTEGER PRIMARY KEY REFERENCES users (id) ON DELETE CASCADE,
+        changelog_notifications_enabled BOOLEAN NOT NULL DEFAULT true,
+        changelog_last_seen_id INTEGER NOT NULL DEFAULT 0,
+        changelog_intro_acknowledged BOOLEAN NOT NULL DEFAULT false,
+        changelog_welcome_modal_shown BOOLEAN NOT NULL DEFAULT false,
+        backup_reminder_dismissed BOOLEAN NOT NULL DEFAULT false,
+        home_screen TEXT,
+        home_prompt_dismissed_at TIMESTAMPTZ,
+        hide_ez_switch BOOLEAN NOT NULL DEFAULT false,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        updated_at TIMESTAMPTZ NOT NULL DEFAULT now()
+      );
+      CREATE TABLE IF NOT EXISTS connection_profiles (
+        id SERIAL PRIMARY KEY,
+        user_id INTEGER NOT NULL REFERENCES users (id) ON DELETE CASCADE,
+        profile_name TEXT NOT NULL,
+        host TEXT NOT NULL,
+        port INTEGER NOT NULL DEFAULT 5432,
+        database_name TEXT NOT NULL,
+        username TEXT NOT NULL,
+        password_encrypted TEXT NOT NULL,
+        ssl_enabled BOOLEAN NOT NULL DEFAULT true,
+        is_default BOOLEAN NOT NULL DEFAULT false,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        last_used_at TIMESTAMPTZ,
+        UNIQUE (user_id, profile_name)
+      );
+      CREATE UNIQUE INDEX IF NOT EXISTS connection_profiles_one_default ON connection_profiles (user_id) WHERE is_default;`,
+  },
+];

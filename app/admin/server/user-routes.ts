@@ -1,0 +1,99 @@
+// The installation's users: who they are, what they are called, and whether they may sign in.
+import { validateUserIdentity } from '../../frame/common/registration.ts';
+import { isPrimaryAdminUser } from '../../frame/server/companies.ts';
+import { isInstallationAdminRequest, isLocalPerson, memberCompanyIds } from '../../frame/server/guards.ts';
+import { badRequest, forbidden, notFound } from '../../frame/server/refusal.ts';
+import { pathId, type Route, type SignedInCall } from '../../frame/server/routes.ts';
+import { administersCompanyOf, deleteUser, findUser, listUsers, renameUser, setUserActive } from './users.ts';
+
+export const userRoutes: Route[] = [
+  {
+    method: 'GET',
+    path: '/api/users',
+    access: 'signedIn',
+    failure: 'Failed to fetch users',
+    handle: async (call) => ({
+      users: await listUsers(call.user.id, isInstallationAdminRequest(call) ? null : await memberCompanyIds(call)),
+    }),
+  },
+  {
+    method: 'PATCH',
+    path: '/api/users/:id',
+    access: 'installationAdmin',
+    failure: 'Failed to update user',
+    handle: async (call) => {
+      const checked = validateUserIdentity(call.body);
+      if (!checked.valid) throw badRequest(checked.error);
+      const user = await renameUser(pathId(call, 'User not found'), checked.body.username, checked.body.email);
+      return { success: true, message: 'User updated successfully', user };
+    },
+  },
+  {
+    method: 'DELETE',
+    path: '/api/users/:id',
+    access: 'installationAdmin',
+    failure: 'Failed to delete user',
+    handle: async (call) => {
+      const userId = pathId(call, 'User not found');
+      if (userId === call.user.id) throw badRequest('You can not delete your own account');
+      const { username } = await deleteUser(userId);
+      console.log(`User ${username} (${userId}) deleted by user ${call.user.id}`);
+      return { success: true, message: 'User deleted successfully' };
+    },
+  },
+  {
+    method: 'PUT',
+    path: '/api/users/:id/deactivate',
+    access: 'signedIn',
+    failure: 'Failed to deactivate user',
+    handle: async (call) => {
+      const userId = pathId(call, 'User not found');
+      await requireMayDeactivate(call, userId);
+      const user = await findUser(userId);
+      if (!user) throw notFound('User not found');
+      if (!(await setUserActive(userId, false, call.user.id))) throw badRequest('User is already inactive');
+      return { message: 'User deactivated successfully', userId, username: user.username };
+    },
+  },
+  {
+    method: 'PATCH',
+    path: '/api/admin/users/:userId/deactivate',
+    access: 'signedIn',
+    failure: 'Failed to deactivate user',
+    handle: async (call) => {
+      const userId = pathId(call, 'User not found', 'userId');
+      await requireMayDeactivate(call, userId);
+      await setUserActive(userId, false, call.user.id);
+      return { success: true, message: 'User deactivated successfully' };
+    },
+  },
+  {
+    method: 'PATCH',
+    path: '/api/admin/users/:userId/activate',
+    access: 'signedIn',
+    failure: 'Failed to activate user',
+    handle: async (call) => {
+      const userId = pathId(call, 'User not found', 'userId');
+      if (!(await canAdministerUser(call, userId))) throw forbidden('Only an administrator can activate this user');
+      await setUserActive(userId, true, call.user.id);
+      return { success: true, message: 'User activated successfully' };
+    },
+  },
+];
+
+/** The primary administrator, and the administrators of any company that the user belongs to. */
+async function canAdministerUser(call: SignedInCall, userId: number): Promise<boolean> {
+  if (isInstallationAdminRequest(call)) return true;
+  return isLocalPerson(call) && administersCompanyOf(call.user.id, userId);
+}
+
+async function requireMayDeactivate(call: SignedInCall, userId: number): Promise<void> {
+  if (userId === call.user.id) {
+    throw badRequest('Cannot deactivate your own account', {
+      message: 'You cannot deactivate yourself. Please ask another user to deactivate your account.',
+    });
+  }
+  if (!(await canAdministerUser(call, userId))) throw forbidden('Only an administrator can deactivate this user');
+  // There is one primary administrator, so the caller is somebody else.
+  if (await isPrimaryAdminUser(userId)) throw forbidden('The primary administrator cannot be deactivated');
+}
