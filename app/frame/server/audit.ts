@@ -1,8 +1,32 @@
 // The audit log: who changed what in a company's books, with a sentence for people.
-import { query } from './database.ts';
+import { query, type Transaction } from './database.ts';
+import type { SignedInCall } from './routes.ts';
 
 /** `summary` is the sentence that the audit screen shows; `from` and `to` hold the values of a one-value change. */
 export type AuditChanges = Record<string, unknown>;
+
+/** Who changes something, as the audit log keeps it. */
+export interface Actor {
+  id: number;
+  ip: string;
+}
+
+export function actorOf(call: SignedInCall): Actor {
+  return { id: call.user.id, ip: call.ip };
+}
+
+/** Records a change of the transaction once it is committed. */
+export function auditAfterCommit(
+  client: Transaction,
+  companyId: number,
+  actor: Actor,
+  entityType: string,
+  entityId: number,
+  action: string,
+  summary: string,
+): void {
+  client.afterCommit(() => logAuditEvent(companyId, actor.id, entityType, entityId, action, { summary }, actor.ip));
+}
 
 /**
  * Records a change after it was committed, on a connection of its own. Never rejects: what the user did has
