@@ -4,8 +4,9 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { globSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join, relative, resolve } from 'node:path';
+import { buildPages } from './build.ts';
 import { checkCode } from './check.ts';
-import { type PostgresServer, startPostgres } from './postgres.ts';
+import { startPostgres } from './postgres.ts';
 import { findBrowser } from './testing/find-browser.ts';
 import { makeTestFolder, removeAbandonedFolders } from './testing/folder.ts';
 
@@ -19,26 +20,25 @@ const fastSettings = {
   max_connections: '500',
 };
 
-process.exitCode = await runTests(process.argv.slice(2));
+process.exitCode = (await runTests(process.argv.slice(2))) ? 0 : 1;
 
-async function runTests(paths: string[]): Promise<number> {
+async function runTests(paths: string[]): Promise<boolean> {
   const everything = paths.length === 0;
-  const codeIsFine = everything ? await checkCode() : true;
+  const codeIsFine = !everything || (await checkCode());
   const files = testFiles(everything ? ['app', 'tools', 'desktop'] : paths);
   if (files.length === 0) {
     console.error(`There are no test files in ${paths.join(', ')}.`);
-    return 1;
+    return false;
   }
   const browserTests = files.filter(needsBrowser);
   const browser = browserTests.length > 0 ? await findBrowser() : null;
   const runnable = browser ? files : files.filter((file) => !browserTests.includes(file));
-  const passed = await withPostgres((environment) =>
-    runFiles(runnable, { TEST_POSTGRES: JSON.stringify(environment), TEST_BROWSER: browser ?? '' }),
-  );
-  if (!codeIsFine) console.error('The compiler or the linter complained; see above the tests.');
-  if (browserTests.length === 0 || browser) return passed && codeIsFine ? 0 : 1;
-  console.error(`No browser was found: ${browserTests.length} test files that need one were left out.`);
-  return passed && codeIsFine && process.env.CI !== 'true' ? 0 : 1;
+  const passed = await runFiles(runnable, browser, everything);
+
+  if (!codeIsFine) console.error('The compiler or the linter complained: see above the tests.');
+  if (browserTests.length === 0 || browser) return passed && codeIsFine;
+  console.error(`There is no browser: ${browserTests.length} test files that need one were left out.`);
+  return passed && codeIsFine && process.env.CI !== 'true';
 }
 
 function testFiles(paths: string[]): string[] {
@@ -52,30 +52,46 @@ function testFiles(paths: string[]): string[] {
 }
 
 function needsBrowser(file: string): boolean {
-  return readFileSync(join(root, file), 'utf8').match(/\/testing\/(browser|component)\.ts/) !== null;
+  return readFileSync(join(root, file), 'utf8').includes('/testing/browser.ts');
 }
 
-async function runFiles(files: string[], environment: Record<string, string>): Promise<boolean> {
-  const options = ['--test', '--test-reporter=spec', '--test-timeout=120000', '--import=./tools/testing/leftovers.ts'];
-  const runner = spawn(process.execPath, [...options, ...files], {
-    cwd: root,
-    stdio: 'inherit',
-    env: { ...process.env, ...environment, NODE_ENV: 'test' },
-  });
-  const pass = (signal: NodeJS.Signals) => runner.kill(signal);
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, pass);
-  const [exitCode] = await once(runner, 'exit');
-  return exitCode === 0;
-}
-
-async function withPostgres<T>(work: (environment: PostgresServer['environment']) => Promise<T>): Promise<T> {
+async function runFiles(files: string[], browser: string | null, everything: boolean): Promise<boolean> {
   removeAbandonedFolders();
   const folder = makeTestFolder();
+  const pages = join(folder, 'pages');
   const postgres = await startPostgres(folder, fastSettings);
   try {
-    return await work(postgres.environment);
+    const isBuilt = !(browser || everything) || (await canBuildPages(pages));
+    const settings = {
+      TEST_POSTGRES: JSON.stringify(postgres.environment),
+      TEST_PAGES: pages,
+      TEST_BROWSER: browser ?? '',
+    };
+    return (await runNodeTests(files, settings)) && isBuilt;
   } finally {
     await postgres.stop();
     rmSync(folder, { recursive: true, force: true });
   }
+}
+
+async function canBuildPages(folder: string): Promise<boolean> {
+  try {
+    await buildPages(folder);
+    return true;
+  } catch {
+    // esbuild has already said what is wrong with the code.
+    return false;
+  }
+}
+
+async function runNodeTests(files: string[], settings: Record<string, string>): Promise<boolean> {
+  const options = ['--test', '--test-reporter=spec', '--test-timeout=120000', '--import=./tools/testing/leftovers.ts'];
+  const runner = spawn(process.execPath, [...options, ...files], {
+    cwd: root,
+    stdio: 'inherit',
+    env: { ...process.env, ...settings, NODE_ENV: 'test' },
+  });
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => runner.kill(signal));
+  const [exitCode] = await once(runner, 'exit');
+  return exitCode === 0;
 }
