@@ -1,7 +1,6 @@
 // Memberships: one gives one user one role in one company.
 
-import type { Actor } from '../../frame/server/audit.ts';
-import { logAuditEvent } from '../../frame/server/audit.ts';
+import { type Actor, logAuditEvent } from '../../frame/server/audit.ts';
 import { query, type Runner, type Transaction, transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { readId } from '../../frame/server/routes.ts';

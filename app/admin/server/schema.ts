@@ -45,16 +45,17 @@ export const schema: SchemaSection[] = [
   {
     name: 'What users keep for themselves',
     run: `
+      -- A column without a value stands for the usual setting.
       CREATE TABLE IF NOT EXISTS user_app_settings (
         user_id INTEGER PRIMARY KEY REFERENCES users (id) ON DELETE CASCADE,
-        changelog_notifications_enabled BOOLEAN NOT NULL DEFAULT true,
-        changelog_last_seen_id INTEGER NOT NULL DEFAULT 0,
-        changelog_intro_acknowledged BOOLEAN NOT NULL DEFAULT false,
-        changelog_welcome_modal_shown BOOLEAN NOT NULL DEFAULT false,
-        backup_reminder_dismissed BOOLEAN NOT NULL DEFAULT false,
+        changelog_notifications_enabled BOOLEAN,
+        changelog_last_seen_id INTEGER,
+        changelog_intro_acknowledged BOOLEAN,
+        changelog_welcome_modal_shown BOOLEAN,
+        backup_reminder_dismissed BOOLEAN,
         home_screen TEXT,
         home_prompt_dismissed_at TIMESTAMPTZ,
-        hide_ez_switch BOOLEAN NOT NULL DEFAULT false,
+        hide_ez_switch BOOLEAN,
         created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
         updated_at TIMESTAMPTZ NOT NULL DEFAULT now()
       );

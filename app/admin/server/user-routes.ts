@@ -1,9 +1,16 @@
 // The installation's users: who they are, what they are called, and whether they may sign in.
+import { fieldsOf } from '../../frame/common/field-rules.ts';
 import { validateUserIdentity } from '../../frame/common/registration.ts';
 import { isPrimaryAdminUser } from '../../frame/server/companies.ts';
-import { isInstallationAdminRequest, isLocalPerson, memberCompanyIds } from '../../frame/server/guards.ts';
+import {
+  isInstallationAdminRequest,
+  isLocalPerson,
+  memberCompanyIds,
+  requireLocalPerson,
+} from '../../frame/server/guards.ts';
 import { badRequest, forbidden, notFound } from '../../frame/server/refusal.ts';
 import { pathId, type Route, type SignedInCall } from '../../frame/server/routes.ts';
+import { changeSettings, readSettings } from './user-settings.ts';
 import { administersCompanyOf, deleteUser, findUser, listUsers, renameUser, setUserActive } from './users.ts';
 
 export const userRoutes: Route[] = [
@@ -79,7 +86,36 @@ export const userRoutes: Route[] = [
       return { success: true, message: 'User activated successfully' };
     },
   },
+  {
+    method: 'GET',
+    path: '/api/user-app-settings',
+    access: 'signedIn',
+    failure: 'Failed to fetch settings',
+    handle: (call) => {
+      requireLocalPerson(call);
+      return readSettings(call.user.id);
+    },
+  },
+  {
+    method: 'PATCH',
+    path: '/api/user-app-settings',
+    access: 'signedIn',
+    failure: 'Failed to update settings',
+    handle: async (call) => {
+      requireLocalPerson(call);
+      const fields = fieldsOf(call.body);
+      if (!isHomeScreen(fields.home_screen ?? null)) throw badRequest('Invalid home screen');
+      const settings = await changeSettings(call.user.id, fields);
+      if (!settings) throw badRequest('No valid fields to update');
+      return { success: true, settings };
+    },
+  },
 ];
+
+/** The key of a view, which may name a part of it after a colon, or null for the usual one. */
+function isHomeScreen(value: unknown): boolean {
+  return value === null || (typeof value === 'string' && /^[a-z0-9-]{1,40}(:[a-z0-9-]{1,22})?$/.test(value));
+}
 
 /** The primary administrator, and the administrators of any company that the user belongs to. */
 async function canAdministerUser(call: SignedInCall, userId: number): Promise<boolean> {

@@ -1,0 +1,45 @@
+// How a company sends its e-mail, and whether its customers are reminded of what they owe. Both stand on the company's
+// own row, where the senders read them.
+import { query } from '../../frame/server/database.ts';
+import { encrypt } from '../../frame/server/encryption.ts';
+
+export const emailMethods = ['relay', 'smtp', 'mailto'];
+
+export interface ReminderSettings {
+  enabled: boolean;
+  days_before_due: number;
+  days_after_due: number[];
+}
+
+export const usualReminders: ReminderSettings = { enabled: false, days_before_due: 3, days_after_due: [7, 14, 30] };
+
+/** Replaces all settings; only the password stays when none is given. */
+export async function saveEmailSettings(companyId: number, settings: Record<string, unknown>): Promise<unknown> {
+  const { rows } = await query(
+    `UPDATE companies SET
+       email_method = $2, reply_to_email = $3, invoice_thank_you_url = $4, smtp_host = $5, smtp_port = $6,
+       smtp_secure = $7, smtp_user = $8, smtp_password = COALESCE($9, smtp_password), smtp_from_name = $10,
+       smtp_from_email = $11
+     WHERE id = $1
+     RETURNING id, name, email_method, reply_to_email, invoice_thank_you_url, smtp_host, smtp_port, smtp_secure,
+       smtp_user, smtp_from_name, smtp_from_email`,
+    [
+      companyId,
+      settings.email_method || 'relay',
+      settings.reply_to_email || null,
+      settings.invoice_thank_you_url || null,
+      settings.smtp_host || null,
+      settings.smtp_port || null,
+      settings.smtp_secure ?? true,
+      settings.smtp_user || null,
+      encrypt(settings.smtp_password ? String(settings.smtp_password) : null),
+      settings.smtp_from_name || null,
+      settings.smtp_from_email || null,
+    ],
+  );
+  return rows[0];
+}
+
+export async function saveReminderSettings(companyId: number, settings: ReminderSettings): Promise<void> {
+  await query('UPDATE companies SET reminder_settings = $2 WHERE id = $1', [companyId, JSON.stringify(settings)]);
+}
