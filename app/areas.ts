@@ -1,13 +1,19 @@
 // Every area, in the order in which its tables are created: a table stands before those that refer to it.
 import { routes as adminRoutes } from './admin/server/routes.ts';
 import { schema as adminSchema } from './admin/server/schema.ts';
+import { routes as connectorRoutes } from './connectors/server/routes.ts';
+import { schema as connectorSchema } from './connectors/server/schema.ts';
+import { frameRoutes } from './frame/server/frame-routes.ts';
 import type { Area } from './frame/server/server.ts';
 import { tenancySchema } from './frame/server/tenancy-schema.ts';
 import { routes as ledgerRoutes } from './ledger/server/routes.ts';
 import { schema as ledgerSchema } from './ledger/server/schema.ts';
+import { schema as practiceSchema } from './practice/server/schema.ts';
 
 export const areas: Area[] = [
-  { name: 'frame', schema: tenancySchema, routes: [] },
+  { name: 'frame', schema: tenancySchema, routes: frameRoutes },
   { name: 'admin', schema: adminSchema, routes: adminRoutes },
   { name: 'ledger', schema: ledgerSchema, routes: ledgerRoutes },
+  { name: 'connectors', schema: connectorSchema, routes: connectorRoutes },
+  { name: 'practice', schema: practiceSchema },
 ];

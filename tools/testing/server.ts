@@ -52,7 +52,7 @@ export function startTestServer(): Promise<TestServer> {
 
 async function start(): Promise<TestServer> {
   await useTestDatabase();
-  const server = await startServer({ areas, port: 0, host: '127.0.0.1' });
+  const server = await startServer({ areas, port: 0, host: '127.0.0.1', pages: process.env.TEST_PAGES });
   releaseAfterTests(() => server.close());
   return { url: server.url, close: server.close, register: (username) => register(server.url, username) };
 }

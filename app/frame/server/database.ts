@@ -1,5 +1,5 @@
 // The server's only road to PostgreSQL: single statements, transactions and read-only snapshots.
-import type pg from 'pg';
+import pg from 'pg';
 import { attemptFailover, currentPool, isConnectionError } from './connection.ts';
 import { numberSetting } from './settings.ts';
 import { OpenTransaction, type Transaction } from './transaction.ts';
@@ -89,11 +89,19 @@ export async function readSnapshot<T>(work: (client: Runner) => Promise<T>): Pro
   });
 }
 
-/** Holds one connection for the length of the work, for locks that belong to a connection. */
+/**
+ * Opens a connection besides the pool's for the length of the work. Locks that belong to it end with it, and however
+ * long they are held, the pool has all of its connections for others.
+ */
 export async function withOwnConnection<T>(work: (client: Runner) => Promise<T>): Promise<T> {
-  return withConnection(await currentPool(), (client) =>
-    work({ query: (text, params = []) => runStatement(client, text, params) }),
-  );
+  const client = new pg.Client((await currentPool()).options);
+  client.on('error', (error) => console.error('A connection that holds a lock was lost:', error.message));
+  try {
+    await client.connect();
+    return await work({ query: (text, params = []) => runStatement(client, text, params) });
+  } finally {
+    await client.end().catch(() => {});
+  }
 }
 
 async function withConnection<T>(pool: pg.Pool, work: (client: pg.PoolClient) => Promise<T>): Promise<T> {
@@ -115,7 +123,7 @@ async function withConnection<T>(pool: pg.Pool, work: (client: pg.PoolClient) =>
 }
 
 async function runStatement<Row>(
-  client: pg.PoolClient,
+  client: pg.ClientBase,
   text: string | Statement,
   params: readonly unknown[],
 ): Promise<Result<Row>> {

@@ -2,7 +2,8 @@
 // connected services, signing secrets, mail passwords. One key for the installation, from the environment or
 // generated once and kept in `app_secrets`.
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import type { query } from './database.ts';
+import type { Runner } from './database.ts';
+import { establishSecret } from './installation-secrets.ts';
 
 const ALGORITHM = 'aes-256-cbc';
 const SECRET_NAME = 'payroll_encryption_key';
@@ -12,11 +13,8 @@ const storedForm = /^[0-9a-f]{32}:([0-9a-f]{32})+$/;
 /** The key as text; only its first 64 hexadecimal digits are used. */
 let ENCRYPTION_KEY = '';
 
-/**
- * Establishes the key; the server calls it before it listens. Of two servers that start at once on a new database
- * both take the key that was stored first.
- */
-export async function initEncryptionKey(queryFn: typeof query): Promise<string> {
+/** Establishes the key; the server calls it before it listens. */
+export async function initEncryptionKey(queryFn: Runner['query']): Promise<string> {
   ENCRYPTION_KEY ||= keyFromEnvironment() || (await storedKey(queryFn));
   return ENCRYPTION_KEY;
 }
@@ -50,13 +48,8 @@ function keyFromEnvironment(): string {
   return key;
 }
 
-async function storedKey(queryFn: typeof query): Promise<string> {
-  await queryFn(
-    'INSERT INTO app_secrets (secret_name, secret_value) VALUES ($1, $2) ON CONFLICT (secret_name) DO NOTHING',
-    [SECRET_NAME, randomBytes(32).toString('hex')],
-  );
-  const { rows } = await queryFn('SELECT secret_value FROM app_secrets WHERE secret_name = $1', [SECRET_NAME]);
-  const key: string | undefined = rows[0]?.secret_value;
+async function storedKey(queryFn: Runner['query']): Promise<string> {
+  const key = await establishSecret(queryFn, SECRET_NAME, randomBytes(32).toString('hex'));
   if (!key) throw new Error('Could not establish an encryption key (app_secrets unavailable)');
   return key;
 }

@@ -3,9 +3,17 @@ import multipart from '@fastify/multipart';
 import fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest } from 'fastify';
 import { admit } from './access.ts';
 import { sendFailure, sendResult } from './answers.ts';
+import { captureConsole } from './console-capture.ts';
 import { closeDatabase, query } from './database.ts';
+import { initEncryptionKey } from './encryption.ts';
+import { attachEvents } from './events.ts';
+import { type Job, startJobs } from './jobs.ts';
+import { configureMail } from './mail.ts';
+import { startMemoryMonitor } from './memory-monitor.ts';
+import { guardOrigins } from './origins.ts';
 import type { Call, Route, UploadCall } from './routes.ts';
 import { runMigrations, type SchemaSection } from './schema.ts';
+import { serveStaticFiles } from './static-files.ts';
 import { initJwtSecret } from './token-secret.ts';
 import { type ReceivedForm, receiveForm } from './uploads.ts';
 
@@ -14,6 +22,7 @@ export interface Area {
   name: string;
   schema?: readonly SchemaSection[];
   routes?: readonly Route[];
+  jobs?: readonly Job[];
 }
 
 export interface RunningServer {
@@ -27,35 +36,57 @@ export interface ServerOptions {
   /** 0 takes any free port. */
   port: number;
   host?: string;
+  /** The folder with the built pages; without it only the API answers. */
+  pages?: string;
 }
 
 const bodyLimit = 5 * 1024 * 1024;
 const fileLimit = 100 * 1024 * 1024;
 
 /** Brings the database up to date and listens. Rejects when either fails; nothing is left open then. */
-export async function startServer({ areas, port, host = '::' }: ServerOptions): Promise<RunningServer> {
-  await initJwtSecret(query);
-  await runMigrations(areas.flatMap((area) => area.schema ?? []));
-  const app = await createApp(areas.flatMap((area) => area.routes ?? []));
-  await app.listen({ port, host });
-  const address = app.server.address();
-  const boundPort = typeof address === 'object' && address ? address.port : port;
-  return {
-    url: `http://localhost:${boundPort}`,
-    port: boundPort,
-    close: async () => {
-      await app.close();
-      await closeDatabase();
-    },
-  };
+export async function startServer(options: ServerOptions): Promise<RunningServer> {
+  const release = new AsyncDisposableStack();
+  try {
+    const port = await start(options, release);
+    return { url: `http://localhost:${port}`, port, close: () => release.disposeAsync() };
+  } catch (error) {
+    await release.disposeAsync();
+    throw error;
+  }
 }
 
-async function createApp(routes: readonly Route[]): Promise<FastifyInstance> {
+/** Answers the port. What it opens is closed in reverse order: the database last. */
+async function start(
+  { areas, port, host = '::', pages }: ServerOptions,
+  release: AsyncDisposableStack,
+): Promise<number> {
+  release.defer(captureConsole());
+  release.defer(closeDatabase);
+  await runMigrations(areas.flatMap((area) => area.schema ?? []));
+  await initJwtSecret(query);
+  await initEncryptionKey(query);
+  configureMail();
+  const app = await createApp(
+    areas.flatMap((area) => area.routes ?? []),
+    pages,
+  );
+  release.defer(() => app.close());
+  release.defer(attachEvents(app.server));
+  await app.listen({ port, host });
+  release.defer(startMemoryMonitor());
+  release.defer(startJobs(areas.flatMap((area) => area.jobs ?? [])));
+  const address = app.server.address();
+  return typeof address === 'object' && address ? address.port : port;
+}
+
+async function createApp(routes: readonly Route[], pages?: string): Promise<FastifyInstance> {
   const app = fastify({ bodyLimit, forceCloseConnections: true, routerOptions: { ignoreTrailingSlash: true } });
   acceptEmptyJson(app);
-  await app.register(multipart, { limits: { fileSize: fileLimit } });
   app.setErrorHandler((error, _request, reply) => sendFailure(reply, error));
   app.setNotFoundHandler((_request, reply) => reply.status(404).send({ error: 'There is nothing at this address.' }));
+  await guardOrigins(app);
+  await app.register(multipart, { limits: { fileSize: fileLimit } });
+  if (pages) await serveStaticFiles(app, pages);
   for (const route of routes) addRoute(app, route);
   return app;
 }

@@ -3,6 +3,7 @@
 import { randomBytes } from 'node:crypto';
 import { jwtVerify, SignJWT } from 'jose';
 import type { Runner } from './database.ts';
+import { establishSecret } from './installation-secrets.ts';
 
 export interface TokenClaims {
   userId: number;
@@ -14,26 +15,12 @@ export interface TokenClaims {
 const secretName = 'jwt_signing_secret';
 let secret: Uint8Array | null = null;
 
-/** Answers the secret, creating it on first start. Safe when two servers start at once. */
+/** Answers the secret, creating it on first start. */
 export async function initJwtSecret(queryFn: Runner['query']): Promise<string> {
-  await queryFn(`
-    CREATE TABLE IF NOT EXISTS app_secrets (
-      id SERIAL PRIMARY KEY,
-      secret_name VARCHAR(60) NOT NULL UNIQUE,
-      secret_value TEXT NOT NULL,
-      created_at TIMESTAMPTZ DEFAULT now()
-    )`);
-  await queryFn('INSERT INTO app_secrets (secret_name, secret_value) VALUES ($1, $2) ON CONFLICT DO NOTHING', [
-    secretName,
-    randomBytes(48).toString('hex'),
-  ]);
-  const { rows } = await queryFn<{ secret_value: string }>(
-    'SELECT secret_value FROM app_secrets WHERE secret_name = $1',
-    [secretName],
-  );
-  if (!rows[0]) throw new Error('Could not establish a JWT signing secret (app_secrets unavailable)');
-  secret = new TextEncoder().encode(rows[0].secret_value);
-  return rows[0].secret_value;
+  const value = await establishSecret(queryFn, secretName, randomBytes(48).toString('hex'));
+  if (!value) throw new Error('Could not establish a JWT signing secret (app_secrets unavailable)');
+  secret = new TextEncoder().encode(value);
+  return value;
 }
 
 export function signToken(claims: TokenClaims, lifetimeSeconds: number): Promise<string> {

@@ -1,0 +1,5 @@
+// What the connections to outside programs and services answer.
+import type { Route } from '../../frame/server/routes.ts';
+import { apiKeyRoutes } from './api-key-routes.ts';
+
+export const routes: Route[] = [...apiKeyRoutes];

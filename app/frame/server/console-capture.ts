@@ -1,0 +1,58 @@
+// Keeps the newest lines of the server's console for the log viewer. The lines still reach the process output.
+
+export interface LogEntry {
+  /** ISO 8601, UTC, with milliseconds. */
+  timestamp: string;
+  level: 'info' | 'warn' | 'error';
+  message: string;
+}
+
+const MAX_SERVER_LOGS = 1000;
+
+/** Oldest first. */
+export const serverLogBuffer: LogEntry[] = [];
+
+/** Writes to the process output alone, for lines that must not enter the buffer. */
+export const plainConsole = {
+  log: console.log.bind(console),
+  info: console.info.bind(console),
+  warn: console.warn.bind(console),
+  error: console.error.bind(console),
+};
+
+const levels = { log: 'info', info: 'info', warn: 'warn', error: 'error' } as const;
+const listeners = new Set<(entry: LogEntry) => void>();
+
+/** Has every console line captured until the answered function is called. */
+export function captureConsole(): () => void {
+  for (const writer of Object.keys(levels) as Array<keyof typeof levels>) {
+    console[writer] = (...args: unknown[]) => {
+      plainConsole[writer](...args);
+      captureServerLog(levels[writer], args);
+    };
+  }
+  return () => Object.assign(console, plainConsole);
+}
+
+export function captureServerLog(level: LogEntry['level'], args: readonly unknown[]): void {
+  const entry = { timestamp: new Date().toISOString(), level, message: args.map(textOf).join(' ') };
+  serverLogBuffer.push(entry);
+  if (serverLogBuffer.length > MAX_SERVER_LOGS) serverLogBuffer.splice(0, serverLogBuffer.length - MAX_SERVER_LOGS);
+  for (const listener of listeners) listener(entry);
+}
+
+/** Follows the lines as they come, until the answered function is called. */
+export function onServerLog(listener: (entry: LogEntry) => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+function textOf(argument: unknown): string {
+  // JSON knows nothing of what an error says.
+  if (typeof argument !== 'object' || argument === null || argument instanceof Error) return String(argument);
+  try {
+    return JSON.stringify(argument);
+  } catch {
+    return String(argument);
+  }
+}
