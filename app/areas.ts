@@ -1,4 +1,5 @@
 // Every area, in the order in which its tables are created: a table stands before those that refer to it.
+import { jobs as adminJobs } from './admin/server/jobs.ts';
 import { routes as adminRoutes } from './admin/server/routes.ts';
 import { schema as adminSchema } from './admin/server/schema.ts';
 import { routes as connectorRoutes } from './connectors/server/routes.ts';
@@ -9,11 +10,19 @@ import { tenancySchema } from './frame/server/tenancy-schema.ts';
 import { routes as ledgerRoutes } from './ledger/server/routes.ts';
 import { schema as ledgerSchema } from './ledger/server/schema.ts';
 import { schema as practiceSchema } from './practice/server/schema.ts';
+import { schema as purchasesSchema } from './purchases/server/schema.ts';
+import { schema as receivablesSchema } from './receivables/server/schema.ts';
+import { schema as salesSchema } from './sales/server/schema.ts';
+import { schema as travelSchema } from './travel/server/schema.ts';
 
 export const areas: Area[] = [
   { name: 'frame', schema: tenancySchema, routes: frameRoutes },
-  { name: 'admin', schema: adminSchema, routes: adminRoutes },
+  { name: 'admin', schema: adminSchema, routes: adminRoutes, jobs: adminJobs },
   { name: 'ledger', schema: ledgerSchema, routes: ledgerRoutes },
+  { name: 'sales', schema: salesSchema },
+  { name: 'receivables', schema: receivablesSchema },
+  { name: 'purchases', schema: purchasesSchema },
+  { name: 'travel', schema: travelSchema },
   { name: 'connectors', schema: connectorSchema, routes: connectorRoutes },
   { name: 'practice', schema: practiceSchema },
 ];

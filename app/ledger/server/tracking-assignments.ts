@@ -104,19 +104,6 @@ export async function syncTrackingAssignments(
   );
 }
 
-/** For a record that is deleted. */
-export async function deleteTrackingAssignments(
-  client: Runner,
-  companyId: number,
-  entityType: TrackedEntity,
-  entityIds: readonly number[],
-): Promise<void> {
-  await client.query(
-    'DELETE FROM tracking_assignments WHERE entity_type = $1 AND entity_id = ANY($2) AND company_id = $3',
-    [entityType, entityIds, companyId],
-  );
-}
-
 export async function fetchTrackingAssignments(
   entityType: TrackedEntity,
   entityId: number,
