@@ -55,6 +55,10 @@ export async function resetPasswordByCode(code: string, newPassword: string, ip:
   console.log(`Password of user ${reset.user_id} was reset with a code`);
 }
 
+export async function removeExpiredCodes(): Promise<void> {
+  await query('DELETE FROM password_reset_tokens WHERE expires_at < now()');
+}
+
 async function findUnusedCode(code: string): Promise<{ id: number; user_id: number } | undefined> {
   const { rows } = await query<{ id: number; user_id: number }>(
     `SELECT id, user_id FROM password_reset_tokens
