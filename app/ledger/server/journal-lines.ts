@@ -1,5 +1,5 @@
 // The lines of a journal entry as callers give them, and as they are stored: whole cents, on one side, in balance.
-import { toCents } from '../../frame/common/money.ts';
+import { centsToDecimal, toCents } from '../../frame/common/money.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
 
 type Amount = number | string | null | undefined;
@@ -33,12 +33,12 @@ export function findImbalance(lines: readonly EntryLine[]): Imbalance | null {
   const debits = exactSum(lines.map((line) => line.debit));
   const credits = exactSum(lines.map((line) => line.credit));
   const rest = debits.rest - credits.rest;
-  // The rests are binary fractions of a cent: a half may come out a little smaller.
+  // A sum of binary fractions: a half may come out a little smaller.
   if (Math.abs(debits.cents - credits.cents + rest) < 0.5 - 1e-6) return null;
   return { debits: sumText(debits), credits: sumText(credits) };
 }
 
-/** Rounds every line to cents; what rounding leaves between the two sides goes to the largest line. */
+/** Rounds every line to cents; what rounding leaves between the two sides goes to the largest line that it touched. */
 export function balanceLines(lines: readonly EntryLine[]): BalancedLine[] {
   if (lines.length < 2) throw badRequest('Transaction must have at least 2 entries');
   const imbalance = findImbalance(lines);
@@ -48,7 +48,7 @@ export function balanceLines(lines: readonly EntryLine[]): BalancedLine[] {
   }
   const balanced = lines.map(roundLine);
   const left = balanced.reduce((sum, line) => sum + line.cents, 0);
-  if (left !== 0) largestOf(balanced).cents -= left;
+  if (left !== 0) largestOf(balanced.filter((_, index) => isRounded(lines[index]!))).cents -= left;
   return balanced;
 }
 
@@ -60,6 +60,10 @@ function roundLine({ debit, credit, ...line }: EntryLine): BalancedLine {
   const [debitCents, creditCents] = [toCents(debit) ?? 0, toCents(credit) ?? 0];
   if (debitCents !== 0 && creditCents !== 0) throw badRequest('A line carries either a debit or a credit, not both');
   return { ...line, cents: debitCents - creditCents };
+}
+
+function isRounded({ debit, credit }: EntryLine): boolean {
+  return exactSum([debit]).rest !== 0 || exactSum([credit]).rest !== 0;
 }
 
 function largestOf(lines: readonly BalancedLine[]): BalancedLine {
@@ -78,11 +82,12 @@ function exactSum(amounts: Amount[]): ExactSum {
     const cents = toCents(amount);
     if (cents === null) continue;
     sum.cents += cents;
-    sum.rest += Number(amount) * 100 - cents;
+    // To a thousandth: 262.90 × 100 is a little less than 26290 in binary.
+    sum.rest += Math.round((Number(amount) * 100 - cents) * 1000) / 1000;
   }
   return sum;
 }
 
 function sumText({ cents, rest }: ExactSum): string {
-  return ((cents + rest) / 100).toFixed(2);
+  return centsToDecimal(Math.round(cents + rest));
 }

@@ -1,0 +1,24 @@
+// A company's fiscal year ends on a month and day of its choosing, written 'MM-DD'.
+import { addDays, dayInMonth } from '../../frame/common/dates.ts';
+
+export interface FiscalYear {
+  start: string;
+  end: string;
+  /** The last day of the year before. */
+  priorEnd: string;
+}
+
+/** The fiscal year that holds a date. A year end that is missing or no date counts as December 31. */
+export function fiscalYearContaining(date: string, yearEnd: string | null | undefined): FiscalYear {
+  const [month, day] = yearEndParts(yearEnd);
+  const endIn = (year: number) => dayInMonth(year, month, day);
+  const calendarYear = Number(date.slice(0, 4));
+  const endYear = date > endIn(calendarYear) ? calendarYear + 1 : calendarYear;
+  const priorEnd = endIn(endYear - 1);
+  return { start: addDays(priorEnd, 1), end: endIn(endYear), priorEnd };
+}
+
+export function yearEndParts(yearEnd: string | null | undefined): [month: number, day: number] {
+  const [month, day] = (yearEnd ?? '').split('-').map(Number) as [number, number | undefined];
+  return month >= 1 && month <= 12 && day && day >= 1 && day <= 31 ? [month, day] : [12, 31];
+}
