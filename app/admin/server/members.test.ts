@@ -1,0 +1,77 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type Answer, startTestServer } from '../../../tools/testing/server.ts';
+
+const server = await startTestServer();
+const administrator = await server.register('root');
+const books = await (await server.register('owner')).createCompany('Acme');
+const users = `/api/companies/${books.companyId}/users`;
+const roles = { admin: 1, manager: 2, viewer: 5 };
+
+const sentence = ({ status, body }: Answer) => [status, body.error ?? body.message];
+
+test('each membership operation is open to its roles', async () => {
+  const target = await books.addMember('bookkeeper');
+  const people = {
+    viewer: await books.addMember('viewer'),
+    manager: await books.addMember('manager'),
+    admin: await books.addMember('admin'),
+    primary: administrator,
+  };
+  const operations = {
+    'available users': (caller: typeof administrator) =>
+      caller.get(`/api/companies/${books.companyId}/available-users`),
+    'change role by PUT': (caller: typeof administrator) => caller.put(`${users}/${target.userId}/role`, { roleId: 4 }),
+    'change role by PATCH': (caller: typeof administrator) =>
+      caller.patch(`${users}/${target.userId}/role`, { roleId: 4 }),
+    'remove nobody': (caller: typeof administrator) => caller.delete(`${users}/999999`),
+  };
+  const outcome: Record<string, string> = {};
+  for (const [name, operation] of Object.entries(operations)) {
+    const statuses = [];
+    for (const caller of Object.values(people)) statuses.push((await operation(caller)).status);
+    outcome[name] = statuses.join(' ');
+  }
+  assert.deepEqual(outcome, {
+    'available users': '403 200 200 200',
+    'change role by PUT': '403 200 200 200',
+    'change role by PATCH': '403 403 200 200',
+    'remove nobody': '403 403 404 404',
+  });
+});
+
+test('adding, changing and removing a member, with every refusal on the way', async () => {
+  const newcomer = await server.register('newcomer');
+  const add = (roleId?: unknown) => books.post(`${users}/${newcomer.userId}/add`, { roleId });
+  assert.deepEqual(sentence(await add()), [400, 'Role ID is required']);
+  assert.deepEqual(sentence(await add(77)), [400, 'This role does not exist']);
+  assert.deepEqual(sentence(await add(roles.viewer)), [200, 'User added to company successfully']);
+  assert.deepEqual(sentence(await add(roles.viewer)), [400, 'User is already in this company']);
+  assert.deepEqual(sentence(await books.post(`${users}/999999/add`, { roleId: 1 })), [404, 'User not found']);
+
+  await books.patch(`${users}/${newcomer.userId}/role`, { roleId: roles.admin });
+  const [latest] = (await books.get(users)).body;
+  assert.deepEqual(
+    [latest.id, latest.username, latest.role_name, latest.added_by_username, latest.cfo_center_access],
+    [newcomer.userId, 'newcomer', 'admin', 'owner', false],
+  );
+
+  const remove = (userId: number) => books.delete(`${users}/${userId}`);
+  assert.deepEqual(sentence(await remove(books.userId)), [400, 'Cannot remove yourself from the company']);
+  assert.deepEqual(sentence(await remove(newcomer.userId)), [200, 'User removed from company successfully']);
+  assert.deepEqual(sentence(await remove(newcomer.userId)), [404, 'This user is not a member of this company.']);
+  await newcomer.createCompany('Elsewhere');
+  assert.match((await remove(newcomer.userId)).body.error, /They may belong to a different company/);
+  assert.equal((await newcomer.inCompany(books.companyId).get(users)).status, 403);
+});
+
+test('an invited user signs in, works in the company and is asked for a password of their own', async () => {
+  const invitation = { username: 'invited', email: 'invited@example.com', password: 'chosen by others', roleId: 4 };
+  assert.equal((await books.post(`${users}/invite`, { ...invitation, roleId: 9 })).status, 400);
+  assert.equal((await books.post(`${users}/invite`, invitation)).status, 200);
+  assert.equal((await books.post(`${users}/invite`, invitation)).status, 409);
+  const { user } = (await books.post('/api/login', invitation)).body;
+  assert.equal(user.passwordResetRequired, true);
+  const member = (await books.get(users)).body.find((row: { id: number }) => row.id === user.id);
+  assert.equal(member.role_name, 'bookkeeper');
+});

@@ -1,0 +1,122 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type Answer, startTestServer } from '../../../tools/testing/server.ts';
+import { query } from '../../frame/server/database.ts';
+
+const server = await startTestServer();
+const administrator = await server.register('root');
+const owner = await server.register('owner');
+const books = await owner.createCompany('Acme');
+
+const sentence = ({ status, body }: Answer) => [status, body.error ?? body.message];
+const names = ({ body }: Answer) => body.users.map((user: { username: string }) => user.username);
+
+test('people see those they work with, the primary administrator everybody', async () => {
+  const colleague = await books.addMember('viewer');
+  const loner = await server.register('loner');
+  assert.deepEqual(names(await loner.get('/api/users')), ['loner']);
+  assert.deepEqual(names(await colleague.get('/api/users')), [colleague.username, 'owner']);
+  assert.deepEqual(names(await administrator.get('/api/admin/users')), ['loner', colleague.username, 'owner', 'root']);
+  const refused = await owner.get('/api/admin/users');
+  assert.deepEqual(
+    [refused.status, refused.body.permissionDenied, refused.body.error],
+    [403, true, 'Only the primary administrator of this installation can view all users.'],
+  );
+  const { companies, totalCompanies } = (await administrator.get('/api/admin/companies')).body;
+  assert.equal(totalCompanies, 1);
+  assert.equal(companies[0].created_by_username, 'owner');
+  assert.equal(companies[0].user_count, 2);
+});
+
+test('deactivating signs a user out and keeps them out until they are activated', async () => {
+  const clerk = await books.addMember('bookkeeper');
+  const deactivate = (caller: typeof owner, userId: number) => caller.put(`/api/users/${userId}/deactivate`);
+  assert.equal((await deactivate(owner, owner.userId)).body.error, 'Cannot deactivate your own account');
+  assert.equal((await deactivate(clerk, owner.userId)).status, 403);
+  await books.post(`/api/companies/${books.companyId}/users/${administrator.userId}/add`, { roleId: 5 });
+  assert.equal(
+    (await deactivate(owner, administrator.userId)).body.error,
+    'The primary administrator cannot be deactivated',
+  );
+
+  assert.equal((await deactivate(owner, clerk.userId)).status, 200);
+  assert.deepEqual(sentence(await deactivate(owner, clerk.userId)), [400, 'User is already inactive']);
+  assert.equal((await clerk.get('/api/validate-token')).status, 401);
+  const signIn = () => owner.post('/api/login', { username: clerk.username, password: 'correct horse' });
+  assert.match((await signIn()).body.error, /has been deactivated/);
+  assert.equal((await owner.patch(`/api/admin/users/${clerk.userId}/activate`)).status, 200);
+  assert.equal((await signIn()).status, 200);
+});
+
+test('passwords are changed by their users, or set by the primary administrator for the next sign-in', async () => {
+  const user = await server.register();
+  const change = (currentPassword: string, newPassword: string) =>
+    user.post('/api/users/change-password', { currentPassword, newPassword });
+  assert.deepEqual(sentence(await change('guess', 'new secret')), [401, 'Current password is incorrect']);
+  assert.equal((await change('correct horse', 'short')).status, 400);
+  assert.equal((await change('correct horse', 'new secret')).status, 200);
+
+  const set = (caller: typeof user) =>
+    caller.post(`/api/users/${user.userId}/reset-password`, { newPassword: 'set for you' });
+  assert.deepEqual(sentence(await set(owner)), [403, 'You can only change your own password']);
+  const mustChange = async () =>
+    (await query('SELECT password_reset_required AS it FROM users WHERE id = $1', [user.userId])).rows[0].it;
+  assert.equal((await set(administrator)).status, 200);
+  assert.equal(await mustChange(), true);
+  assert.equal((await set(user)).status, 200);
+  assert.equal(await mustChange(), false);
+});
+
+test('a user is renamed, and deleted unless the books know them', async () => {
+  const user = await server.register('typo');
+  const path = `/api/users/${user.userId}`;
+  assert.equal((await owner.patch(path, { username: 'x', email: 'x@example.com' })).status, 403);
+  assert.equal((await administrator.patch(path, { username: 'OWNER', email: 'x@example.com' })).status, 409);
+  assert.equal((await administrator.patch(path, { username: 'right', email: 'right@example.com' })).status, 200);
+
+  assert.match((await administrator.delete(`/api/users/${owner.userId}`)).body.error, /has created a company/);
+  const { rows } = await query(
+    `INSERT INTO transactions (company_id, transaction_date, created_by) VALUES ($1, '2026-01-31', $2) RETURNING id`,
+    [books.companyId, user.userId],
+  );
+  assert.match((await administrator.delete(path)).body.error, /Accounting records refer to right/);
+  await query('DELETE FROM transactions WHERE id = $1', [rows[0].id]);
+  assert.equal((await administrator.delete(path)).status, 200);
+  assert.equal((await user.get('/api/validate-token')).status, 401);
+  await server.register('right');
+});
+
+test('there is one primary administrator, who hands the role on', async () => {
+  const heir = await server.register('heir');
+  const transfer = (caller: typeof heir, newPrimaryAdminId: number) =>
+    caller.post('/api/admin/transfer-primary-admin', { newPrimaryAdminId });
+  const claim = (caller: typeof heir) => caller.post('/api/admin/bootstrap-primary-admin', { userId: caller.userId });
+  assert.equal((await claim(administrator)).body.currentPrimaryAdmin, 'root');
+  assert.equal((await transfer(heir, heir.userId)).status, 403);
+  assert.equal((await transfer(administrator, administrator.userId)).status, 400);
+  assert.equal((await transfer(administrator, heir.userId)).body.newPrimaryAdmin.username, 'heir');
+  assert.equal((await administrator.get('/api/admin/users')).status, 403);
+  assert.equal((await heir.get('/api/admin/users')).status, 200);
+
+  await query('UPDATE users SET is_primary_admin = false');
+  assert.equal((await claim(heir)).status, 403);
+  assert.equal((await claim(administrator)).body.primaryAdmin.username, 'root');
+});
+
+test('preferences start as usual and change one by one', async () => {
+  const user = await server.register();
+  const path = '/api/user-app-settings';
+  assert.equal((await user.get(path)).body.changelog_notifications_enabled, true);
+  const cases: [unknown, number][] = [
+    [{ home_screen: 'ez-home' }, 200],
+    [{ home_screen: 'reports:profit-loss' }, 200],
+    [{ home_screen: 'Dashboard' }, 400],
+    [{ home_screen: 'a:b:c' }, 400],
+    [{ user_id: 1 }, 400],
+    [{ changelog_last_seen_id: 'many' }, 400],
+    [{ hide_ez_switch: true, home_screen: null }, 200],
+  ];
+  for (const [body, status] of cases) assert.equal((await user.patch(path, body)).status, status, JSON.stringify(body));
+  const settings = (await user.get(path)).body;
+  assert.deepEqual([settings.home_screen, settings.hide_ez_switch], [null, true]);
+});
