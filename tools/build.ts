@@ -47,7 +47,8 @@ async function bundle(): Promise<Files> {
     minify: true,
     sourcemap: true,
     chunkNames: `${chunkFolder}[name]-[hash]`,
-    external: ['/*'],
+    // Patterns also meet resolved paths, so '/*' would leave every module out.
+    external: ['/icons/*'],
     logLevel: 'warning',
   });
   return new Map(

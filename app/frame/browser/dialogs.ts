@@ -83,15 +83,13 @@ export function appPrompt(message: string, defaultValue = '', options: PromptOpt
   return askForText('appPromptDialog', message, defaultValue, options);
 }
 
-let dismissPrompt: (() => void) | null = null;
-
 /** As `appPrompt`; when the session ends meanwhile, `dismissPromptUser` cancels it. */
 export function promptUser(message: string, defaultValue = '', options: PromptOptions = {}): Promise<string | null> {
   return askForText('__promptUserModal', message, defaultValue, options);
 }
 
 export function dismissPromptUser(): void {
-  dismissPrompt?.();
+  dismissDialog('__promptUserModal');
 }
 
 /** A panel without markup of its own, which the caller may fill further. */
@@ -116,7 +114,6 @@ function askForText(id: string, message: string, defaultValue: string, options: 
       event.preventDefault();
       answer(typed());
     };
-    if (id === '__promptUserModal') dismissPrompt = () => answer(null);
     return {
       body: html`<label class="field">
         <span class="dialog-message">${message}</span>
@@ -172,7 +169,6 @@ export function ask<Answer>(
       describe(answer, () => dialog),
       dismiss,
     );
-    dismissals.set(dialog, dismiss);
     showDialog(dialog, dismiss);
     focusDialog(dialog);
     dialog.querySelector<HTMLInputElement>('#appPromptInput')?.select();
@@ -181,11 +177,16 @@ export function ask<Answer>(
 
 const dismissals = new WeakMap<Element, () => void>();
 
-/** A dialog of the same kind that is still open is dismissed first, so that its caller gets an answer. */
+/** Answers an open dialog for the user, as Escape would. */
+export function dismissDialog(id: string): void {
+  const dialog = document.getElementById(id);
+  if (dialog) dismissals.get(dialog)?.();
+}
+
 function drawDialog(id: string, title: Content, { body, footer }: DialogParts, dismiss: () => void): HTMLElement {
-  const before = document.getElementById(id);
-  if (before) (dismissals.get(before) ?? (() => before.remove()))();
-  return drawInto(
+  // One that is still open is dismissed, so that its caller gets an answer.
+  dismissDialog(id);
+  const dialog = drawInto(
     document.body,
     html`<div class="modal" id=${id} role="dialog" aria-modal="true" aria-label=${typeof title === 'string' ? title : 'Question'}>
       <div class="modal-content modal-small">
@@ -202,4 +203,6 @@ function drawDialog(id: string, title: Content, { body, footer }: DialogParts, d
       </div>
     </div>`,
   );
+  dismissals.set(dialog, dismiss);
+  return dialog;
 }

@@ -59,6 +59,19 @@ export function hideLists(root: ParentNode): void {
   for (const list of root.querySelectorAll<HTMLElement>('.autocomplete-dropdown')) list.style.display = 'none';
 }
 
+const importModals = ['phase1PreviewModal', 'duplicateAccountsModal', 'importResultsModal', 'phase2ResultsModal'];
+
+/** Removes what large operations leave behind, so that forms take input again. */
+export function cleanupBlockingOverlays(): void {
+  hideLists(document);
+  for (const id of importModals) {
+    const modal = document.getElementById(id);
+    const wrapper = modal?.closest('[id$="Container"]') ?? modal?.parentElement;
+    [wrapper, modal].find((element) => element?.parentElement === document.body)?.remove();
+  }
+  for (const row of document.querySelectorAll('tr.excel-register-new-row')) row.remove();
+}
+
 /** The page-wide listeners; called once, when the page starts. */
 export function watchDialogs(): void {
   document.addEventListener('keydown', (event) => {

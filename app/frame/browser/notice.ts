@@ -1,6 +1,9 @@
 // Short notices in the corner of the page. An error stays until it is dismissed, so that nobody misses it.
 import { drawInto, html, nothing } from './draw.ts';
+import { truncate } from './format.ts';
+import { publishedFunction } from './publish.ts';
 import { isAborted } from './request.ts';
+import { friendlyFetchError, isServiceUnreachableError, showServiceOfflineBanner } from './service-notices.ts';
 
 export type NoticeKind = 'success' | 'info' | 'warning' | 'error';
 
@@ -27,26 +30,33 @@ export function showNotice(
     heldBack.push([message, kind, title, durationMs, options]);
     return null;
   }
-  const canReport = kind === 'error' && !options.autoReported;
+  // Offered only where there is a form for it.
+  const canReport = kind === 'error' && !options.autoReported && publishedFunction('openBugReportModal') !== undefined;
   const notice = drawInto(
     noticeArea(),
     html`<div class="notice notice-${kind}" role=${kind === 'error' ? 'alert' : 'status'}>
       <span class="notice-symbol" aria-hidden="true">${symbols[kind]}</span>
-      <div class="notice-text">${title ? html`<strong>${title}</strong>` : nothing}<span>${message}</span></div>
+      <div class="notice-text">
+        ${title ? html`<strong>${title}</strong>` : nothing}
+        <span>${message}</span>
+        ${canReport ? html`<button type="button" class="btn-link notice-report">Report this problem</button>` : nothing}
+      </div>
       <button type="button" class="notice-close" aria-label="Dismiss">×</button>
     </div>`,
   );
   notice.querySelector('.notice-close')!.addEventListener('click', () => closeNotice(notice));
+  notice.querySelector('.notice-report')?.addEventListener('click', () => reportNotice(notice));
   const lasts = durationMs ?? (options.autoReported ? stayMs.warning : stayMs[kind]);
   if (lasts) notice.dataset.timerId = String(setTimeout(closeNotice, lasts, notice));
-  if (canReport) Object.assign(notice.dataset, { reportTitle: title ?? '', reportMessage: message });
+  if (kind === 'error') Object.assign(notice.dataset, { reportTitle: title ?? '', reportMessage: message });
   return notice;
 }
 
 /** Shows why something failed. What was given up on purpose shows nothing. */
 export function showFailure(error: unknown, prefix = ''): void {
   if (isAborted(error)) return;
-  showNotice(`${prefix}${error instanceof Error ? error.message : String(error)}`, 'error');
+  if (isServiceUnreachableError(error)) showServiceOfflineBanner();
+  showNotice(`${prefix}${friendlyFetchError(error)}`, 'error');
 }
 
 export function closeNotice(notice: HTMLElement | null): void {
@@ -54,6 +64,28 @@ export function closeNotice(notice: HTMLElement | null): void {
   clearTimeout(Number(notice.dataset.timerId));
   notice.classList.add('closing');
   setTimeout(() => notice.remove(), fadeMs);
+}
+
+/** Turns an error notice into a problem report that the user completes. */
+export async function reportNotice(notice: HTMLElement | null): Promise<void> {
+  if (!notice) return;
+  const { reportTitle = '', reportMessage = '' } = notice.dataset;
+  closeNotice(notice);
+  const openReport = publishedFunction('openBugReportModal');
+  if (!openReport) {
+    console.warn('[Notification v3.0] Bug report modal unavailable');
+    return;
+  }
+  await openReport();
+  const subject = (reportTitle || reportMessage).replace(/\s+/g, ' ').trim();
+  fillField('bugReportSubject', truncate(subject, 90));
+  const shown = [reportTitle, reportMessage].filter(Boolean).join('\n');
+  fillField(
+    'bugReportDescription',
+    `The app showed this error message:\n\n${shown}\n\nWhat I was doing when it appeared:\n`,
+  );
+  fillField('bugReportActual', reportMessage);
+  document.getElementById('bugReportSteps')?.focus();
 }
 
 /**
@@ -70,6 +102,11 @@ export async function holdNotices(work: () => Promise<unknown>): Promise<{ messa
     heldBack = before;
   }
   return held.map(([message, kind = 'info']) => ({ message, kind }));
+}
+
+function fillField(id: string, text: string): void {
+  const field = document.getElementById(id) as HTMLInputElement | null;
+  if (field) field.value = text;
 }
 
 function noticeArea(): HTMLElement {

@@ -1,31 +1,161 @@
 // The frame's published names that are real from the start: their results are used at once.
-import { appPrompt, confirmWithOptOut, dismissPromptUser, promptUser, showModal } from './dialogs.ts';
+import { HANDLED_ERROR_TYPES } from './answer-check.ts';
+import { apiCall, logApiError, logValidationError } from './api-call.ts';
+import {
+  applyBrandingToUI,
+  applyBrandNameToText,
+  appVersion,
+  branding,
+  fetchAppVersion,
+  loadBranding,
+} from './branding.ts';
+import { constants } from './constants.ts';
+import { clearSentryUserContext, setSentryUserContext } from './crash-reports.ts';
+import { getDeviceFingerprint } from './device-id.ts';
+import { appPrompt, confirmWithOptOut, dismissDialog, dismissPromptUser, promptUser, showModal } from './dialogs.ts';
+import { ENV, isFeatureEnabled, setDebugMode } from './environment.ts';
+import {
+  autoBugReporter,
+  checkAutoBugReportPrompt,
+  disableAutoBugReport,
+  enableAutoBugReport,
+  isBenignDeviceError,
+  isExtensionNoiseError,
+  sendAutoBugReport,
+  showAutoBugReportPrompt,
+  truncateMiddle,
+} from './error-capture.ts';
+import { eventSocket } from './event-socket.ts';
+import { validateForm } from './form-check.ts';
+import * as format from './format.ts';
+import {
+  freezeNudgeNow,
+  loadFreezeRecoverySetting,
+  onFreezeRecoveryToggle,
+  sendFreezeTelemetry,
+} from './freeze-watchdog.ts';
+import { fireModifierReset, forceCompositorReflow } from './input-repair.ts';
+import { forceHideLoading, hideLoading, showLoading, withLoading } from './loading.ts';
+import * as localDates from './local-dates.ts';
 import { closeModal, openModal, toggleModalMaximize } from './modal.ts';
-import { closeNotice, showNotice } from './notice.ts';
+import { cleanupBlockingOverlays } from './modal-stack.ts';
+import * as navigation from './navigation.ts';
+import { closeNotice, reportNotice, showNotice } from './notice.ts';
+import { attachSelectWheelHandler, wireEnterKeyForForm } from './page-keys.ts';
 import { publish, publishValue } from './publish.ts';
-import { getApiHeaders, originalFetch } from './request.ts';
+import { publishRemoteClient } from './remote-client.ts';
+import { authenticatedFetch, getApiHeaders, originalFetch } from './request.ts';
+import {
+  appNameAndSupport,
+  friendlyFetchError,
+  hideServiceOfflineBanner,
+  isServiceUnreachableError,
+  showServiceOfflineBanner,
+} from './service-notices.ts';
+import {
+  checkAuth,
+  forceLogout,
+  logout,
+  saveAuthState,
+  startSessionKeeping,
+  stopSessionKeeping,
+  validateSessionWithServer,
+} from './session.ts';
+import { applySmoothScroll } from './smooth-scroll.ts';
 import { setCompany, setCompanyId, setRole, setUser, state, type User } from './state.ts';
 import { storage } from './storage.ts';
+import { selectTableRow } from './table-rows.ts';
+import { getTerminology, STANDARD_TERMINOLOGY, term } from './terminology.ts';
 import { unsavedChanges } from './unsaved-changes.ts';
 import { currentView, showContent } from './view.ts';
+import { initializeZoom, zoomFactor, zoomIn, zoomOut } from './zoom.ts';
 
 export function publishFrame(): void {
   publish({
+    ...constants,
+    ...format,
+    ...localDates,
+    ...navigation,
+    appNameAndSupport,
     appPrompt,
+    apiCall,
+    applyBrandingToUI,
+    applyBrandNameToText,
+    applySmoothScroll,
+    attachSelectWheelHandler,
+    authenticatedFetch,
+    autoBugReporter,
+    checkAuth,
+    checkAutoBugReportPrompt,
+    cleanupBlockingOverlays,
+    clearSentryUserContext,
+    closeAutoBugReportPrompt: () => dismissDialog('autoBugReportPromptModal'),
     closeModal,
     closeNotification: closeNotice,
     confirmWithOptOut,
+    disableAutoBugReport,
+    enableAutoBugReport,
+    ENV,
+    fetchAppVersion,
+    fireModifierReset,
+    forceCompositorReflow,
+    forceHideLoading,
+    forceLogout,
+    friendlyFetchError,
     getApiHeaders,
+    getDeviceFingerprint,
+    getTerminology,
+    HANDLED_ERROR_TYPES,
+    hideLoading,
+    hideServiceOfflineBanner,
+    initializeZoom,
+    isBenignDeviceError,
+    isExtensionNoiseError,
+    isFeatureEnabled,
+    isPrimaryAdmin: () => state.user?.isPrimaryAdmin === true,
+    isServiceUnreachableError,
+    loadBranding,
+    loadFreezeRecoverySetting,
+    logApiError,
+    logout,
+    logValidationError,
+    onFreezeRecoveryToggle,
     openModal,
     originalFetch,
     promptUser,
-    __promptUserDismiss: dismissPromptUser,
+    reportNotificationError: reportNotice,
+    saveAuthState,
+    selectTableRow,
+    sendAutoBugReport,
+    setDebugMode,
+    setSentryUserContext,
+    showAutoBugReportPrompt,
     showContent,
+    showError: (message: string, title?: string) => showNotice(message, 'error', title),
+    showInfo: (message: string, title?: string) => showNotice(message, 'info', title),
+    showLoading,
     showModal,
     showNotification: showNotice,
+    showServiceOfflineBanner,
+    showSuccess: (message: string, title?: string) => showNotice(message, 'success', title),
+    showWarning: (message: string, title?: string) => showNotice(message, 'warning', title),
+    STANDARD_TERMINOLOGY,
+    startSessionValidation: startSessionKeeping,
+    stopSessionValidation: stopSessionKeeping,
     storage,
+    term,
     toggleModalMaximize,
+    truncateMiddle,
     unsavedChanges,
+    validateForm,
+    validateSessionWithServer,
+    wireEnterKeyForForm,
+    withLoading,
+    zoomIn,
+    zoomOut,
+    __freezeNudgeNow: freezeNudgeNow,
+    __promptUserDismiss: dismissPromptUser,
+    __sendFreezeTelemetry: sendFreezeTelemetry,
   });
   publishValue('activeCompanyId', () => state.companyId, setCompanyId);
   publishValue('currentCompany', () => state.company, setCompany);
@@ -36,4 +166,9 @@ export function publishFrame(): void {
     (user) => setUser(user?.id ? (user as User) : null),
   );
   publishValue('currentModule', currentView);
+  publishValue('currentZoomFactor', zoomFactor);
+  publishValue('APP_BRANDING', branding);
+  publishValue('APP_VERSION', appVersion);
+  publishValue('socket', eventSocket);
+  publishRemoteClient();
 }

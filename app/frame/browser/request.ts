@@ -1,4 +1,5 @@
 // Every request of the page. Screens use `request`; it is also the only module that replaces `window.fetch`.
+import { isForClient, proxiedBody } from './remote-client.ts';
 import { openBooks, state } from './state.ts';
 import { readStored } from './storage.ts';
 
@@ -60,24 +61,51 @@ export interface SentRequest {
   authorization: string | null;
 }
 
-type AnswerJudge = (sent: SentRequest, answer: Response) => Promise<void>;
+interface AnswerRules {
+  /** Sees each answer of this server's own API before the caller does. */
+  judgeAnswer(sent: SentRequest, answer: Response): Promise<void>;
+  /** Ends the session that sent this authorization. */
+  endSession(authorization: string): void;
+}
 
 const browserFetch = window.fetch.bind(window);
-let judgeAnswer: AnswerJudge = async () => {};
+let rules: AnswerRules | null = null;
 
-/** Puts the page's rules around `window.fetch`; the judge sees each answer of this server's own API first. */
-export function installRequestRules(judge: AnswerJudge): void {
-  judgeAnswer = judge;
+/** Puts the page's rules around `window.fetch`. */
+export function installRequestRules(pageRules: AnswerRules): void {
+  rules = pageRules;
   window.fetch = pageFetch;
 }
 
 /** The browser's own request function, without the page's rules. */
 export const originalFetch = browserFetch;
 
+/**
+ * A request with the session's headers for code that reads the answer itself. Every 401 and 403 ends the session,
+ * also where only one action was refused; `request` tells them apart.
+ */
+export async function authenticatedFetch(url: string, options: RequestInit = {}): Promise<Response> {
+  const { Authorization, 'X-Company-ID': companyId } = getApiHeaders(false);
+  if (!Authorization) throw new Error('No authentication token available');
+  const headers = new Headers(options.headers);
+  headers.set('Authorization', Authorization);
+  if (companyId) headers.set('X-Company-ID', companyId);
+  const answer = await pageFetch(url, { ...options, headers });
+  if (answer.status !== 401 && answer.status !== 403) return answer;
+  rules?.endSession(Authorization);
+  throw new Error('SESSION_EXPIRED');
+}
+
 async function pageFetch(input: RequestInfo | URL, options: RequestInit = {}): Promise<Response> {
-  const answer = await browserFetch(input, options);
+  const answer = await (isForClient(input)
+    ? browserFetch('/api/accountant-access/proxy', {
+        method: 'POST',
+        headers: getApiHeaders(),
+        body: proxiedBody(input, options),
+      })
+    : browserFetch(input, options));
   const sent = describe(input, options);
-  if (sent) await judgeAnswer(sent, answer);
+  if (sent) await rules?.judgeAnswer(sent, answer);
   return answer;
 }
 
@@ -106,7 +134,7 @@ async function send(method: string, path: string, body: unknown): Promise<Respon
   });
   booksOfAnswer.set(answer, books);
   if (answer.ok) return answer;
-  const refusal = await readRefusal(answer);
+  const refusal = await refusalOf(answer);
   assertStillWanted(method, answer);
   throw refusal;
 }
@@ -116,7 +144,8 @@ function assertStillWanted(method: string, answer: Response): void {
     throw new DOMException('Another company was opened', 'AbortError');
 }
 
-async function readRefusal(answer: Response): Promise<RequestError> {
+/** The error that a refused answer stands for. */
+export async function refusalOf(answer: Response): Promise<RequestError> {
   const text = await answer.text();
   try {
     const body = JSON.parse(text);

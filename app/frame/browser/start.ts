@@ -1,15 +1,66 @@
 // Brings the page to life: publishes what the frame and the areas offer, then shows the first screen.
+import { checkAnswer } from './answer-check.ts';
+import { fetchAppVersion, loadBranding } from './branding.ts';
+import { hasDesktopOperation } from './desktop-bridge.ts';
 import { type AreaEntry, addEntries } from './entries.ts';
 import { entry as frameEntry } from './entry.ts';
+import { captureErrors, checkAutoBugReportPrompt } from './error-capture.ts';
+import { startFreezeWatchdog } from './freeze-watchdog.ts';
 import { startInputAids } from './input-aids.ts';
+import { startInputRepair } from './input-repair.ts';
+import { patchValueAsDate } from './local-dates.ts';
 import { watchDialogs } from './modal-stack.ts';
+import { watchPageKeys } from './page-keys.ts';
+import { publishedFunction } from './publish.ts';
 import { publishFrame } from './published.ts';
+import { installRequestRules } from './request.ts';
+import { endRefusedSession, restoreSession } from './session.ts';
+import { onSignedOut, state } from './state.ts';
+import { unsavedChanges } from './unsaved-changes.ts';
 import { startViews } from './view.ts';
+import { initializeZoom } from './zoom.ts';
 
-export function startPage(areas: readonly AreaEntry[]): void {
+export async function startPage(areas: readonly AreaEntry[]): Promise<void> {
+  captureErrors();
+  installRequestRules({ judgeAnswer: checkAnswer, endSession: endRefusedSession });
   publishFrame();
   addEntries([frameEntry, ...areas]);
+  startListening();
   startViews();
+  startFreezeWatchdog();
+  void initializeZoom();
+  void loadBranding();
+  void fetchAppVersion();
+  await showFirstScreen();
+  void registerServiceWorker();
+}
+
+function startListening(): void {
+  patchValueAsDate();
   watchDialogs();
+  watchPageKeys();
   startInputAids();
+  startInputRepair({ isDesktop: hasDesktopOperation('autoUnstickTrigger') });
+  onSignedOut(() => publishedFunction('showLogin')?.());
+  window.addEventListener('beforeunload', (event) => {
+    if (unsavedChanges.hasAny()) event.preventDefault();
+  });
+}
+
+async function showFirstScreen(): Promise<void> {
+  if (!(await restoreSession())) await publishedFunction('showLogin')?.();
+  else if (state.user?.passwordResetRequired) await publishedFunction('showPasswordChangeScreen')?.();
+  else {
+    await publishedFunction('showMainApp')?.();
+    checkAutoBugReportPrompt();
+  }
+}
+
+/** It keeps a copy of the page for when the server doesn't answer. Private windows have none. */
+async function registerServiceWorker(): Promise<void> {
+  try {
+    await navigator.serviceWorker?.register('/service-worker.js');
+  } catch (error) {
+    console.warn('No offline page:', error);
+  }
 }

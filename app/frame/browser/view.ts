@@ -39,7 +39,9 @@ export function registerView(view: string, behaviour: ViewBehaviour): void {
 export async function showContent(view: string, options?: unknown): Promise<void> {
   const entry = findView(view);
   if (!entry) {
+    // Callers that try several names tell by the empty page that this one is no view.
     console.warn('View not found:', view);
+    hideAllBut(null);
     return;
   }
   latestCall += 1;
@@ -85,6 +87,11 @@ async function show(entry: ViewEntry, options: unknown): Promise<void> {
   focusTitle(section);
   for (const listener of shownListeners) listener(entry.view);
   await behaviours.get(entry.view)?.onShow?.(options);
+}
+
+function hideAllBut(shownSection: HTMLElement | null): void {
+  for (const section of document.querySelectorAll('.content-section'))
+    section.classList.toggle('hidden', section !== shownSection);
 }
 
 async function reload(): Promise<void> {

@@ -1,0 +1,48 @@
+// Runs while the page is still being read: the colours of the first paint, the splash, and the notice that covers
+// the page while a demo company opens. It imports nothing, so that it needs no second request.
+{
+  const page = window as unknown as Record<string, unknown>;
+  const splashMs = 8_000;
+  const demoMs = 15_000;
+
+  const stored = (key: string): string | null => {
+    try {
+      return localStorage.getItem(key);
+    } catch {
+      return null;
+    }
+  };
+
+  const prefersDark = matchMedia('(prefers-color-scheme: dark)');
+  const applyTheme = () => {
+    document.documentElement.dataset.theme = prefersDark.matches ? 'dark' : 'light';
+  };
+  applyTheme();
+  prefersDark.addEventListener('change', applyTheme);
+
+  const hideBootSplash = () => document.getElementById('bootSplash')?.remove();
+  page.__hideBootSplash = hideBootSplash;
+  // Whatever keeps the start from showing a screen, the user sees what there is.
+  setTimeout(hideBootSplash, splashMs);
+
+  const hideDemoOverlay = () => {
+    const overlay = document.getElementById('demoLoadingOverlay');
+    if (overlay) overlay.style.display = 'none';
+    clearTimeout(page.__demoOverlayTimer as number | undefined);
+    page.__demoOverlayTimer = null;
+  };
+  page.__hideDemoOverlay = hideDemoOverlay;
+
+  const overlay = document.getElementById('demoLoadingOverlay');
+  if (overlay && stored('demoCompanyId')) {
+    overlay.style.display = 'flex';
+    const brand = stored('demoBrand') === 'corvanta' ? 'Corvanta Pro' : 'Velmora';
+    const text = document.getElementById('demoLoadingText');
+    if (text) text.textContent = `Loading ${brand} demo…`;
+    page.__demoOverlayTimer = setTimeout(() => {
+      if (overlay.style.display === 'none') return;
+      hideDemoOverlay();
+      console.warn('[DEMO] Loading overlay timeout — forcing hide after 15s');
+    }, demoMs);
+  }
+}

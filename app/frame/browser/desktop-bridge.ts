@@ -1,0 +1,22 @@
+// The desktop shell around the page, where there is one. Each operation is tested for before it is used, since the
+// page also runs in plain browsers and in older shells.
+
+type Operation = (...args: unknown[]) => unknown;
+
+export function hasDesktopOperation(name: string): boolean {
+  return typeof bridge()?.[name] === 'function';
+}
+
+/** Calls the shell; null when it can't do that or fails, which never concerns the page. */
+export async function callDesktop<Answer = unknown>(name: string, ...args: unknown[]): Promise<Answer | null> {
+  try {
+    return ((await bridge()?.[name]?.(...args)) ?? null) as Answer | null;
+  } catch (error) {
+    console.warn('Desktop operation failed:', name, error);
+    return null;
+  }
+}
+
+function bridge(): Record<string, Operation> | undefined {
+  return (window as { desktopBridge?: Record<string, Operation> }).desktopBridge;
+}

@@ -1,0 +1,4 @@
+// The page that the browser shows while the server can't be reached.
+const serverUrl = document.getElementById('serverUrl');
+if (serverUrl) serverUrl.textContent = location.origin;
+document.getElementById('tryAgain')?.addEventListener('click', () => location.reload());
