@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startTestServer } from '../../../tools/testing/server.ts';
 import { query } from '../../frame/server/database.ts';
+import { networkOf } from './attempts.ts';
 import { signIn } from './sign-in.ts';
 import { registerUser } from './users.ts';
 
@@ -80,6 +81,25 @@ test('signing out ends the session, and succeeds again afterwards', async () => 
     assert.deepEqual([answer.status, answer.body], [200, { success: true, message: 'Logged out' }]);
   }
   assert.equal((await user.get('/api/companies')).status, 401);
+});
+
+test('addresses of one subscriber count as one', () => {
+  const networks = [
+    '::ffff:192.0.2.1',
+    '192.0.2.1',
+    '2001:db8:0:7::1',
+    '2001:db8:0:7:a:b:c:d',
+    '2001:db8::1',
+    '::1',
+  ].map(networkOf);
+  assert.deepEqual(networks, [
+    '192.0.2.1',
+    '192.0.2.1',
+    '2001:db8:0:7::/64',
+    '2001:db8:0:7::/64',
+    '2001:db8:0:0::/64',
+    '0:0:0:0::/64',
+  ]);
 });
 
 test('strangers who guess are stopped, while the user signs in from known places', async () => {
