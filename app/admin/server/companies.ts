@@ -1,7 +1,7 @@
 // Companies as tenants of the installation: each is one set of books with its own members.
-import { type Actor, logAuditEvent } from '../../frame/server/audit.ts';
+import { type Actor, auditAfterCommit } from '../../frame/server/audit.ts';
 import type { CompanyRow } from '../../frame/server/callers.ts';
-import { query, type Runner, type Transaction, transaction } from '../../frame/server/database.ts';
+import { query, type Runner, transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../frame/server/refusal.ts';
 import { createBuiltInDimensions } from '../../ledger/server/built-in-dimensions.ts';
 import { createDefaultChart } from '../../ledger/server/default-chart.ts';
@@ -40,7 +40,7 @@ export async function openBooks(
     await createBuiltInDimensions(client, id);
     if (withDefaultChart) await createDefaultChart(client, id);
     else await createMandatorySystemAccounts(client, id);
-    auditCompany(client, id, 'create', `Company ${details.name} created`, actor);
+    auditAfterCommit(client, id, actor, 'company', id, 'create', `Company ${details.name} created`);
     return company;
   });
 }
@@ -55,7 +55,15 @@ export async function updateCompany(companyId: number, details: CompanyDetails, 
       if (account.rowCount === 0) throw badRequest('The default income account is not one of this company');
     }
     const company = await storeDetails(client, companyId, details);
-    auditCompany(client, companyId, 'update', `Company settings changed: ${Object.keys(details).join(', ')}`, actor);
+    auditAfterCommit(
+      client,
+      companyId,
+      actor,
+      'company',
+      companyId,
+      'update',
+      `Company settings changed: ${Object.keys(details).join(', ')}`,
+    );
     return company;
   });
 }
@@ -92,7 +100,7 @@ export async function archiveCompany(companyId: number, endSessions: boolean, ac
     await client.query('UPDATE active_sessions SET is_active = false, expires_at = now() WHERE id = ANY($1)', [
       rows.map((row) => row.session_id),
     ]);
-    auditCompany(client, companyId, 'archive', `Company ${company.name} archived`, actor);
+    auditAfterCommit(client, companyId, actor, 'company', companyId, 'archive', `Company ${company.name} archived`);
     return company;
   });
 }
@@ -100,7 +108,15 @@ export async function archiveCompany(companyId: number, endSessions: boolean, ac
 export async function restoreCompany(companyId: number, actor: Actor): Promise<CompanyRow> {
   return transaction(async (client) => {
     const company = await setActive(client, companyId, true);
-    auditCompany(client, companyId, 'unarchive', `Company ${company.name} reactivated`, actor);
+    auditAfterCommit(
+      client,
+      companyId,
+      actor,
+      'company',
+      companyId,
+      'unarchive',
+      `Company ${company.name} reactivated`,
+    );
     return company;
   });
 }
@@ -124,8 +140,4 @@ async function storeDetails(client: Runner, companyId: number, details: CompanyD
   );
   if (!rows[0]) throw notFound('Company not found');
   return rows[0];
-}
-
-function auditCompany(client: Transaction, companyId: number, action: string, summary: string, actor: Actor): void {
-  client.afterCommit(() => logAuditEvent(companyId, actor.id, 'company', companyId, action, { summary }, actor.ip));
 }

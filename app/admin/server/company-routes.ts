@@ -75,7 +75,7 @@ export const companyRoutes: Route[] = [
         createDefaultAccounts !== false,
         actorOf(call),
       );
-      return created({ success: true, companyId: company.id, companyName: company.name, company: profile(company) });
+      return created({ success: true, companyId: company.id, companyName: company.name });
     },
   },
   {

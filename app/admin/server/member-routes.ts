@@ -75,32 +75,9 @@ export const memberRoutes: Route[] = [
       return { message: 'User added to company successfully' };
     },
   },
-  {
-    method: 'PUT',
-    path: '/api/companies/:companyId/users/:userId/role',
-    access: 'userAdmin',
-    writes: 'ownRule',
-    failure: 'Failed to update user role',
-    handle: async (call) => {
-      const roleId = requireRoleId(call);
-      requireManagingPerson(call, managers, 'Only admins and managers can change user roles');
-      await changeRole(call.companyId, memberId(call), roleId, actorOf(call));
-      return { message: 'User role updated successfully' };
-    },
-  },
-  {
-    method: 'PATCH',
-    path: '/api/companies/:companyId/users/:userId/role',
-    access: 'userAdmin',
-    writes: 'ownRule',
-    failure: 'Failed to change user role',
-    handle: async (call) => {
-      const roleId = requireRoleId(call);
-      requireManagingPerson(call, ['admin'], 'Only admins can change user roles');
-      await changeRole(call.companyId, memberId(call), roleId, actorOf(call));
-      return { success: true, message: 'User role updated successfully' };
-    },
-  },
+  // The settings of a company open this to managers, the console of the installation to administrators only.
+  roleChange('PUT', managers, 'Only admins and managers can change user roles'),
+  roleChange('PATCH', ['admin'], 'Only admins can change user roles'),
   {
     method: 'DELETE',
     path: '/api/companies/:companyId/users/:userId',
@@ -116,6 +93,22 @@ export const memberRoutes: Route[] = [
     },
   },
 ];
+
+function roleChange(method: 'PUT' | 'PATCH', roles: string[], refusal: string): Route {
+  return {
+    method,
+    path: '/api/companies/:companyId/users/:userId/role',
+    access: 'userAdmin',
+    writes: 'ownRule',
+    failure: 'Failed to update user role',
+    handle: async (call) => {
+      const roleId = requireRoleId(call);
+      requireManagingPerson(call, roles, refusal);
+      await changeRole(call.companyId, memberId(call), roleId, actorOf(call));
+      return { success: true, message: 'User role updated successfully' };
+    },
+  };
+}
 
 /** Remote accountants have no membership here; a demo company is open to its visitors. */
 export function requireMembership(call: CompanyCall): void {

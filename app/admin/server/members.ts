@@ -1,6 +1,6 @@
 // Memberships: one gives one user one role in one company.
 
-import { type Actor, logAuditEvent } from '../../frame/server/audit.ts';
+import { type Actor, auditAfterCommit } from '../../frame/server/audit.ts';
 import { query, type Runner, type Transaction, transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { readId } from '../../frame/server/routes.ts';
@@ -81,7 +81,15 @@ export async function changeRole(companyId: number, userId: number, roleId: unkn
       [companyId, userId, role.id],
     );
     if (rows[0])
-      auditMember(client, companyId, userId, 'role_changed', `${rows[0].username} is now ${role.name}`, actor);
+      auditAfterCommit(
+        client,
+        companyId,
+        actor,
+        'user',
+        userId,
+        'role_changed',
+        `${rows[0].username} is now ${role.name}`,
+      );
   });
 }
 
@@ -100,7 +108,7 @@ export async function removeMember(companyId: number, userId: number, actor: Act
     if (!user) throw notFound('User account not found.');
     if (rowCount === 0)
       throw notFound(user.belongs_elsewhere ? memberElsewhere : 'This user is not a member of this company.');
-    auditMember(client, companyId, userId, 'removed', `${user.username} removed from the company`, actor);
+    auditAfterCommit(client, companyId, actor, 'user', userId, 'removed', `${user.username} removed from the company`);
   });
 }
 
@@ -122,7 +130,15 @@ async function addMember(
     [companyId, user.id, role.id, actor.id],
   );
   if (rowCount === 0) throw badRequest('User is already in this company');
-  auditMember(client, companyId, user.id, 'added', `${user.username} added to the company as ${role.name}`, actor);
+  auditAfterCommit(
+    client,
+    companyId,
+    actor,
+    'user',
+    user.id,
+    'added',
+    `${user.username} added to the company as ${role.name}`,
+  );
 }
 
 /** A membership with an unknown role would count as an administrator's. */
@@ -133,15 +149,4 @@ async function findRole(client: Runner, roleId: unknown): Promise<{ id: number; 
   );
   if (!rows[0]) throw badRequest('This role does not exist');
   return rows[0];
-}
-
-function auditMember(
-  client: Transaction,
-  companyId: number,
-  userId: number,
-  action: string,
-  summary: string,
-  actor: Actor,
-): void {
-  client.afterCommit(() => logAuditEvent(companyId, actor.id, 'user', userId, action, { summary }, actor.ip));
 }

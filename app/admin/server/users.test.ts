@@ -120,3 +120,22 @@ test('preferences start as usual and change one by one', async () => {
   const settings = (await user.get(path)).body;
   assert.deepEqual([settings.home_screen, settings.hide_ez_switch], [null, true]);
 });
+
+test('in the online demo nobody reaches beyond their own companies, not even the primary administrator', async (t) => {
+  const visitor = await server.register('visitor');
+  const sandbox = await visitor.createCompany('Sandbox');
+  process.env.DEMO_MODE = 'true';
+  t.after(() => delete process.env.DEMO_MODE);
+  const { companies } = (await visitor.get('/api/admin/companies')).body;
+  assert.deepEqual([companies.length, companies[0].name], [1, 'Sandbox']);
+  assert.deepEqual(names(await visitor.get('/api/admin/users')), ['visitor']);
+  assert.equal(
+    (await administrator.inCompany(sandbox.companyId).get(`/api/companies/${sandbox.companyId}/users`)).status,
+    403,
+  );
+  assert.equal(
+    (await administrator.post(`/api/users/${visitor.userId}/reset-password`, { newPassword: 'taken over' })).status,
+    403,
+  );
+  assert.equal((await visitor.post('/api/connection-profiles/test', { host: '10.0.0.1' })).status, 403);
+});
