@@ -37,7 +37,11 @@ export async function openBrowser({ width = 1440, height = 900 }: BrowserOptions
     page,
     async signIn(session, address = '/') {
       await page.goto('/');
-      await page.evaluate((token) => localStorage.setItem('token', token), session.token);
+      await page.evaluate(({ token, companyId }) => {
+        localStorage.clear();
+        localStorage.setItem('token', token);
+        if (companyId) localStorage.setItem('currentCompanyId', String(companyId));
+      }, session);
       await page.goto(address);
     },
     async screenshot(name) {

@@ -35,6 +35,7 @@ export interface ModalMarkup extends ModalBehaviour {
 }
 
 const behaviours = new Map<string, ModalBehaviour>();
+const saving = new Map<string, Promise<boolean>>();
 const closeListeners = new Set<(modal: HTMLElement) => void>();
 
 /** Draws a modal into the page, closed, and registers what it does. A module calls it once, at its top level. */
@@ -49,7 +50,7 @@ export function registerModal(id: string, behaviour: ModalBehaviour): void {
   const modal = document.getElementById(id);
   if (!modal) throw new Error(`Modal not found: ${id}`);
   behaviours.set(id, behaviour);
-  unsavedChanges.init(id, behaviour.save && (() => saveAndShowFailure(behaviour)));
+  unsavedChanges.init(id, behaviour.save && (() => saveOnce(id)));
   modal.addEventListener('input', (event) => noteEdit(modal, event));
   modal.addEventListener('change', (event) => noteEdit(modal, event));
   modal.addEventListener('submit', (event) => {
@@ -86,6 +87,8 @@ export async function openModal(id: string, ...args: unknown[]): Promise<boolean
 /** Closes a modal, after asking about unsaved changes. False when it stays open. */
 export async function closeModal(id: string): Promise<boolean> {
   if (behaviours.get(id)?.mayClose?.() === false) return false;
+  // A save under way decides first: asked now, the user might send the same record again.
+  await saving.get(id);
   if (!(await unsavedChanges.checkBeforeClose(id))) return false;
   const modal = document.getElementById(id);
   if (modal) close(modal);
@@ -95,13 +98,7 @@ export async function closeModal(id: string): Promise<boolean> {
 
 /** Saves the modal's form as its save button does. True when it was saved and closed. */
 export async function saveModal(id: string): Promise<boolean> {
-  const modal = document.getElementById(id);
-  const behaviour = behaviours.get(id);
-  if (!modal || !behaviour?.save || modal.ariaBusy === 'true') return false;
-  modal.ariaBusy = 'true';
-  const saved = await saveAndShowFailure(behaviour);
-  modal.ariaBusy = null;
-  if (!saved) return false;
+  if (!(await saveOnce(id))) return false;
   unsavedChanges.markClean(id);
   return closeModal(id);
 }
@@ -145,15 +142,32 @@ async function fill(modal: HTMLElement, args: unknown[]): Promise<void> {
 }
 
 function close(modal: HTMLElement): void {
+  const wasOpen = isModalOpen(modal.id);
   hideDialog(modal);
+  if (!wasOpen) return;
   unsavedChanges.reset(modal.id);
   behaviours.get(modal.id)?.onClose?.();
   for (const listener of closeListeners) listener(modal);
 }
 
-async function saveAndShowFailure(behaviour: ModalBehaviour): Promise<boolean> {
+/** Whoever asks for a save while one is under way gets the result of that one. */
+function saveOnce(id: string): Promise<boolean> {
+  const running = saving.get(id);
+  if (running) return running;
+  const modal = document.getElementById(id)!;
+  const save = saveAndShowFailure(behaviours.get(id)).finally(() => {
+    saving.delete(id);
+    modal.ariaBusy = null;
+  });
+  modal.ariaBusy = 'true';
+  saving.set(id, save);
+  return save;
+}
+
+async function saveAndShowFailure(behaviour: ModalBehaviour | undefined): Promise<boolean> {
+  if (!behaviour?.save) return false;
   try {
-    return (await behaviour.save?.()) !== false;
+    return (await behaviour.save()) !== false;
   } catch (error) {
     showFailure(error);
     return false;

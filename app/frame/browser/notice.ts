@@ -2,7 +2,7 @@
 import { drawInto, html, nothing } from './draw.ts';
 import { truncate } from './format.ts';
 import { publishedFunction } from './publish.ts';
-import { isAborted } from './request.ts';
+import { isAborted, RequestError } from './request.ts';
 import { friendlyFetchError, isServiceUnreachableError, showServiceOfflineBanner } from './service-notices.ts';
 
 export type NoticeKind = 'success' | 'info' | 'warning' | 'error';
@@ -54,7 +54,7 @@ export function showNotice(
 
 /** Shows why something failed. What was given up on purpose shows nothing. */
 export function showFailure(error: unknown, prefix = ''): void {
-  if (isAborted(error)) return;
+  if (isAborted(error) || (error instanceof RequestError && error.endedSession)) return;
   if (isServiceUnreachableError(error)) showServiceOfflineBanner();
   showNotice(`${prefix}${friendlyFetchError(error)}`, 'error');
 }

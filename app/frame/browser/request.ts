@@ -7,6 +7,8 @@ import { readStored } from './storage.ts';
 export class RequestError extends Error {
   readonly status: number;
   readonly body: any;
+  /** The page has gone back to the sign-in screen over this refusal, and has said why. */
+  endedSession = false;
 
   constructor(status: number, message: string, body: unknown) {
     super(message);
@@ -127,15 +129,17 @@ const booksOfAnswer = new WeakMap<Response, number>();
 async function send(method: string, path: string, body: unknown): Promise<Response> {
   const books = openBooks();
   const isForm = body instanceof FormData;
+  const headers = getApiHeaders(!isForm && body !== undefined);
   const answer = await pageFetch(path, {
     method,
-    headers: getApiHeaders(!isForm && body !== undefined),
+    headers,
     body: isForm ? body : body === undefined ? undefined : JSON.stringify(body),
   });
   booksOfAnswer.set(answer, books);
   if (answer.ok) return answer;
   const refusal = await refusalOf(answer);
   assertStillWanted(method, answer);
+  refusal.endedSession = headers.Authorization !== undefined && readStored('token') === null;
   throw refusal;
 }
 
