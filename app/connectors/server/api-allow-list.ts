@@ -1,5 +1,6 @@
 // Which routes outside programs reach with an API key, and what each of them asks of the key. The first rule that
 // fits decides; whatever no rule names is closed to keys, their own management first of all.
+import { branding } from '../../frame/server/branding.ts';
 import { comparablePath } from '../../frame/server/path-rules.ts';
 
 type Scope = 'read' | 'write';
@@ -12,7 +13,7 @@ interface Rule {
 
 export type AllowListAnswer = { allowed: true } | { allowed: false; status: 403; error: string };
 
-const developerDocumentation = 'https://developers.corvantapro.com';
+const developerDocumentation = `${branding.company.website}/developers`;
 
 /** Lists of records that programs read, create and change, one record at a time. */
 const records = 'customers|vendors|products|invoices|estimates|sales-receipts|bills|time-entries|transactions';

@@ -122,9 +122,16 @@ function switchTo(side: Side): pg.Pool {
 function openPool(side: Side): pg.Pool {
   const opened = new pg.Pool(settingsOf(side));
   opened.once('connect', () => console.log(`✓ Connected to PostgreSQL database (${side})`));
+  opened.on('connect', useLocalTime);
   // The pool drops the lost connection by itself; a restarted database must not end the server.
   opened.on('error', (error) => console.error('Unexpected error on idle PostgreSQL client', error));
   return opened;
+}
+
+/** The days of the database are those of this computer, whichever time zone the database server lives in. */
+function useLocalTime(client: pg.ClientBase): void {
+  const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
+  client.query("SELECT set_config('TimeZone', $1, false)", [timeZone]).catch(() => {});
 }
 
 async function testConnection(settings: pg.ClientConfig, label: string): Promise<boolean> {

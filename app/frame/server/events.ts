@@ -15,7 +15,7 @@ interface LiveSession {
   isAdministrator: boolean;
 }
 
-const usualSessionCheckMs = 10_000;
+const sessionCheckMs = 10_000;
 
 /** The main window of each connected user, by user id. A later window takes the place of an earlier one. */
 export const connectedClients = new Map<number, Socket>();
@@ -24,7 +24,7 @@ export const connectedClients = new Map<number, Socket>();
 const logAudience = new Map<Socket, LiveSession>();
 
 /** Serves the event socket on the API's own port. Answers the function that closes it. */
-export function attachEvents(httpServer: HttpServer, sessionCheckMs = usualSessionCheckMs): () => Promise<void> {
+export function attachEvents(httpServer: HttpServer): () => Promise<void> {
   const events = new SocketServer(httpServer, {
     maxHttpBufferSize: 10_000,
     allowRequest: (request, decide) => decide(null, isAllowedOrigin(request.headers.origin, request)),
@@ -61,6 +61,21 @@ export function emitImportProgress(userId: unknown, payload: unknown): void {
     connectedClients.get(Number(userId))?.emit('import-progress', payload);
   } catch (error) {
     console.warn('emitImportProgress: socket emit failed', (error as Error).message);
+  }
+}
+
+/**
+ * Ends the log of everybody whose session has ended or who administers nothing any more. While the database is away
+ * everybody stays: that is when the log is needed.
+ */
+export async function dismissEndedSessions(): Promise<void> {
+  if (logAudience.size === 0) return;
+  try {
+    const live = await findSessions([...logAudience.values()].map((session) => session.digest));
+    const readers = new Set(live.filter(mayReadLog).map((session) => session.digest));
+    for (const [socket, { digest }] of logAudience) if (!readers.has(digest)) logAudience.delete(socket);
+  } catch (error) {
+    plainConsole.error('The sessions of the log viewers could not be checked:', (error as Error).message);
   }
 }
 
@@ -127,18 +142,6 @@ async function admitToLog(socket: Socket, { userId, sessionToken }: Record<strin
 /** The lines speak of every company and user, which visitors of the hosted demo have no business with. */
 function mayReadLog(session: LiveSession): boolean {
   return session.isAdministrator && !isDemoMode();
-}
-
-/** While the database is away everybody stays: that is when the log is needed. */
-async function dismissEndedSessions(): Promise<void> {
-  if (logAudience.size === 0) return;
-  try {
-    const live = await findSessions([...logAudience.values()].map((session) => session.digest));
-    const readers = new Set(live.filter(mayReadLog).map((session) => session.digest));
-    for (const [socket, { digest }] of logAudience) if (!readers.has(digest)) logAudience.delete(socket);
-  } catch (error) {
-    plainConsole.error('The sessions of the log viewers could not be checked:', (error as Error).message);
-  }
 }
 
 async function findSession(token: unknown): Promise<LiveSession | undefined> {

@@ -52,7 +52,7 @@ export async function sendEmail(to: string, subject: string, html: string, text:
     console.log(`E-mail sent: "${subject}" to ${to}`);
     return { success: true, messageId };
   } catch (error) {
-    const { message } = error as Error;
+    const { message } = ((error as Error).cause ?? error) as Error;
     console.error(`E-mail to ${to} failed: ${message}`);
     return { success: false, error: message };
   }

@@ -1,0 +1,117 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
+import { io, type Socket } from 'socket.io-client';
+import { releaseAfterTests } from '../../../tools/testing/release.ts';
+import { type Session, startTestServer } from '../../../tools/testing/server.ts';
+import { captureServerLog, type LogEntry, serverLogBuffer } from './console-capture.ts';
+import { connectedClients, describeDevice, dismissEndedSessions, emitImportProgress } from './events.ts';
+
+const server = await startTestServer();
+const owner = await (await server.register('owner')).createCompany();
+
+interface Window {
+  socket: Socket;
+  /** Event names and payloads as they arrived. */
+  received: Array<[string, any]>;
+}
+
+async function openWindow(): Promise<Window> {
+  const socket = io(server.url, { transports: ['websocket'], forceNew: true });
+  releaseAfterTests(() => socket.disconnect());
+  const received: Window['received'] = [];
+  socket.onAny((event, payload) => received.push([event, payload]));
+  await once(socket as never, 'connect');
+  return { socket, received };
+}
+
+async function identify({ socket }: Window, user: Session): Promise<void> {
+  socket.emit('identify', identityOf(user));
+  await until(() => connectedClients.get(user.userId)?.id === socket.id);
+}
+
+async function until(condition: () => boolean): Promise<void> {
+  while (!condition()) await delay(5);
+}
+
+const identityOf = ({ userId, token }: Session) => ({ userId, sessionToken: token });
+const received = (window: Window, event: string) => window.received.some(([name]) => name === event);
+const lineIn = (window: Window, text: string) =>
+  window.received.find(([name, line]) => name === 'serverLog' && line.message.includes(text))?.[1];
+
+/** Long enough for what must not arrive. */
+const aMomentMs = 200;
+
+test('notices reach the window that proved its session last', async () => {
+  const [first, second, stranger] = await Promise.all([openWindow(), openWindow(), openWindow()]);
+  await identify(first, owner);
+  await identify(second, owner);
+  stranger.socket.emit('identify', { userId: owner.userId, sessionToken: 'made up' });
+  stranger.socket.emit('identify', { ...identityOf(owner), userId: owner.userId + 1 });
+  stranger.socket.emit('identify', null);
+  first.socket.disconnect();
+  await delay(aMomentMs);
+
+  emitImportProgress(undefined, { percentage: 39 });
+  emitImportProgress(String(owner.userId), { percentage: 40 });
+  await until(() => second.received.length > 0);
+  assert.deepEqual(second.received, [['import-progress', { percentage: 40 }]]);
+  assert.deepEqual(stranger.received, []);
+  assert.equal(connectedClients.size, 1);
+});
+
+test('log lines reach administrators, for as long as their session lasts', async () => {
+  const bookkeeper = await owner.addMember('bookkeeper');
+  const admin = await owner.addMember('admin');
+  const [reader, other, silent] = await Promise.all([openWindow(), openWindow(), openWindow()]);
+  other.socket.emit('requestLogHistory', identityOf(bookkeeper));
+  silent.socket.emit('requestLogHistory', {});
+  reader.socket.emit('requestLogHistory', identityOf(admin));
+  await until(() => received(reader, 'logHistory'));
+  await delay(aMomentMs);
+  captureServerLog('warn', ['disk', { free: 3 }, 7, new Error('full')]);
+  await until(() => lineIn(reader, 'disk'));
+  const { level, message } = lineIn(reader, 'disk') as LogEntry;
+  assert.deepEqual({ level, message }, { level: 'warn', message: 'disk {"free":3} 7 Error: full' });
+  assert.deepEqual([other.received, silent.received], [[], []]);
+
+  await admin.post('/api/logout');
+  await dismissEndedSessions();
+  captureServerLog('info', ['after the session']);
+  await delay(aMomentMs);
+  assert.equal(lineIn(reader, 'after the session'), undefined);
+});
+
+test('a sign-in elsewhere signs the older window out', async () => {
+  const user = await server.register();
+  const window = await openWindow();
+  await identify(window, user);
+  await fetch(`${server.url}/api/login`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', 'User-Agent': 'Mozilla/5.0 (iPhone; like Mac OS X) Safari/604.1' },
+    body: JSON.stringify({ username: user.username, password: 'correct horse' }),
+  });
+  await until(() => window.received.length > 0);
+  const message = 'You were signed out because your account signed in from Safari on iOS.';
+  assert.deepEqual(window.received, [['session_invalidated', { reason: 'session_taken_over', message }]]);
+});
+
+test('the log keeps its newest lines', () => {
+  for (let line = 0; line < 1100; line += 1) captureServerLog('info', [line]);
+  assert.deepEqual([serverLogBuffer.length, serverLogBuffer.at(-1)?.message], [1000, '1099']);
+});
+
+test('devices are named by what tells them apart', () => {
+  const windows = 'Mozilla/5.0 (Windows NT 10.0; Win64; x64)';
+  const devices = {
+    [`${windows} Chrome/150.0 Safari/537.36`]: 'Chrome on Windows',
+    [`${windows} Chrome/150.0 Safari/537.36 Edg/150.0`]: 'Edge on Windows',
+    [`${windows} CorvantaPro/1.0 Chrome/150.0 Safari/537.36`]: 'the Corvanta Pro app on Windows',
+    'Mozilla/5.0 (Linux; Android 16) Chrome/150.0 Mobile Safari/537.36': 'Chrome on Android',
+    'SomeProgram (Macintosh)': 'a device running Mac',
+    'curl/8.0': 'another device',
+    '': 'another device',
+  };
+  assert.deepEqual(Object.fromEntries(Object.keys(devices).map((agent) => [agent, describeDevice(agent)])), devices);
+});

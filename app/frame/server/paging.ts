@@ -1,0 +1,25 @@
+// Lists that can grow are answered page by page.
+
+export interface Paging {
+  page: number;
+  pageSize: number;
+}
+
+export interface Pagination extends Paging {
+  totalCount: number;
+  totalPages: number;
+}
+
+/** Reads `page` and `pageSize`; what can't be read is the first page of the usual size. */
+export function readPaging(query: Record<string, string | undefined>, usualSize = 50, largestSize = 500): Paging {
+  const page = Number.parseInt(query.page ?? '', 10);
+  const pageSize = Number.parseInt(query.pageSize ?? '', 10);
+  return {
+    page: Math.max(page || 1, 1),
+    pageSize: Math.min(Math.max(Number.isNaN(pageSize) ? usualSize : pageSize, 10), largestSize),
+  };
+}
+
+export function paginationOf(paging: Paging, totalCount: number): Pagination {
+  return { ...paging, totalCount, totalPages: Math.ceil(totalCount / paging.pageSize) };
+}

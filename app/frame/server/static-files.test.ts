@@ -1,0 +1,45 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { gzipSync } from 'node:zlib';
+import fastify from 'fastify';
+import { releaseAfterTests } from '../../../tools/testing/release.ts';
+import { serveStaticFiles } from './static-files.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'pages-'));
+releaseAfterTests(() => rmSync(folder, { recursive: true }));
+mkdirSync(join(folder, 'icons'));
+writeFileSync(join(folder, 'index.html'), '<title>Books</title>');
+writeFileSync(join(folder, 'page.js'), 'start();');
+writeFileSync(join(folder, 'page.js.gz'), gzipSync('start();'));
+writeFileSync(join(folder, 'icons', 'logo.png'), 'png');
+
+process.env.ADMIN_PANEL_URL = 'https://support.example/panel';
+const app = fastify();
+releaseAfterTests(() => app.close());
+await serveStaticFiles(app, folder);
+
+const get = (url: string, headers = {}) => app.inject({ url, headers: { 'accept-encoding': 'gzip', ...headers } });
+
+test('pages come with their policy and are asked for again each time', async () => {
+  const page = await get('/');
+  assert.equal(page.body, '<title>Books</title>');
+  assert.equal(page.headers['cache-control'], 'no-cache, must-revalidate');
+  const policy = String(page.headers['content-security-policy']);
+  assert.match(policy, /^default-src 'self'; connect-src 'self' https:\/\/support\.example; style-src/);
+  assert.doesNotMatch(policy, /script-src|unsafe-eval/);
+});
+
+test('scripts travel compressed and only when they changed; pictures are kept', async () => {
+  const script = await get('/page.js');
+  assert.deepEqual(
+    [script.headers['content-encoding'], script.headers['cache-control']],
+    ['gzip', 'no-cache, must-revalidate'],
+  );
+  assert.match(String(script.headers['content-type']), /javascript/);
+  assert.equal((await get('/page.js', { 'if-none-match': script.headers.etag })).statusCode, 304);
+  assert.equal((await get('/icons/logo.png')).headers['cache-control'], 'public, max-age=604800');
+  assert.equal((await get('/../package.json')).statusCode, 404);
+});
