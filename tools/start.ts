@@ -11,7 +11,10 @@ const root = join(import.meta.dirname, '..');
 const watching = process.argv.includes('--watch');
 const rebuildDelayMs = 100;
 
-const [postgres] = await Promise.all([startDatabase(), buildPages()]);
+const [postgres] = await Promise.all([startDatabase(), buildPages()]).catch((error: Error) => {
+  console.error(`The system could not start. ${error.message}`);
+  process.exit(1);
+});
 if (watching) rebuildOnChange();
 const server = spawn(process.execPath, [...(watching ? ['--watch'] : []), 'app/main.ts'], {
   cwd: root,

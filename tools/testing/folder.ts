@@ -13,7 +13,12 @@ export function makeTestFolder(): string {
 export function removeAbandonedFolders(): void {
   for (const folder of globSync(`${prefix}*`)) {
     const owner = Number(folder.slice(prefix.length).split('-', 1)[0]);
-    if (!isRunning(owner)) rmSync(folder, { recursive: true, force: true });
+    if (isRunning(owner)) continue;
+    try {
+      rmSync(folder, { recursive: true, force: true });
+    } catch {
+      // Another user's, who will remove it.
+    }
   }
 }
 
