@@ -29,7 +29,7 @@ export async function openComponent(source: string): Promise<Page> {
     '/component',
     'text/html',
     `<!doctype html><meta charset="utf-8"><title>Component</title><link rel="stylesheet" href="/component.css">
-     <body><script type="module" src="/component.js"></script></body>`,
+     <body><main></main><script type="module" src="/component.js"></script></body>`,
   );
   await page.goto('/component');
   return page;

@@ -130,6 +130,8 @@ function listenToField(field: ComboField): void {
     field.setCustomValidity('');
     openFor(field, field.value);
   });
+  // Only the select's own changes mean anything to the form.
+  field.addEventListener('change', (event) => event.stopPropagation());
   field.addEventListener('keydown', (event) => handleKey(field, event));
   // A press on the list or a focus that moves within the widget happens first.
   field.addEventListener('blur', () => setTimeout(() => leave(field), closeDelayMs));

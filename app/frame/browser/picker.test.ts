@@ -1,0 +1,164 @@
+import assert from 'node:assert/strict';
+import { beforeEach, test } from 'node:test';
+import { openComponent } from '../../../tools/testing/component.ts';
+
+const page = await openComponent(`
+  import { accountList, customerList } from './app/frame/browser/lists.ts';
+  import { accountPicker, customerPicker, optionsOf } from './app/frame/browser/picker.ts';
+  import { setCompany } from './app/frame/browser/state.ts';
+
+  const account = (id, number, name, type, parent = null) =>
+    ({ id, account_number: number, account_name: name, account_type: type, parent_account_id: parent, is_active: true });
+
+  Object.assign(window, { accountList, customerList, optionsOf, setCompany, accountPicker, customerPicker });
+  window.fillAccounts = () => accountList.replace([
+    account(1, '1000', 'Checking', 'Bank'),
+    account(2, '6100', 'Office Supplies', 'Expense'),
+    account(3, '6110', 'Payoff', 'Expense', 2),
+    account(4, '6000', 'Back Office', 'Expense'),
+    account(5, '4000', 'Sales', 'Income'),
+  ]);
+  window.changes = [];
+  document.addEventListener('change', (event) => window.changes.push(event.target.id + '=' + event.target.value));
+`);
+await page.route('/api/**', (route) => route.fulfill({ status: 500, json: { error: 'No server here' } }));
+
+const field = page.getByRole('combobox', { name: 'Account' });
+const listed = () => page.locator('.cs-list').locator('.cs-list-group, .cs-list-item, .cs-list-more').allInnerTexts();
+const chosen = () => page.evaluate(() => (document.getElementById('account') as HTMLSelectElement).value);
+const changes = () => page.evaluate(() => (window as any).changes.splice(0));
+
+beforeEach(async () => {
+  await page.evaluate(() => {
+    const { fillAccounts, accountPicker } = window as any;
+    document.querySelector('main')!.innerHTML = `<form><label for="account">Account</label>
+      <select id="account"><option value="__new">+ Add account</option></select>
+      <input id="next"></form>`;
+    fillAccounts();
+    accountPicker(document.getElementById('account'));
+  });
+  await changes();
+});
+
+test('a picker lists parents before sub-accounts by type, and finds names by how they begin', async () => {
+  await page.getByText('Account', { exact: true }).click();
+  assert.deepEqual(await listed(), [
+    'Bank',
+    '1000 - Checking',
+    'Income',
+    '4000 - Sales',
+    'Expense',
+    '6000 - Back Office',
+    '6100 - Office Supplies',
+    '6110 - Payoff',
+    '+ Add account',
+  ]);
+  await field.fill('off');
+  assert.deepEqual(await listed(), [
+    '6000 - Back Office\nExpense',
+    '6100 - Office Supplies\nExpense',
+    '6110 - Payoff\nExpense',
+    '+ Add account',
+  ]);
+});
+
+test('the keyboard alone chooses, goes around the ends, changes its mind and clears', async () => {
+  await field.focus();
+  await page.keyboard.type('sup');
+  await page.keyboard.press('Tab');
+  assert.equal(await chosen(), '2');
+  assert.equal(await page.evaluate(() => document.activeElement?.id), 'next');
+
+  await page.keyboard.press('Shift+Tab');
+  assert.equal(await page.locator('.cs-list .active').innerText(), '6100 - Office Supplies');
+  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+  assert.equal(await field.inputValue(), '1000 - Checking');
+
+  await page.keyboard.type('nothing like it');
+  await page.keyboard.press('Escape');
+  assert.equal(await field.inputValue(), '1000 - Checking');
+
+  await field.fill('');
+  await page.keyboard.press('Tab');
+  await page.waitForFunction(() => (document.getElementById('account') as HTMLSelectElement).value === '');
+  assert.deepEqual(await changes(), ['account=2', 'account=1', 'account=']);
+});
+
+test('the select holds the empty and the chosen option, whoever sets it', async () => {
+  const state = () =>
+    page.evaluate(() => {
+      const select = document.getElementById('account') as HTMLSelectElement;
+      return [[...select.options].map((option) => option.text), (select.nextSibling as HTMLInputElement).value];
+    });
+  const set = (value: string) =>
+    page.evaluate((id) => {
+      (document.getElementById('account') as HTMLSelectElement).value = id;
+    }, value);
+  const empty = 'Select Account...';
+  await set('5');
+  assert.deepEqual(await state(), [[empty, '+ Add account', '4000 - Sales'], '4000 - Sales']);
+  await set('1');
+  assert.deepEqual(await state(), [[empty, '+ Add account', '1000 - Checking'], '1000 - Checking']);
+  await page.evaluate(() => document.querySelector('form')!.reset());
+  await page.waitForFunction(() => document.querySelector<HTMLInputElement>('.cs-combo')!.value === '');
+  assert.equal(await chosen(), '');
+
+  // A stored account that is not offered any more must survive the next save.
+  await set('77');
+  assert.equal(await chosen(), '77');
+  await page.evaluate(() => (window as any).setCompany({ id: 2, name: 'Other books' }));
+  assert.equal(await chosen(), '', "an id of the company before means nothing in the next one's books");
+});
+
+test('a value that was set before the list arrived gets its name when it does', async () => {
+  await page.evaluate(() => {
+    const { accountList } = window as any;
+    accountList.replace([]);
+    (document.getElementById('account') as HTMLSelectElement).value = '4';
+  });
+  assert.equal(await chosen(), '4');
+  await page.evaluate(() => (window as any).fillAccounts());
+  assert.equal(await field.inputValue(), '6000 - Back Office');
+});
+
+test('a long list draws a part of itself and says how much more there is', async () => {
+  await page.evaluate(() => {
+    const { customerList, customerPicker } = window as any;
+    const names = Array.from({ length: 10_000 }, (_, id) => ({ id: id + 1, customer_name: `Customer ${id + 1}` }));
+    customerList.replace(names);
+    document.querySelector('main')!.innerHTML = '<select id="customer" aria-label="Customer"></select>';
+    customerPicker(document.getElementById('customer'));
+    (document.getElementById('customer') as HTMLSelectElement).value = '5000';
+  });
+  const customer = page.getByRole('combobox', { name: 'Customer' });
+  await customer.focus();
+  assert.equal(await page.locator('.cs-list .active').innerText(), 'Customer 5000');
+  await customer.fill('customer 99');
+  assert.equal(await page.locator('.cs-list-item').count(), 100);
+  assert.equal(await page.locator('.cs-list-more').innerText(), '11 more, type to find them');
+  await page.keyboard.press('ArrowUp');
+  assert.equal(
+    await page.locator('.cs-list .active').innerText(),
+    'Customer 9999',
+    'the highlight reaches all of them',
+  );
+});
+
+test('a bare select gets the whole list while it has the focus', async () => {
+  await page.evaluate(() => {
+    const { accountPicker } = window as any;
+    document.querySelector('main')!.innerHTML = '<select id="bare" aria-label="Bare"></select>';
+    accountPicker(document.getElementById('bare'), { combo: false, where: (row: any) => row.account_type !== 'Bank' });
+  });
+  const bare = page.locator('#bare');
+  assert.equal(await bare.locator('option').count(), 1);
+  await bare.focus();
+  assert.deepEqual(await bare.locator('optgroup').evaluateAll((groups) => groups.map((group: any) => group.label)), [
+    'Income',
+    'Expense',
+  ]);
+  await bare.selectOption({ label: '4000 - Sales' });
+  await bare.blur();
+  assert.deepEqual(await bare.locator('option').allInnerTexts(), ['Select Account...', '4000 - Sales']);
+  assert.equal(await bare.inputValue(), '5');
+});
