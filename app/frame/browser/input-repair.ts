@@ -22,7 +22,7 @@ export function startInputRepair(options: { isDesktop: boolean }): void {
   watchModifiers();
   watchTyping();
   watchClickFocus();
-  if (options.isDesktop) document.addEventListener('pointerdown', repairPress, true);
+  if (options.isDesktop) document.addEventListener('mousedown', repairPress, true);
   // Taking the focus away for a moment is no leaving of the field, and must not look like one to the screens.
   for (const type of ['blur', 'focus', 'focusin', 'focusout'])
     window.addEventListener(type, (event) => isRefocusing && event.stopImmediatePropagation(), true);
@@ -120,7 +120,7 @@ const pressable =
   '.autocomplete-dropdown, .modal-close, .dropdown-menu, [role="button"], [role="listbox"], [role="option"]';
 
 /** A press that landed beside the field under the pointer is handed to that field, if both lie in one screen. */
-function repairPress(event: PointerEvent): void {
+function repairPress(event: MouseEvent): void {
   const pressed = event.target as Element;
   if (event.button !== 0 || pressed.closest(pressable)) return;
   const screen = pressed.closest('.modal, .content-section, .screen');

@@ -4,6 +4,8 @@ import { todayLocal } from './local-dates.ts';
 /** Page-wide listeners; called once, when the page starts. */
 export function watchPageKeys(): void {
   document.addEventListener('keydown', fillToday);
+  // A form that the browser sends by itself loads the page again, and all that was typed is gone.
+  document.addEventListener('submit', (event) => event.preventDefault());
   document.addEventListener('focusin', ({ target }) => {
     if (target instanceof HTMLSelectElement) attachSelectWheelHandler(target);
   });
