@@ -12,6 +12,7 @@ import { schema as ledgerSchema } from './ledger/server/schema.ts';
 import { schema as practiceSchema } from './practice/server/schema.ts';
 import { schema as purchasesSchema } from './purchases/server/schema.ts';
 import { schema as receivablesSchema } from './receivables/server/schema.ts';
+import { routes as reconciliationRoutes } from './reconciliation/server/routes.ts';
 import { schema as salesSchema } from './sales/server/schema.ts';
 import { schema as travelSchema } from './travel/server/schema.ts';
 
@@ -22,6 +23,7 @@ export const areas: Area[] = [
   { name: 'sales', schema: salesSchema },
   { name: 'receivables', schema: receivablesSchema },
   { name: 'purchases', schema: purchasesSchema },
+  { name: 'reconciliation', routes: reconciliationRoutes },
   { name: 'travel', schema: travelSchema },
   { name: 'connectors', schema: connectorSchema, routes: connectorRoutes },
   { name: 'practice', schema: practiceSchema },

@@ -33,6 +33,10 @@ export const LIABILITY_TYPES_SQL = sqlList(liabilityTypes);
 export const INCOME_TYPES_SQL = sqlList(incomeTypes);
 export const EXPENSE_TYPES_SQL = sqlList(expenseTypes);
 
+/** Whether the row `account` has statements to be reconciled with. */
+export const isReconcilableSql =
+  "(account.is_bank_account OR account.account_type IN ('Bank', 'Credit Card', 'Line of Credit'))";
+
 function sqlList(types: readonly string[]): string {
   return `(${types.map((type) => `'${type}'`).join(', ')})`;
 }

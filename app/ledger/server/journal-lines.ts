@@ -56,6 +56,20 @@ export function debitTotal(lines: readonly BalancedLine[]): number {
   return lines.reduce((sum, line) => sum + Math.max(line.cents, 0), 0);
 }
 
+/** The line as JSON for the statements that write it. */
+export function lineRecord({ cents, ...line }: BalancedLine) {
+  return {
+    ...line,
+    debit: centsToDecimal(Math.max(cents, 0)),
+    credit: centsToDecimal(Math.max(-cents, 0)),
+    memo: line.memo || null,
+    entity_type: line.entity_type || null,
+    entity_name: line.entity_name || null,
+  };
+}
+
+export const unknownAccountSentence = 'A line names an account that this company does not have';
+
 function roundLine({ debit, credit, ...line }: EntryLine): BalancedLine {
   const [debitCents, creditCents] = [toCents(debit) ?? 0, toCents(credit) ?? 0];
   if (debitCents !== 0 && creditCents !== 0) throw badRequest('A line carries either a debit or a credit, not both');

@@ -6,7 +6,14 @@ import { prepared, type Transaction, transaction } from '../../frame/server/data
 import { badRequest, Refusal } from '../../frame/server/refusal.ts';
 import { noteBalanceChange } from './balances.ts';
 import { admitDays, coversDaySql, isLocked, type PeriodState, type ReopenedYear } from './closings.ts';
-import { type BalancedLine, balanceLines, debitTotal, type EntryLine } from './journal-lines.ts';
+import {
+  type BalancedLine,
+  balanceLines,
+  debitTotal,
+  type EntryLine,
+  lineRecord,
+  unknownAccountSentence,
+} from './journal-lines.ts';
 import { localUserId, lockRefusal } from './period-lock.ts';
 
 export interface EntryHeader {
@@ -144,7 +151,7 @@ async function writeEntries(client: Transaction, attempts: readonly Attempt[]): 
 }
 
 function refusalOf({ posting, lines }: Attempt, entry: WrittenEntry): Refusal | undefined {
-  if (entry.line_count < lines.length) return badRequest('A line names an account that this company does not have');
+  if (entry.line_count < lines.length) return badRequest(unknownAccountSentence);
   if (isLocked(posting.header.transaction_date, entry)) return lockRefusal('create', entry.lock_date!);
   return undefined;
 }
@@ -178,16 +185,7 @@ function headerRecord({ posting, lines }: Attempt, position: number) {
 }
 
 function lineRecords({ lines }: Attempt, position: number) {
-  return lines.map(({ cents, ...line }, order) => ({
-    ...line,
-    position,
-    order,
-    debit: centsToDecimal(Math.max(cents, 0)),
-    credit: centsToDecimal(Math.max(-cents, 0)),
-    memo: line.memo || null,
-    entity_type: line.entity_type || null,
-    entity_name: line.entity_name || null,
-  }));
+  return lines.map((line, order) => ({ ...lineRecord(line), position, order }));
 }
 
 const insertStatement = prepared(`

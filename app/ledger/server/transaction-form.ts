@@ -1,0 +1,62 @@
+// What an entry form saves at once: the journal entry and its values in the tracking dimensions.
+import { type Actor, auditAfterCommit } from '../../frame/server/audit.ts';
+import { type Transaction, transaction } from '../../frame/server/database.ts';
+import type { ReopenedYear } from './closings.ts';
+import { type EntryBody, readEntryBody } from './entry-body.ts';
+import { createTransaction, type PostedEntry } from './journal.ts';
+import { editEntry } from './journal-edit.ts';
+import {
+  buildFullAssignmentList,
+  fetchTrackingAssignments,
+  syncTrackingAssignments,
+  validateRequiredDimensions,
+} from './tracking-assignments.ts';
+
+export async function saveTransaction(companyId: number, userId: number | null, body: unknown): Promise<PostedEntry> {
+  const entry = await readEntryBody(companyId, body);
+  if (!tellsDimensions(entry)) return createTransaction(companyId, userId, entry.header, entry.lines);
+  return transaction(async (client) => {
+    const posted = await createTransaction(companyId, userId, entry.header, entry.lines, client);
+    await saveDimensions(client, companyId, posted.id, entry);
+    return posted;
+  });
+}
+
+export async function changeTransaction(
+  companyId: number,
+  actor: Actor,
+  transactionId: number,
+  body: unknown,
+): Promise<ReopenedYear[]> {
+  const entry = await readEntryBody(companyId, body);
+  return transaction(async (client) => {
+    const reopenedYears = await editEntry(client, companyId, transactionId, entry.header, entry.lines);
+    if (tellsDimensions(entry)) await saveDimensions(client, companyId, transactionId, entry);
+    auditAfterCommit(client, companyId, actor, 'transaction', transactionId, 'update', 'Transaction updated');
+    return reopenedYears;
+  });
+}
+
+function tellsDimensions({ header, trackingAssignments }: EntryBody): boolean {
+  return trackingAssignments !== undefined || 'class_id' in header || 'location_id' in header;
+}
+
+/** Only a caller that sends a list knows of the company's dimensions: others keep what is stored and may lack some. */
+async function saveDimensions(
+  client: Transaction,
+  companyId: number,
+  transactionId: number,
+  { trackingAssignments }: EntryBody,
+): Promise<void> {
+  const { rows } = await client.query<{ class_id: number | null; location_id: number | null }>(
+    'SELECT class_id, location_id FROM transactions WHERE id = $1',
+    [transactionId],
+  );
+  const { class_id, location_id } = rows[0]!;
+  const stored = await fetchTrackingAssignments('transaction', transactionId, client);
+  const ownDimensions = stored.filter(({ dimension_key }) => dimension_key !== 'class' && dimension_key !== 'location');
+  const pairs = trackingAssignments ?? ownDimensions;
+  const assignments = await buildFullAssignmentList(companyId, class_id, location_id, pairs, client);
+  if (trackingAssignments !== undefined) await validateRequiredDimensions(companyId, assignments, client);
+  await syncTrackingAssignments(client, companyId, 'transaction', transactionId, assignments);
+}
