@@ -1,5 +1,7 @@
 // What the areas offer to the page, known from the start while their screens load when first asked for.
+import { confirmDialog } from './dialogs.ts';
 import { publish } from './publish.ts';
+import { request } from './request.ts';
 
 type LoadModule = () => Promise<unknown>;
 
@@ -60,15 +62,28 @@ export function findModal(id: string): ModalEntry | undefined {
 
 /**
  * Loads a screen's module. The build keeps the modules of the version before; when one is gone all the same, the
- * page has been open across several updates and must load again.
+ * page has been open across several updates, and offers to load again.
  */
 export async function loadModule(load: LoadModule): Promise<Record<string, unknown>> {
   try {
     return (await load()) as Record<string, unknown>;
   } catch (error) {
     if (!isMissingModule(error)) throw error;
-    throw new Error('The program was updated. Load the page again to go on.', { cause: error });
+    // Fails by itself when it is the server that doesn't answer.
+    await request('GET', '/api/version');
+    void offerToLoadAgain();
+    throw new DOMException('The program was updated', 'AbortError');
   }
+}
+
+async function offerToLoadAgain(): Promise<void> {
+  const agrees = await confirmDialog({
+    title: 'The program was updated',
+    message: 'This page belongs to an earlier version. Load it again to open this screen.',
+    confirmText: 'Load again',
+    cancelText: 'Later',
+  });
+  if (agrees) location.reload();
 }
 
 /** Each stub loads the module, hands the call over and answers the real function's promise. */
