@@ -1,6 +1,7 @@
 // Forms, details and panels of the main page are modals. Each has an element id; whoever opens one by its id gets
 // the module that owns it loaded first.
 import { type Content, drawInto, html, nothing } from './draw.ts';
+import { dismissDialog } from './dialogs.ts';
 import { findModal, loadModule } from './entries.ts';
 import { focusDialog, hideDialog, openDialogs, showDialog } from './modal-stack.ts';
 import { showFailure } from './notice.ts';
@@ -94,6 +95,12 @@ export async function closeModal(id: string): Promise<boolean> {
   if (modal) close(modal);
   else console.warn('Modal not found:', id);
   return true;
+}
+
+/** Closes a modal without a question: its session or its books are gone. */
+export function dropModal(modal: HTMLElement): void {
+  dismissDialog(modal.id);
+  if (modal.isConnected) close(modal);
 }
 
 /** Saves the modal's form as its save button does. True when it was saved and closed. */

@@ -5,7 +5,16 @@ import { connectEvents, disconnectEvents, isConnected } from './event-socket.ts'
 import { showNotice } from './notice.ts';
 import { leaveRemoteClient } from './remote-client.ts';
 import { request } from './request.ts';
-import { type Company, clearState, setCompany, setCompanyId, setUser, state, type User } from './state.ts';
+import {
+  announceSignedOut,
+  type Company,
+  clearState,
+  setCompany,
+  setCompanyId,
+  setUser,
+  state,
+  type User,
+} from './state.ts';
 import { readStored, storage, writeStored } from './storage.ts';
 
 const expiredSentence = 'Your session has expired. Please log in again.';
@@ -103,12 +112,14 @@ function endSession(): void {
   const token = readStored('token');
   if (token) tellServer(token);
   forgetSession();
+  announceSignedOut();
 }
 
 async function endTakenOverSession(message?: string): Promise<void> {
   leaveRemoteClient();
   forgetSession();
   await messageDialog('Signed out', message || takenOverSentence);
+  announceSignedOut();
 }
 
 function forgetSession(): void {

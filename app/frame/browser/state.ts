@@ -92,13 +92,16 @@ export function onSignedOut(listener: () => void): () => void {
   return () => signOutListeners.delete(listener);
 }
 
-/** Forgets user and company. */
+/** Forgets user and company. `announceSignedOut` then brings the sign-in screen. */
 export function clearState(): void {
   current.user = null;
   current.role = null;
   current.company = null;
   current.companyId = null;
   announceCompanyChanged();
+}
+
+export function announceSignedOut(): void {
   callEach(signOutListeners);
 }
 
