@@ -235,7 +235,7 @@ function reachablePrograms(programs: PostgresPrograms, user: ServerUser | undefi
   return join(copy, 'bin');
 }
 
-function freePort(): Promise<string> {
+export function freePort(): Promise<string> {
   return new Promise((resolve, reject) => {
     const probe = createServer().once('error', reject);
     probe.listen(0, '127.0.0.1', () => {

@@ -1,0 +1,31 @@
+// `npm run bench [-- parts…]`: how fast the system is, beside the same work done by hand in the same run. It runs on a
+// PostgreSQL of its own with the usual, crash-safe settings.
+import { rmSync } from 'node:fs';
+import { availableParallelism } from 'node:os';
+import { startPostgres } from '../postgres.ts';
+import { makeTestFolder, removeAbandonedFolders } from '../testing/folder.ts';
+import { missedTargetCount } from './report.ts';
+
+/** Each part says with `report` what it found. Screens of the page are measured in `pages.ts`. */
+const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
+  frame: () => import('./frame.ts'),
+};
+
+const wanted = process.argv.slice(2);
+const unknown = wanted.filter((name) => !(name in parts));
+if (unknown.length > 0) {
+  console.error(`There is no part ${unknown.join(', ')}. Parts: ${Object.keys(parts).join(', ')}`);
+  process.exit(1);
+}
+
+removeAbandonedFolders();
+const folder = makeTestFolder();
+const postgres = await startPostgres(folder);
+Object.assign(process.env, postgres.environment, { DB_POOL_MAX: String(availableParallelism()) });
+try {
+  for (const name of wanted.length > 0 ? wanted : Object.keys(parts)) await (await parts[name]!()).run();
+} finally {
+  await postgres.stop();
+  rmSync(folder, { recursive: true, force: true });
+}
+process.exit(missedTargetCount() > 0 ? 1 : 0);
