@@ -3,7 +3,15 @@
 
 const cacheName = 'corvanta-pro-v1';
 const offlinePage = '/offline.html';
-const shell = ['/', offlinePage, '/manifest.json', '/icon-192.png', '/icon-512.png', '/favicon.ico'];
+const shell = [
+  '/',
+  offlinePage,
+  '/frame/browser/offline.js',
+  '/manifest.json',
+  '/icon-192.png',
+  '/icon-512.png',
+  '/favicon.ico',
+];
 
 self.addEventListener('install', (event) => event.waitUntil(install()));
 self.addEventListener('activate', (event) => event.waitUntil(activate()));

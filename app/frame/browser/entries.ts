@@ -15,6 +15,8 @@ export interface ViewEntry {
   title: string;
   /** Where the sidebar lists it; a view without a group is reached from other screens only. */
   group?: string;
+  /** Shown in the navigation to the installation's primary administrator only. */
+  adminOnly?: boolean;
   load: LoadModule;
 }
 
@@ -29,26 +31,55 @@ export interface PublishedEntry {
   load: LoadModule;
 }
 
+/** Something to enter, offered in the header on every screen. */
+export interface QuickAction {
+  label: string;
+  run(): unknown;
+}
+
+/** A block in the settings view. */
+export interface SettingsEntry {
+  /** The section that the block belongs to; `settings-sections.ts` lists them. */
+  section: string;
+  title: string;
+  /** Draws the block. It runs each time the settings view is shown. */
+  show(container: HTMLElement): unknown;
+}
+
 export interface AreaEntry {
   views?: ViewEntry[];
   modals?: ModalEntry[];
   published?: PublishedEntry[];
+  quickActions?: QuickAction[];
+  settings?: SettingsEntry[];
 }
 
 const views = new Map<string, ViewEntry>();
 const modals = new Map<string, ModalEntry>();
+const quickActions: QuickAction[] = [];
+const settings: SettingsEntry[] = [];
 
 export function addEntries(entries: readonly AreaEntry[]): void {
   for (const entry of entries) {
     for (const view of entry.views ?? []) views.set(view.view, view);
     for (const modal of entry.modals ?? []) modals.set(modal.id, modal);
     for (const offer of entry.published ?? []) publishStubs(offer);
+    quickActions.push(...(entry.quickActions ?? []));
+    settings.push(...(entry.settings ?? []));
   }
 }
 
 /** Every view that exists, in the order of the areas. */
 export function allViews(): ViewEntry[] {
   return [...views.values()];
+}
+
+export function allQuickActions(): readonly QuickAction[] {
+  return quickActions;
+}
+
+export function allSettings(): readonly SettingsEntry[] {
+  return settings;
 }
 
 /** By the view's name or by the id of its section. */

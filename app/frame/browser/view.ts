@@ -58,6 +58,14 @@ export async function showContent(view: string, options?: unknown): Promise<void
   }
 }
 
+/** Takes the view off the screen, so that it doesn't read its data again in the books that open next. */
+export function leaveView(): void {
+  if (shown !== null) behaviours.get(shown)?.onLeave?.();
+  shown = null;
+  latestCall += 1;
+  hideAllBut(null);
+}
+
 /** The view on screen, or null. */
 export function currentView(): string | null {
   return shown;
