@@ -58,7 +58,8 @@ async function answer(event) {
     if (response.status === 200) event.waitUntil(keep(request, response.clone()));
     return response;
   } catch {
-    const copy = await caches.match(request);
+    // A file is the same for whoever asks, whatever the server says its headers depend on.
+    const copy = await caches.match(request, { ignoreVary: true });
     if (copy) return copy;
     const notice = request.mode === 'navigate' ? await caches.match(offlinePage) : undefined;
     return notice ?? new Response('Offline', { status: 503 });
