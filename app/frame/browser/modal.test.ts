@@ -17,7 +17,8 @@ const page = await openComponent(`
   mountModal({
     id: 'customerModal',
     title: 'Customer',
-    body: html\`<label>Name <input id="name"></label><label>Find <input id="find" type="search"></label>\`,
+    body: html\`<label>Name <input id="name" required></label><label>Find <input id="find" type="search"></label>
+      <label>Limit <input id="limit" class="amount-field"></label>\`,
     async onOpen(name) {
       document.getElementById('name').value = '';
       await window.opening;
@@ -106,6 +107,25 @@ test('changes are not lost: the question saves, drops or goes back to them', asy
   await edit('Nobody');
   await page.getByRole('button', { name: "Don't save" }).click();
   assert.deepEqual([await isOpen('customerModal'), await saved()], [false, []]);
+});
+
+test('a form with something missing or unreadable in it is not saved, whoever asks for that', async () => {
+  await page.evaluate(() => (window as any).openModal('customerModal', 'Ada'));
+  const save = async () => {
+    await page.keyboard.press('Escape');
+    await question.getByRole('button', { name: 'Save', exact: true }).click();
+    await question.waitFor({ state: 'detached' });
+  };
+  await page.locator('#name').fill('');
+  await save();
+  assert.deepEqual([await saved(), await focused()], [[], 'name']);
+  await page.locator('#name').fill('Ada');
+  await page.locator('#limit').fill('12 apples');
+  await save();
+  assert.deepEqual([await saved(), await focused()], [[], 'limit']);
+  await page.locator('#limit').fill('12');
+  await save();
+  assert.deepEqual(await saved(), ['Ada']);
 });
 
 test('searching inside a form, and what a program fills in, is no change', async () => {

@@ -1,7 +1,8 @@
 // Forms, details and panels of the main page are modals. Each has an element id; whoever opens one by its id gets
 // the module that owns it loaded first.
-import { type Content, drawInto, html, nothing } from './draw.ts';
+import { checkAmounts } from './amount-field.ts';
 import { dismissDialog } from './dialogs.ts';
+import { type Content, drawInto, html, nothing } from './draw.ts';
 import { findModal, loadModule } from './entries.ts';
 import { focusDialog, hideDialog, openDialogs, showDialog } from './modal-stack.ts';
 import { showFailure } from './notice.ts';
@@ -162,6 +163,7 @@ function saveOnce(id: string): Promise<boolean> {
   const running = saving.get(id);
   if (running) return running;
   const modal = document.getElementById(id)!;
+  if (!isReadyToSave(modal)) return Promise.resolve(false);
   const save = saveAndShowFailure(behaviours.get(id)).finally(() => {
     saving.delete(id);
     modal.ariaBusy = null;
@@ -169,6 +171,11 @@ function saveOnce(id: string): Promise<boolean> {
   modal.ariaBusy = 'true';
   saving.set(id, save);
   return save;
+}
+
+/** Says at the field what is missing or can't be read. */
+function isReadyToSave(modal: HTMLElement): boolean {
+  return modal.querySelector('form')?.reportValidity() !== false && checkAmounts(modal);
 }
 
 async function saveAndShowFailure(behaviour: ModalBehaviour | undefined): Promise<boolean> {

@@ -1,0 +1,41 @@
+// What stands in a form, by the names of its fields.
+
+type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
+
+/** A tick is true or false, every other field its trimmed text. */
+export function readForm(form: Element): Record<string, any> {
+  const values: Record<string, string | boolean> = {};
+  for (const field of fieldsOf(form)) {
+    if (field.type === 'checkbox') values[field.name] = (field as HTMLInputElement).checked;
+    else if (field.type !== 'radio' || (field as HTMLInputElement).checked) values[field.name] = field.value.trim();
+  }
+  return values;
+}
+
+/** Puts a record into the form. Fields that it says nothing about go back to what the markup gives them. */
+export function fillForm(form: HTMLFormElement, record: Record<string, unknown> = {}): void {
+  form.reset();
+  for (const field of fieldsOf(form)) {
+    const value = record[field.name];
+    if (value === undefined) continue;
+    if (field.type === 'checkbox') (field as HTMLInputElement).checked = Boolean(value);
+    else if (field.type === 'radio') (field as HTMLInputElement).checked = field.value === String(value);
+    else field.value = String(value ?? '');
+  }
+}
+
+/**
+ * Tells the user at a field what is wrong with it, until they change something. Answers false, so that a `save` can return
+ * it: `return complainAbout(field, 'This account is closed')`.
+ */
+export function complainAbout(field: Field, sentence: string): false {
+  field.setCustomValidity(sentence);
+  field.reportValidity();
+  // Another field may be the one to correct.
+  (field.form ?? field).addEventListener('input', () => field.setCustomValidity(''), { once: true });
+  return false;
+}
+
+function fieldsOf(form: Element): Field[] {
+  return [...form.querySelectorAll<Field>('input[name], select[name], textarea[name]')];
+}
