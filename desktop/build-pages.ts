@@ -1,0 +1,23 @@
+import { copyFileSync, globSync, mkdirSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { build } from 'esbuild';
+
+const sources = ['pages', 'setup'].map((folder) => join(import.meta.dirname, folder));
+
+/** Builds the shell's own pages into this folder, side by side, as windows load them. */
+export async function buildShellPages(folder: string): Promise<void> {
+  const pages = sources.flatMap((source) => globSync('*.html', { cwd: source }).map((name) => join(source, name)));
+  mkdirSync(folder, { recursive: true });
+  for (const page of pages) copyFileSync(page, join(folder, basename(page)));
+  const scripts = pages.map((page) => page.replace(/\.html$/, '.ts'));
+  await build({
+    entryPoints: [...scripts, join(sources[0], 'pages.css'), join(sources[1], 'setup.css')],
+    outdir: folder,
+    entryNames: '[name]',
+    bundle: true,
+    // Pages that come from a file can't load modules.
+    format: 'iife',
+    target: 'es2022',
+    logLevel: 'warning',
+  });
+}

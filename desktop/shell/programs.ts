@@ -1,0 +1,45 @@
+import { execFile } from 'node:child_process';
+import { messageOf } from './secrets.ts';
+
+export interface ProgramResult {
+  /** Ended by itself and with status 0. */
+  success: boolean;
+  output: string;
+  errorOutput: string;
+  /** What went wrong, without passwords; empty after a success. */
+  failure: string;
+}
+
+export interface ProgramOptions {
+  timeoutMs: number;
+  input?: string | Uint8Array;
+}
+
+/** Runs a program to its end, with these arguments and no command shell. Never fails: the result says how it went. */
+export function runProgram(
+  program: string,
+  programArguments: readonly string[],
+  { timeoutMs, input }: ProgramOptions,
+): Promise<ProgramResult> {
+  return new Promise((resolve) => {
+    const options = { timeout: timeoutMs, windowsHide: true, maxBuffer: 16 * 1024 * 1024 };
+    const child = execFile(program, programArguments, options, (error, output, errorOutput) => {
+      const failure = error ? describeFailure(error, timeoutMs) : '';
+      resolve({ success: !error, output, errorOutput, failure });
+    });
+    // A program that ends without reading its input is judged by its status, not by the broken pipe.
+    child.stdin?.on('error', () => {});
+    child.stdin?.end(input);
+  });
+}
+
+function describeFailure(error: Error & { killed?: boolean }, timeoutMs: number): string {
+  if (error.killed) return `No answer within ${timeoutMs / 1000} seconds`;
+  return messageOf(error);
+}
+
+/** A PowerShell command. What varies reaches it as its input, never as part of the command. */
+export function runPowerShell(command: string, input: string, timeoutMs = 30_000): Promise<ProgramResult> {
+  const options = ['-NoProfile', '-NonInteractive', '-Command', command];
+  return runProgram('powershell.exe', options, { timeoutMs, input });
+}

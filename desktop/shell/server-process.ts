@@ -1,0 +1,243 @@
+// The API server: a child process of the shell that serves every page.
+
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
+import type { ProgramFiles } from '../platform/platform.ts';
+import { serverAddress } from '../settings.ts';
+import { maskSecrets, messageOf } from './secrets.ts';
+import { ServerRecord } from './server-record.ts';
+import type { Shell } from './shell.ts';
+
+const busyPortRetries = 3;
+const retryDelayMs = 2000;
+const probeAttempts = 20;
+const endingMs = 2000;
+
+export class ServerProcess {
+  #shell: Shell;
+  #record: ServerRecord;
+  #child: ChildProcess | null = null;
+  #isStarting = false;
+  #hasStarted = false;
+  #retries = 0;
+  #isWaitingForPort = false;
+  /** Children that found the port taken. Their end is no news to the user. */
+  #refusedByPort = new WeakSet<ChildProcess>();
+  /** Children that the shell ended itself. */
+  #stopped = new WeakSet<ChildProcess>();
+  /** What the server last complained about, for the page that says it can't be reached. */
+  lastError: string | null = null;
+
+  constructor(shell: Shell) {
+    this.#shell = shell;
+    this.#record = new ServerRecord(shell.platform.folders.userData, shell.log);
+  }
+
+  get isRunning(): boolean {
+    return this.#child !== null;
+  }
+
+  /** It has said that it listens, and has not ended since. */
+  get isServing(): boolean {
+    return this.#hasStarted;
+  }
+
+  /** It runs, is being started, or is about to be tried again. */
+  get isExpected(): boolean {
+    return this.isRunning || this.#isStarting || this.#isWaitingForPort;
+  }
+
+  /** Starts the server unless one runs or is being started. Resolves when it was launched, not when it is ready. */
+  async start(): Promise<void> {
+    const { log, platform, settings } = this.#shell;
+    if (this.#isStarting) return log.write('Server start already in progress - skipping duplicate call');
+    if (this.isRunning) return log.write('Server already running - skipping');
+    this.#isStarting = true;
+    await this.#record.endOrphan();
+    // The program may have been told to end in the meantime.
+    if (this.#shell.isQuitting) {
+      this.#isStarting = false;
+      return;
+    }
+
+    const script = findServerScript(platform.program, settings.serverScript);
+    const { DB_HOST, DB_PORT, DB_NAME, DB_USER } = this.#shell.database.serverEnvironment;
+    log.write(`Starting ${settings.applicationName} server: ${script}, ${DB_USER} on ${DB_HOST}:${DB_PORT}/${DB_NAME}`);
+    if (!existsSync(script)) {
+      this.#isStarting = false;
+      this.#reportMissingScript(script);
+      return;
+    }
+    this.#launch(script);
+  }
+
+  #reportMissingScript(script: string): void {
+    const { folder, resources, isPacked } = this.#shell.platform.program;
+    const text = [
+      `Server file not found at: ${script}`,
+      '',
+      `Program folder: ${folder}`,
+      `Resources folder: ${resources}`,
+      `Packed archive: ${isPacked ? 'yes' : 'no'}`,
+      '',
+      'Please reinstall the application or contact support.',
+    ].join('\n');
+    this.#shell.log.write(`FATAL: ${text}`);
+    this.#shell.showError('Installation Error', text);
+  }
+
+  #launch(script: string): void {
+    const { platform, settings, database } = this.#shell;
+    const { runtime, runtimeEnvironment } = platform.program;
+    const child = spawn(runtime, [script], {
+      cwd: dirname(script),
+      env: {
+        ...database.serverEnvironment,
+        ...runtimeEnvironment,
+        PORT: String(settings.serverPort),
+        NODE_ENV: 'production',
+      },
+      stdio: ['ignore', 'pipe', 'pipe'],
+      windowsHide: true,
+    });
+    this.#child = child;
+    this.#hasStarted = false;
+    child.stdout.setEncoding('utf8').on('data', (chunk: string) => this.#readOutput(chunk));
+    child.stderr.setEncoding('utf8').on('data', (chunk: string) => this.#readErrorOutput(child, chunk));
+    child.on('error', (error) => this.#reportFailedLaunch(child, error));
+    child.on('exit', (code, signal) => this.#reportExit(child, code, signal));
+    if (child.pid) void this.#record.note(child.pid, script);
+  }
+
+  #readOutput(chunk: string): void {
+    const text = chunk.trimEnd();
+    if (text) this.#shell.log.write(`[Server] ${text}`);
+    if (!chunk.includes('Server running') && !chunk.includes('listening on port')) return;
+    this.#hasStarted = true;
+    this.#isStarting = false;
+    this.#retries = 0;
+    this.lastError = null;
+    this.#shell.log.write('Server started successfully - reset flags');
+  }
+
+  #readErrorOutput(child: ChildProcess, chunk: string): void {
+    const text = chunk.trimEnd();
+    if (text) this.#shell.log.write(`[Server Error] ${text}`);
+    if (/[Ee]rror|failed|FATAL/.test(chunk)) this.lastError = maskSecrets(chunk).slice(0, 500);
+    if (/EADDRINUSE|address already in use/.test(chunk)) {
+      if (!this.#refusedByPort.has(child)) void this.#retryOnBusyPort(child);
+    } else if (isFatal(chunk)) {
+      this.#shell.showError('Server Error', `Server failed to start:\n\n${maskSecrets(chunk)}`);
+    }
+  }
+
+  async #retryOnBusyPort(child: ChildProcess): Promise<void> {
+    const { log, settings } = this.#shell;
+    this.#refusedByPort.add(child);
+    this.#retries++;
+    this.#isStarting = false;
+    log.write(`Port ${settings.serverPort} in use - retry ${this.#retries}/${busyPortRetries}`);
+    if (this.#retries > busyPortRetries) {
+      log.write('Max retries reached - showing error to user');
+      this.#shell.showError(
+        'Port In Use',
+        `Port ${settings.serverPort} is already in use by another application.\n\nPlease close any other instances of ${settings.applicationName} or applications using port ${settings.serverPort}, then restart.`,
+      );
+      return;
+    }
+    this.#isWaitingForPort = true;
+    await setTimeout(retryDelayMs);
+    this.#isWaitingForPort = false;
+    if (this.#shell.isQuitting) return;
+    log.write('Retrying server start');
+    await this.start();
+  }
+
+  #reportFailedLaunch(child: ChildProcess, error: Error): void {
+    if (child.pid === undefined) this.#forget(child);
+    this.#shell.log.write(`Server launch failed: ${messageOf(error)}`);
+    this.#shell.showError('Server Startup Error', `Failed to start the application server:\n\n${messageOf(error)}`);
+  }
+
+  #reportExit(child: ChildProcess, code: number | null, signal: NodeJS.Signals | null): void {
+    this.#forget(child);
+    this.#record.forget();
+    this.#shell.log.write(`Server exited with code ${code}, signal ${signal}`);
+    const wasMeant = code === 0 || this.#stopped.has(child) || this.#refusedByPort.has(child);
+    if (wasMeant || this.#shell.isQuitting) return;
+    const text = `The application server has stopped unexpectedly (exit code ${code}, signal ${signal}).`;
+    this.#shell.log.write(`ERROR: ${text}`);
+    this.#shell.showError('Server Stopped', text);
+  }
+
+  #forget(child: ChildProcess): void {
+    if (this.#child !== child) return;
+    this.#child = null;
+    this.#isStarting = false;
+    this.#hasStarted = false;
+  }
+
+  /**
+   * Whether our server answers at this path. Another program on the port may answer too, and its pages must never
+   * reach a window of the shell.
+   */
+  async answers(path: string, timeoutMs: number, accepts: (status: number) => boolean = () => true): Promise<boolean> {
+    if (!this.#hasStarted) return false;
+    try {
+      const options = { signal: AbortSignal.timeout(timeoutMs), redirect: 'manual' } as const;
+      const answer = await fetch(serverAddress(this.#shell.settings) + path, options);
+      await answer.body?.cancel();
+      return accepts(answer.status);
+    } catch {
+      return false;
+    }
+  }
+
+  /** Any answer counts, whatever its status. */
+  async waitUntilReady(): Promise<boolean> {
+    const { log } = this.#shell;
+    for (let attempt = 1; attempt <= probeAttempts; attempt++) {
+      if (await this.answers('/api/health', 1000)) {
+        log.write(`Server ready after ${attempt} attempts`);
+        return true;
+      }
+      log.write(`Server not ready yet (attempt ${attempt}/${probeAttempts})`);
+      await setTimeout(1000);
+    }
+    log.write('Server failed to become ready after 20 seconds');
+    return false;
+  }
+
+  /** Asks the server to end and ends it outright when it takes too long. */
+  async stop(): Promise<void> {
+    const child = this.#child;
+    if (!child) return;
+    this.#shell.log.write('Killing server process...');
+    this.#stopped.add(child);
+    const ended = new Promise((resolve) => child.once('exit', resolve));
+    child.kill('SIGTERM');
+    const inTime = await Promise.race([ended.then(() => true), setTimeout(endingMs, false, { ref: false })]);
+    if (inTime) return;
+    this.#shell.log.write('Force killing server process');
+    child.kill('SIGKILL');
+    await ended;
+  }
+}
+
+/** Warnings and diagnostics reach the log only. */
+function isFatal(chunk: string): boolean {
+  if (/EACCES|MODULE_NOT_FOUND|Cannot find module|SyntaxError|ReferenceError|TypeError/.test(chunk)) return true;
+  return chunk.includes('FATAL') && !chunk.includes('DIAGNOSTIC');
+}
+
+/** A packed program can't be run from inside its archive: the server lies in the archive's unpacked twin. */
+export function findServerScript({ folder, resources, isPacked }: ProgramFiles, name: string): string {
+  const besideShell = join(folder, name);
+  if (!isPacked) return besideShell;
+  const candidates = [join(folder.replace(/\.asar(?=$|[\\/])/, '.asar.unpacked'), name), join(resources, 'app', name)];
+  const found = candidates.find((path) => existsSync(path));
+  if (!found) console.warn(`Server script not found at ${candidates.join(' or ')}`);
+  return found ?? besideShell;
+}

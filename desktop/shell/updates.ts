@@ -1,0 +1,243 @@
+// New versions: found in the release feed, offered when the rollout allows, installed only when their signature is
+// right and after a backup of the books.
+
+import { setTimeout } from 'node:timers/promises';
+import semver from 'semver';
+import type { AvailableUpdate, Failure, UpdateCheck } from '../bridge.ts';
+import type { DownloadedUpdate, UpdateInfo } from '../platform/updates.ts';
+import { messageOf } from './secrets.ts';
+import type { Shell } from './shell.ts';
+import { verifySignature } from './signature.ts';
+
+const recheckMs = 4 * 60 * 60 * 1000;
+const startCheckLimitMs = 15_000;
+const rolloutLimitMs = 10_000;
+
+interface RolloutAnswer {
+  eligible: boolean;
+  reason?: string;
+  rollout_percentage?: number;
+  bucket?: number;
+}
+
+export class Updates {
+  #shell: Shell;
+  /** The last update that the feed reported, offered or not. */
+  #pending: UpdateInfo | null = null;
+  /** The last update that this installation may have. */
+  available: AvailableUpdate | null = null;
+  #downloaded: DownloadedUpdate | null = null;
+  /** A check of the timer lights the page's badge and opens no dialog. */
+  #isBackgroundCheck = false;
+  #isPromptOpen = false;
+  #downloadingVersion: string | null = null;
+  #restartPromptShown = false;
+  #isInstalling = false;
+  #timer: NodeJS.Timeout | null = null;
+
+  constructor(shell: Shell) {
+    this.#shell = shell;
+    shell.platform.updates.listen({
+      onFound: (update) => void this.#offer(update),
+      onDownloaded: (update) => void this.#offerRestart(update),
+    });
+  }
+
+  get isUnderWay(): boolean {
+    return this.#pending !== null || this.#downloaded !== null;
+  }
+
+  /** Resolves once the feed has answered, or after 15 seconds; true when there is an update. */
+  async checkAtStart(): Promise<boolean> {
+    this.#shell.log.write('Checking for updates...');
+    this.#startPeriodicChecks();
+    await Promise.race([this.check(), setTimeout(startCheckLimitMs, undefined, { ref: false })]);
+    return this.isUnderWay;
+  }
+
+  #startPeriodicChecks(): void {
+    if (this.#timer) clearInterval(this.#timer);
+    this.#timer = setInterval(() => {
+      if (!this.#downloaded && !this.#shell.browserMode.isActive) void this.check({ background: true });
+    }, recheckMs);
+    this.#timer.unref();
+    this.#shell.log.write(`Periodic update checks started (every ${recheckMs / 3_600_000}h)`);
+  }
+
+  async check({ background = false } = {}): Promise<void> {
+    if (this.#downloaded) return;
+    this.#isBackgroundCheck = background;
+    this.#shell.log.write(`Initiating update check...${background ? ' (background)' : ''}`);
+    try {
+      await this.#shell.platform.updates.check();
+    } catch (error) {
+      this.#shell.log.write(`Update check failed: ${messageOf(error)}`);
+    }
+  }
+
+  /** The page asked: what is found may open the dialog, too. */
+  async checkNow(): Promise<UpdateCheck | Failure> {
+    const { log, platform } = this.#shell;
+    log.write('Manual update check triggered');
+    this.#isBackgroundCheck = false;
+    try {
+      const newest = await platform.updates.check();
+      return {
+        success: true,
+        updateAvailable: newest !== null && isNewer(newest.version, platform.version),
+        version: newest?.version ?? null,
+        releaseDate: newest?.releaseDate ?? null,
+        currentVersion: platform.version,
+      };
+    } catch (error) {
+      log.write(`Manual update check error: ${messageOf(error)}`);
+      return { success: false, error: messageOf(error) };
+    }
+  }
+
+  async #offer(update: UpdateInfo): Promise<void> {
+    const { log, platform, mainWindow } = this.#shell;
+    const { version, releaseDate = null } = update;
+    const isBackground = this.#isBackgroundCheck;
+    log.write(`Update available: ${version}`);
+    this.#pending = update;
+    const rollout = await this.#askRollout(version);
+    if (!rollout.eligible) {
+      const { reason = 'N/A', rollout_percentage = 'N/A', bucket = 'N/A' } = rollout;
+      return log.write(`Not yet for this installation: ${reason} (${rollout_percentage} %, bucket ${bucket})`);
+    }
+    this.available = { version, releaseDate };
+    await mainWindow.current
+      ?.notify('onUpdateAvailableBadge', this.available)
+      .catch((error) => log.write(`Could not tell the page of the update: ${messageOf(error)}`));
+    if (isBackground) return log.write(`Update ${version} found by background check - banner only`);
+    if (this.#isPromptOpen || this.#downloadingVersion) return;
+
+    this.#isPromptOpen = true;
+    const answer = await this.#shell.ask({
+      type: 'info',
+      title: 'Update Available',
+      message: 'A new version is available!',
+      detail: `Current version: ${platform.version}\nNew version: ${version}\n\nDownload now?`,
+      buttons: ['Download', 'Later'],
+      cancelButton: 1,
+    });
+    this.#isPromptOpen = false;
+    if (answer.button === 0) await this.#download(version);
+  }
+
+  async #download(version: string): Promise<void> {
+    const { log, platform } = this.#shell;
+    this.#downloadingVersion = version;
+    log.write(`Downloading update ${version} (current: ${platform.version})`);
+    try {
+      await platform.updates.download();
+    } catch (error) {
+      log.write(`Update download failed: ${messageOf(error)}`);
+    }
+    this.#downloadingVersion = null;
+  }
+
+  /** A rollout service that can't be asked holds no update back. */
+  async #askRollout(version: string): Promise<RolloutAnswer> {
+    const { log, settings, database } = this.#shell;
+    if (!settings.rolloutAddress) return { eligible: true, reason: 'server_unavailable' };
+    const config = await database.loadDatabaseConfig();
+    const installationId = config?.installationId || config?.installation_id || 'unknown';
+    const isBetaTester = config?.is_beta === true || config?.isBetaTester === true;
+    try {
+      const response = await fetch(settings.rolloutAddress, {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json' },
+        body: JSON.stringify({ version, installationId, isBetaTester }),
+        signal: AbortSignal.timeout(rolloutLimitMs),
+      });
+      const answer = await response.json();
+      if (typeof answer?.eligible === 'boolean' && answer.success !== false) return answer;
+      log.write('Rollout check returned error/no eligibility data, allowing update');
+      return { eligible: true, reason: 'server_unavailable' };
+    } catch (error) {
+      log.write(`Rollout check failed, allowing update: ${messageOf(error)}`);
+      return { eligible: true, reason: 'error' };
+    }
+  }
+
+  async #offerRestart(update: DownloadedUpdate): Promise<void> {
+    const { log, settings } = this.#shell;
+    const { version, downloadedFile } = update;
+    log.write(`Update downloaded: ${version}`);
+    log.write(`Update file path: ${downloadedFile ?? 'unknown'}`);
+    if (!downloadedFile || !(await verifySignature(downloadedFile, settings.updatePublisher))) {
+      return log.write(`Update ${version} is not installed: its installer failed verification`);
+    }
+    this.#downloaded = update;
+    if (this.#timer) clearInterval(this.#timer);
+    if (this.#restartPromptShown) return;
+    this.#restartPromptShown = true;
+    const answer = await this.#shell.ask({
+      type: 'info',
+      title: 'Update Ready',
+      message: `Version ${version} is ready to install.\n\nRestart now to install it?`,
+      detail: 'If you choose Later, it installs automatically the next time you close the app.',
+      buttons: ['Restart Now', 'Later'],
+      cancelButton: 1,
+    });
+    if (answer.button !== 0) return log.write('User chose to install update later');
+    log.write('User chose to restart for update');
+    await this.#install({ silent: false, restart: true });
+  }
+
+  /** Before the program ends, while the server can still make a backup, the update that waits is installed. */
+  async prepareQuit(): Promise<void> {
+    if (this.#downloaded && !this.#isInstalling) await this.#install({ silent: true, restart: false });
+  }
+
+  async #install(options: { silent: boolean; restart: boolean }): Promise<void> {
+    const { log, platform } = this.#shell;
+    this.#isInstalling = true;
+    await this.#backUp();
+    this.#shell.isQuitting = true;
+    await setTimeout(500);
+    log.write('Starting the installer');
+    try {
+      await platform.updates.install(options);
+    } catch (error) {
+      // The program goes on, so a server that stops is news again.
+      this.#shell.isQuitting = false;
+      this.#isInstalling = false;
+      log.write(`Failed to start installer: ${messageOf(error)}`);
+      const message = `Failed to start installer: ${messageOf(error)}`;
+      await this.#shell.ask({ type: 'error', title: 'Update Error', message, buttons: ['OK'] });
+    }
+  }
+
+  /** The update goes on without a backup, but never silently. The server takes the time that it needs. */
+  async #backUp(): Promise<void> {
+    const { log, platform, serverAddress } = this.#shell;
+    log.write('Creating pre-update backup...');
+    try {
+      const response = await fetch(`${serverAddress}/api/internal/pre-update-backup`, {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json' },
+        body: JSON.stringify({ version: platform.version }),
+      });
+      if (!response.ok) throw new Error(response.statusText || `Status ${response.status}`);
+      const { filename } = await response.json();
+      log.write(`Pre-update backup created: ${filename ?? 'success'}`);
+    } catch (error) {
+      log.write(`WARNING: Pre-update backup failed: ${messageOf(error)}`);
+      await this.#shell.ask({
+        type: 'warning',
+        title: 'Update Ready',
+        message: 'No backup was made before this update.',
+        detail: `${messageOf(error)}\n\nThe update will be installed all the same.`,
+        buttons: ['OK'],
+      });
+    }
+  }
+}
+
+/** Versions that can't be compared count as newer when they differ. */
+export function isNewer(version: string, running: string): boolean {
+  return semver.valid(version) && semver.valid(running) ? semver.gt(version, running) : version !== running;
+}
