@@ -4,13 +4,13 @@ import { areas } from './areas.ts';
 import { handleCrashes } from './frame/server/crash.ts';
 import { startServer } from './frame/server/server.ts';
 
-const port = Number(process.env.PORT) || 3000;
+const port = Number(process.env.PORT || 3000);
 const pages = join(import.meta.dirname, '../dist/public');
 
 handleCrashes();
 try {
   const server = await startServer({ areas, port, pages });
-  console.log(`Listening on ${server.url}`);
+  console.log(`Server running on ${server.url}`);
   for (const signal of ['SIGINT', 'SIGTERM'] as const)
     process.once(signal, () => server.close().then(() => process.exit(0)));
 } catch (error) {
