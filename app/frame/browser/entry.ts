@@ -1,4 +1,52 @@
 // What the frame itself offers besides the areas: its own views, and screens that load when they are first needed.
 import type { AreaEntry } from './entries.ts';
 
-export const entry: AreaEntry = {};
+export const entry: AreaEntry = {
+  views: [
+    {
+      view: 'settings',
+      contentId: 'settingsContent',
+      title: 'Settings',
+      group: 'Company',
+      load: () => import('./settings-view.ts'),
+    },
+  ],
+  settings: [
+    {
+      section: 'my-preferences',
+      title: 'Notifications',
+      show: async (container) => (await import('./bell-ring.ts')).showBellSettings(container),
+    },
+  ],
+  modals: [
+    { id: 'forgotPasswordModal', load: () => import('./forgotten-password.ts') },
+    { id: 'resetPasswordModal', load: () => import('./forgotten-password.ts') },
+    { id: 'passwordChangeModal', load: () => import('./password-change.ts') },
+    { id: 'contactSupportModal', load: () => import('./support-message.ts') },
+    { id: 'companyModal', load: () => import('./company-selector.ts') },
+  ],
+  published: [
+    { names: ['showLogin', 'showRegister', 'dismissOpenModalsForLogin'], load: () => import('./sign-in.ts') },
+    {
+      names: ['showForgotPassword', 'submitForgotPassword', 'showResetPasswordModal', 'submitResetPassword'],
+      load: () => import('./forgotten-password.ts'),
+    },
+    { names: ['showPasswordChangeScreen', 'showPasswordChangeModal'], load: () => import('./password-change.ts') },
+    { names: ['showContactSupportModal'], load: () => import('./support-message.ts') },
+    {
+      names: [
+        'checkCurrentCompany',
+        'enterMainApp',
+        'handleNoActiveCompany',
+        'reactivateCompanyFromModal',
+        'resumeMainApp',
+        'showNoActiveCompanyModal',
+      ],
+      load: () => import('./company-start.ts'),
+    },
+    { names: ['showCompanySelector'], load: () => import('./company-selector.ts') },
+    { names: ['selectCompany'], load: () => import('./company-switch.ts') },
+    { names: ['navigateToSettingsSection'], load: () => import('./settings-view.ts') },
+    { names: ['showMainApp'], load: () => import('./main-app.ts') },
+  ],
+};

@@ -4,14 +4,13 @@ import { fetchAppVersion, loadBranding } from './branding.ts';
 import { hasDesktopOperation } from './desktop-bridge.ts';
 import { type AreaEntry, addEntries } from './entries.ts';
 import { entry as frameEntry } from './entry.ts';
-import { captureErrors, checkAutoBugReportPrompt } from './error-capture.ts';
+import { captureErrors } from './error-capture.ts';
 import { startFreezeWatchdog } from './freeze-watchdog.ts';
 import { startInputAids } from './input-aids.ts';
 import { startInputRepair } from './input-repair.ts';
 import { patchValueAsDate } from './local-dates.ts';
 import { watchDialogs } from './modal-stack.ts';
 import { watchPageKeys } from './page-keys.ts';
-import { publishedFunction } from './publish.ts';
 import { publishFrame } from './published.ts';
 import { installRequestRules } from './request.ts';
 import { endRefusedSession, restoreSession } from './session.ts';
@@ -24,7 +23,7 @@ export async function startPage(areas: readonly AreaEntry[]): Promise<void> {
   captureErrors();
   installRequestRules({ judgeAnswer: checkAnswer, endSession: endRefusedSession });
   publishFrame();
-  addEntries([frameEntry, ...areas]);
+  addEntries([...areas, frameEntry]);
   startListening();
   startViews();
   startFreezeWatchdog();
@@ -41,19 +40,21 @@ function startListening(): void {
   watchPageKeys();
   startInputAids();
   startInputRepair({ isDesktop: hasDesktopOperation('autoUnstickTrigger') });
-  onSignedOut(() => publishedFunction('showLogin')?.());
+  onSignedOut(showSignIn);
   window.addEventListener('beforeunload', (event) => {
     if (unsavedChanges.hasAny()) event.preventDefault();
   });
 }
 
+/** Each screen loads by itself: whoever signs in doesn't wait for the main application, and the other way round. */
 async function showFirstScreen(): Promise<void> {
-  if (!(await restoreSession())) await publishedFunction('showLogin')?.();
-  else if (state.user?.passwordResetRequired) await publishedFunction('showPasswordChangeScreen')?.();
-  else {
-    await publishedFunction('showMainApp')?.();
-    checkAutoBugReportPrompt();
-  }
+  if (!(await restoreSession())) await showSignIn();
+  else if (state.user?.passwordResetRequired) (await import('./password-change.ts')).showPasswordChangeScreen();
+  else await (await import('./company-start.ts')).resumeMainApp();
+}
+
+async function showSignIn(): Promise<void> {
+  (await import('./sign-in.ts')).showLogin();
 }
 
 /** It keeps a copy of the page for when the server doesn't answer. Private windows have none. */

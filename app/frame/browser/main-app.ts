@@ -1,0 +1,60 @@
+// The main application: header, navigation and the view that opens first.
+import { watchBell } from './bell-ring.ts';
+import { addStyles, drawInto, html } from './draw.ts';
+import { allViews, findView } from './entries.ts';
+import { showCompanyName, showHeader } from './header.ts';
+import styles from './main-app.css' with { type: 'text' };
+import { initNavBar, renderNavBar } from './nav-bar.ts';
+import { markShownView } from './nav-marks.ts';
+import { checkUrlViewParameter, closeMobileNav, viewOfAddress } from './navigation.ts';
+import { publishedFunction } from './publish.ts';
+import { markUsable, showScreen } from './screens.ts';
+import { showSidebar } from './sidebar.ts';
+import { setRole, state } from './state.ts';
+import { readStored } from './storage.ts';
+import { onViewShown, showContent } from './view.ts';
+
+addStyles(styles);
+
+let isDrawn = false;
+
+/** Shows the main application to the signed-in user. */
+export function showMainApp(): void {
+  setRole(state.role ?? readStored('currentCompanyRole') ?? 'admin');
+  showHeader();
+  showCompanyName(state.company?.name ?? (state.companyId === null ? null : readStored('currentCompanyName')));
+  showScreen('mainApp');
+  if (isDrawn) renderNavBar();
+  else drawOnce();
+  showSidebar();
+}
+
+/** Shows the navigation that the signed-in user may see. */
+export function initializeUIFromSession(): void {
+  renderNavBar();
+  showSidebar();
+}
+
+/** The view that the address asks for, else the one that the user wants to begin with. */
+export async function openFirstView(): Promise<void> {
+  const openDefaultView = publishedFunction('openDefaultView');
+  if (viewOfAddress()) await checkUrlViewParameter();
+  else if (state.role === 'contractor' && findView('time-tracking')) await showContent('time-tracking');
+  else if (openDefaultView) await openDefaultView();
+  else await showContent(['dashboard', 'accounts'].find(findView) ?? allViews()[0]?.view ?? 'dashboard');
+  markUsable();
+}
+
+function drawOnce(): void {
+  isDrawn = true;
+  initNavBar();
+  watchBell();
+  drawInto(
+    document.querySelector('.main-columns')!,
+    html`<div class="mobile-nav-overlay" @click=${closeMobileNav}></div>`,
+  );
+  onViewShown(() => {
+    markShownView();
+    closeMobileNav();
+  });
+}

@@ -1,0 +1,113 @@
+// The settings: one long page of sections, of which the user sees one or all. Areas offer the blocks in it.
+import { draw, html, nothing, type TemplateResult } from './draw.ts';
+import { allSettings, type SettingsEntry } from './entries.ts';
+import { type SettingsSection, settingsSections } from './settings-sections.ts';
+import { readStored, writeStored } from './storage.ts';
+import { mountView, registerView } from './view.ts';
+
+const storageKey = 'settingsSectionPref';
+
+const offered = settingsSections.filter(({ id }) => blocksOf(id).length > 0);
+
+const view = mountView('settings', {
+  actions: html`<label class="checkbox"><input type="checkbox" id="settingsShowAll"
+        @change=${(event: Event) => toggleSettingsShowAll((event.target as HTMLInputElement).checked)}> Show All</label>
+    <label class="toolbar-field"><span>Jump to</span>
+      <select id="settingsSectionSelector" class="form-select"
+        @change=${(event: Event) => navigateToSettingsSection((event.target as HTMLSelectElement).value)}>
+        <option value="all">All settings</option>
+        ${offered.some(({ id }) => id === 'preferences') ? html`<option value="email">Email</option>` : nothing}
+        ${[...Map.groupBy(offered, ({ group }) => group)].map(
+          ([group, sections]) => html`<optgroup label=${group}>
+            ${sections.map(({ id, label }) => html`<option value=${id}>${label}</option>`)}
+          </optgroup>`,
+        )}
+      </select></label>`,
+  body: html`${offered.map(sectionTemplate)}`,
+});
+
+registerView('settings', {
+  /** `section` opens the settings at that section: `showContent('settings', 'my-preferences')`. */
+  onShow: (section?: string) => (section ? navigateToSettingsSection(section) : initializeSettingsSections()),
+});
+
+/** Shows a section, 'all' of them, or the 'email' block, and remembers the choice for the next time. */
+export async function navigateToSettingsSection(section: string): Promise<void> {
+  const isAll = section === 'all';
+  writeStored(storageKey, section);
+  markChoice(section);
+  await showSections((id) => isAll || id === (section === 'email' ? 'preferences' : section));
+  if (section === 'email')
+    scrollTo(document.getElementById('companyEmailMethod')?.closest('.settings-section-content'));
+  else if (!isAll) view.querySelector(`[data-section="${section}"]`)?.scrollIntoView({ behavior: 'smooth' });
+}
+
+export function toggleSettingsShowAll(checked: boolean): Promise<void> {
+  const { value } = selector();
+  return navigateToSettingsSection(checked ? 'all' : value === 'all' ? firstSection() : value);
+}
+
+/** Opens the section of the last time; the first one in a browser that has seen none. */
+export async function initializeSettingsSections(): Promise<void> {
+  const stored = readStored(storageKey);
+  const isOffered = stored === 'email' || offered.some(({ id }) => id === stored);
+  if (stored !== 'all') return navigateToSettingsSection(isOffered ? stored! : firstSection());
+  markChoice('all');
+  await showSections(() => true);
+}
+
+function sectionTemplate({ id, label }: SettingsSection): TemplateResult {
+  return html`<section class="settings-section hidden" data-section=${id} aria-label=${label}>
+    <h2 class="settings-section-title">${label}</h2>
+    ${blocksOf(id).map(
+      ({ title }) => html`<h3 class="settings-section-header">${title}</h3>
+        <div class="card settings-section-content"></div>`,
+    )}
+  </section>`;
+}
+
+/** Blocks read their data when they come on screen, so that one section costs no more than itself. */
+async function showSections(isVisible: (id: string) => boolean): Promise<void> {
+  const shown = [...view.querySelectorAll<HTMLElement>('.settings-section')].filter((section) => {
+    section.classList.toggle('hidden', !isVisible(section.dataset.section!));
+    return isVisible(section.dataset.section!);
+  });
+  await Promise.all(shown.flatMap(showBlocks));
+}
+
+function showBlocks(section: HTMLElement): Promise<void>[] {
+  const blocks = blocksOf(section.dataset.section!);
+  return [...section.querySelectorAll<HTMLElement>('.settings-section-content')].map((container, position) =>
+    showBlock(blocks[position]!, container),
+  );
+}
+
+/** One block that fails leaves the others as they are. */
+async function showBlock(block: SettingsEntry, container: HTMLElement): Promise<void> {
+  try {
+    await block.show(container);
+  } catch (error) {
+    draw(container, html`<div class="message message-error" role="alert">${(error as Error).message}</div>`);
+  }
+}
+
+function markChoice(section: string): void {
+  (document.getElementById('settingsShowAll') as HTMLInputElement).checked = section === 'all';
+  selector().value = section;
+}
+
+function scrollTo(content: Element | null | undefined): void {
+  content?.previousElementSibling?.scrollIntoView({ behavior: 'smooth' });
+}
+
+function firstSection(): string {
+  return offered[0]?.id ?? 'all';
+}
+
+function blocksOf(section: string): SettingsEntry[] {
+  return allSettings().filter((entry) => entry.section === section);
+}
+
+function selector(): HTMLSelectElement {
+  return document.getElementById('settingsSectionSelector') as HTMLSelectElement;
+}
