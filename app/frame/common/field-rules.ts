@@ -69,3 +69,8 @@ export function validateDate(value: unknown, today: string): boolean {
 export function sanitizeString<Value>(value: Value): Value {
   return (typeof value === 'string' ? value.replace(/[^\P{Cc}\n\t]/gu, '').trim() : value) as Value;
 }
+
+/** The cleaned text of an optional field; null when it is empty, absent or no text. */
+export function textOrNull(value: unknown): string | null {
+  return typeof value === 'string' ? sanitizeString(value) || null : null;
+}

@@ -3,6 +3,7 @@ import { type Actor, auditAfterCommit } from '../../frame/server/audit.ts';
 import { type Transaction, transaction } from '../../frame/server/database.ts';
 import type { ReopenedYear } from './closings.ts';
 import { type EntryBody, readEntryBody } from './entry-body.ts';
+import { postJointly } from './joint-posting.ts';
 import { createTransaction, type PostedEntry } from './journal.ts';
 import { editEntry } from './journal-edit.ts';
 import {
@@ -14,7 +15,7 @@ import {
 
 export async function saveTransaction(companyId: number, userId: number | null, body: unknown): Promise<PostedEntry> {
   const entry = await readEntryBody(companyId, body);
-  if (!tellsDimensions(entry)) return createTransaction(companyId, userId, entry.header, entry.lines);
+  if (!tellsDimensions(entry)) return postJointly({ companyId, userId, header: entry.header, lines: entry.lines });
   return transaction(async (client) => {
     const posted = await createTransaction(companyId, userId, entry.header, entry.lines, client);
     await saveDimensions(client, companyId, posted.id, entry);

@@ -1,0 +1,141 @@
+// Customers: whom the company invoices.
+import { textOrNull } from '../../frame/common/field-rules.ts';
+import { type Actor, auditAfterCommit } from '../../frame/server/audit.ts';
+import { type Runner, transaction } from '../../frame/server/database.ts';
+import { type Pagination, type Paging, paginationOf } from '../../frame/server/paging.ts';
+import { badRequest, notFound } from '../../frame/server/refusal.ts';
+import { todayLocal } from '../../frame/server/today.ts';
+import {
+  contactColumns,
+  countParties,
+  customerKind,
+  findParty,
+  type PartyColumns,
+  type PartyFilter,
+  type PartyRow,
+  partyFilterSql,
+  rangeOf,
+  updateParty,
+} from './parties.ts';
+
+/** When a customer is reminded of payments; null leaves it to the company's settings. */
+export interface ReminderOverride {
+  enabled: boolean;
+  days_before_due: number | null;
+  days_after_due: (number | null)[] | null;
+}
+
+export async function readCustomers(client: Runner, companyId: number, includeInactive: boolean): Promise<PartyRow[]> {
+  const { rows } = await client.query<PartyRow>(
+    `SELECT *, 0 AS balance FROM customers WHERE company_id = $1 AND (is_active OR $2) ORDER BY customer_name`,
+    [companyId, includeInactive],
+  );
+  return rows;
+}
+
+/**
+ * Customers with what they owe on issued invoices, in US dollars, and how much of it is overdue. Without paging all of
+ * them, and no pagination.
+ */
+export async function summarizeCustomers(
+  client: Runner,
+  companyId: number,
+  filter: PartyFilter,
+  paging: Paging | null,
+): Promise<{ customers: PartyRow[]; pagination: Pagination | null }> {
+  const pagination = paging && paginationOf(paging, await countParties(client, customerKind, companyId, filter));
+  const { rows } = await client.query<PartyRow>(
+    `WITH open AS (
+       SELECT customer_id, due_date < $6 AS is_overdue,
+              (total_amount - amount_paid) / COALESCE(NULLIF(exchange_rate, 0), 1) AS balance
+       FROM invoices
+       WHERE company_id = $1 AND total_amount > amount_paid
+         AND lower(status) NOT IN ('draft', 'paid', 'void', 'voided', 'cancelled')
+     ), owed AS (
+       SELECT customer_id, round(sum(balance), 2)::float8 AS outstanding,
+              round(sum(balance) FILTER (WHERE is_overdue), 2)::float8 AS overdue
+       FROM open GROUP BY customer_id
+     )
+     SELECT customers.*, COALESCE(outstanding, 0) AS outstanding, COALESCE(overdue, 0) AS overdue
+     FROM customers LEFT JOIN owed ON owed.customer_id = customers.id
+     WHERE ${partyFilterSql(customerKind)}
+     ORDER BY customer_name LIMIT $4 OFFSET $5`,
+    [companyId, filter.includeInactive, filter.search, ...rangeOf(paging), todayLocal()],
+  );
+  return { customers: rows, pagination };
+}
+
+/** The columns that a request to create or update a customer stores. Beyond name and contact, only what it carries. */
+export function customerColumns(fields: Record<string, unknown>): PartyColumns {
+  const columns: PartyColumns = { customer_name: fields.customerName, ...contactColumns(fields) };
+  const further = {
+    companyName: 'company_name',
+    firstName: 'first_name',
+    lastName: 'last_name',
+    contactType: 'contact_type',
+  };
+  for (const [field, column] of Object.entries(further)) {
+    if (field in fields) columns[column] = textOrNull(fields[field]);
+  }
+  if ('defaultRestrictPaymentMethods' in fields)
+    columns.default_restrict_payment_methods = readPaymentMethods(fields.defaultRestrictPaymentMethods);
+  if ('defaultPassProcessingFee' in fields)
+    columns.default_pass_processing_fee = readFeeRule(fields.defaultPassProcessingFee);
+  return columns;
+}
+
+export async function readReminderOverride(client: Runner, companyId: number, id: number): Promise<ReminderOverride> {
+  const customer = await findParty(client, customerKind, companyId, id);
+  const stored = customer.reminder_override as ReminderOverride | null;
+  return stored ?? { enabled: true, days_before_due: null, days_after_due: null };
+}
+
+export function saveReminderOverride(
+  companyId: number,
+  id: number,
+  override: ReminderOverride,
+  actor: Actor,
+): Promise<ReminderOverride> {
+  return transaction(async (client) => {
+    const customer = await updateParty(client, customerKind, companyId, id, {
+      reminder_override: JSON.stringify(override),
+    });
+    if (!customer) throw notFound('Customer not found');
+    const state = override.enabled ? 'enabled' : 'disabled';
+    const summary = `Reminder settings updated for ${customer.customer_name}: ${state}`;
+    auditAfterCommit(client, companyId, actor, 'customer', id, 'update', summary);
+    return override;
+  });
+}
+
+export function readOverrideBody(body: any): ReminderOverride {
+  return {
+    enabled: body.enabled !== false,
+    days_before_due: wholeNumberOrNull(body.days_before_due),
+    days_after_due: Array.isArray(body.days_after_due) ? body.days_after_due.map(numberOrNull) : null,
+  };
+}
+
+function readPaymentMethods(value: unknown): string | null {
+  const methods = textOrNull(value);
+  if (methods !== null && !['ach_only', 'card_only', 'all'].includes(methods))
+    throw badRequest('The payment methods must be ach_only, card_only or all.');
+  return methods;
+}
+
+/** True: the customer pays the card fee. Selects send the flag as text. */
+function readFeeRule(value: unknown): boolean | null {
+  if (value === true || value === 'true') return true;
+  if (value === false || value === 'false') return false;
+  return null;
+}
+
+function wholeNumberOrNull(value: unknown): number | null {
+  const number = Number.parseInt(String(value), 10);
+  return Number.isNaN(number) ? null : number;
+}
+
+function numberOrNull(value: unknown): number | null {
+  const number = typeof value === 'number' || (typeof value === 'string' && value.trim() !== '') ? Number(value) : NaN;
+  return Number.isFinite(number) ? number : null;
+}

@@ -1,0 +1,84 @@
+// Vendors: from whom the company buys.
+import { textOrNull } from '../../frame/common/field-rules.ts';
+import type { Runner } from '../../frame/server/database.ts';
+import { type Pagination, type Paging, paginationOf } from '../../frame/server/paging.ts';
+import { readId } from '../../frame/server/routes.ts';
+import {
+  contactColumns,
+  countParties,
+  type PartyColumns,
+  type PartyFilter,
+  type PartyRow,
+  partyFilterSql,
+  rangeOf,
+  vendorKind,
+} from './parties.ts';
+
+/** Vendors with what the company owes them on bills. Without paging all of them, and no pagination. */
+export async function readVendors(
+  client: Runner,
+  companyId: number,
+  filter: PartyFilter,
+  paging: Paging | null,
+): Promise<{ vendors: PartyRow[]; pagination: Pagination | null }> {
+  const pagination = paging && paginationOf(paging, await countParties(client, vendorKind, companyId, filter));
+  const { rows } = await client.query<PartyRow>(
+    `WITH owed AS (
+       SELECT vendor_id, sum(total_amount - amount_paid)::float8 AS balance
+       FROM bills WHERE company_id = $1 AND status <> 'paid'
+       GROUP BY vendor_id
+     )
+     SELECT vendors.*, COALESCE(balance, 0) AS balance
+     FROM vendors LEFT JOIN owed ON owed.vendor_id = vendors.id
+     WHERE ${partyFilterSql(vendorKind)}
+     ORDER BY vendor_name LIMIT $4 OFFSET $5`,
+    [companyId, filter.includeInactive, filter.search, ...rangeOf(paging)],
+  );
+  return { vendors: rows, pagination };
+}
+
+/**
+ * The columns that a request to create or update a vendor stores: what is absent becomes null, since callers send the
+ * whole record. Business name, terms and tax id change only when the request carries them.
+ */
+export async function vendorColumns(
+  client: Runner,
+  companyId: number,
+  fields: Record<string, unknown>,
+): Promise<PartyColumns> {
+  const columns: PartyColumns = {
+    vendor_name: fields.vendorName,
+    ...contactColumns(fields),
+    zelle_recipient_name: textOrNull(fields.zelleRecipientName),
+    zelle_recipient_type: textOrNull(fields.zelleRecipientType) ?? 'business',
+    zelle_email: textOrNull(fields.zelleEmail),
+    zelle_phone: textOrNull(fields.zellePhone),
+    default_expense_account_id: await resolveVendorDefaultExpenseAccount(
+      client,
+      fields.defaultExpenseAccountId,
+      companyId,
+    ),
+  };
+  const further = { companyName: 'company_name', paymentTerms: 'payment_terms', taxId: 'tax_id' };
+  for (const [field, column] of Object.entries(further)) {
+    if (field in fields) columns[column] = textOrNull(fields[field]);
+  }
+  return columns;
+}
+
+/** The id of an expense account of the company. Anything else means no default and doesn't keep a vendor from being saved. */
+export async function resolveVendorDefaultExpenseAccount(
+  client: Runner,
+  rawId: unknown,
+  companyId: number,
+): Promise<number | null> {
+  const accountId = readId(rawId);
+  if (accountId === null) return null;
+  const { rows } = await client.query<{ id: number }>(
+    `SELECT id FROM accounts
+     WHERE id = $1 AND company_id = $2
+       AND (account_type ILIKE 'expense%' OR account_type IN ('Cost of Goods Sold', 'COGS'))`,
+    [accountId, companyId],
+  );
+  return rows[0]?.id ?? null;
+}
