@@ -52,7 +52,7 @@ function testFiles(paths: string[]): string[] {
 }
 
 function needsBrowser(file: string): boolean {
-  return /\/testing\/(browser|component)\.ts/.test(readFileSync(join(root, file), 'utf8'));
+  return /\/testing\/(browser|component|shell)\.ts/.test(readFileSync(join(root, file), 'utf8'));
 }
 
 async function runFiles(files: string[], browser: string | null, everything: boolean): Promise<boolean> {

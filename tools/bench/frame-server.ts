@@ -1,6 +1,5 @@
 // One query behind two doors: a route of the application, and a handler with nothing around it.
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import fastify from 'fastify';
 import pg from 'pg';
 import { areas } from '../../app/areas.ts';
 import { query } from '../../app/frame/server/database.ts';
@@ -27,12 +26,10 @@ const pool = new pg.Pool({
   password: DB_PASSWORD,
   max: Number(DB_POOL_MAX),
 });
-const bare = createServer(async (request, response) => {
-  const { rows } = await pool.query(twentyAccounts, [request.headers['x-company-id']]);
-  const body = JSON.stringify(rows);
-  response.writeHead(200, { 'Content-Type': 'application/json', 'Content-Length': Buffer.byteLength(body) }).end(body);
-});
-bare.listen(0, () => {
-  process.send?.({ application: application.url, bare: `http://localhost:${(bare.address() as AddressInfo).port}` });
-});
+const bare = fastify();
+bare.get(
+  '/api/bench/accounts',
+  async (request) => (await pool.query(twentyAccounts, [request.headers['x-company-id']])).rows,
+);
+process.send?.({ application: application.url, bare: await bare.listen({ port: 0 }) });
 process.once('SIGTERM', () => process.exit());

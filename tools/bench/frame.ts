@@ -22,8 +22,8 @@ async function compareWithBareHandler(): Promise<void> {
   const { addresses, stop } = await startProcess<{ application: string; bare: string }>('tools/bench/frame-server.ts');
   const books = await (await register(addresses.application)).createCompany();
   const headers = { Authorization: `Bearer ${books.token}`, 'X-Company-ID': String(books.companyId) };
-  const request = { method: 'GET', path: '/api/bench/accounts', headers };
-  const rate = (url: string) => measureRate(url, connections, secondsPerRound, () => request);
+  const rate = (url: string) =>
+    measureRate(url, connections, secondsPerRound, () => ({ method: 'GET', path: '/api/bench/accounts', headers }));
   const rates: { application: number; bare: number }[] = [];
   // In turns, so that whatever else the machine does meets both. The first round only warms up.
   for (let round = 0; round <= rounds; round++) {

@@ -6,9 +6,10 @@ import { startPostgres } from '../postgres.ts';
 import { makeTestFolder, removeAbandonedFolders } from '../testing/folder.ts';
 import { missedTargetCount } from './report.ts';
 
-/** Each part says with `report` what it found. Screens of the page are measured in `pages.ts`. */
+/** Each part says with `report` what it found. */
 const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   frame: () => import('./frame.ts'),
+  pages: () => import('./pages.ts'),
 };
 
 const wanted = process.argv.slice(2);

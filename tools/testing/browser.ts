@@ -35,13 +35,16 @@ export async function openBrowser({ width = 1440, height = 900 }: BrowserOptions
   failOnPageErrors(page);
   return {
     page,
-    async signIn(session, address = '/') {
+    async signIn({ token, companyId }, address = '/') {
       await page.goto('/');
-      await page.evaluate(({ token, companyId }) => {
-        localStorage.clear();
-        localStorage.setItem('token', token);
-        if (companyId) localStorage.setItem('currentCompanyId', String(companyId));
-      }, session);
+      await page.evaluate(
+        ([token, companyId]) => {
+          localStorage.clear();
+          localStorage.setItem('token', token);
+          if (companyId) localStorage.setItem('currentCompanyId', String(companyId));
+        },
+        [token, companyId] as const,
+      );
       await page.goto(address);
     },
     async screenshot(name) {

@@ -1,7 +1,7 @@
 // The secret that signs the installation's tokens. It is made once, at the first start, and shared by all servers of
 // the database.
 import { randomBytes } from 'node:crypto';
-import { jwtVerify, SignJWT } from 'jose';
+import { type JWTPayload, jwtVerify, SignJWT } from 'jose';
 import type { Runner } from './database.ts';
 import { establishSecret } from './installation-secrets.ts';
 
@@ -32,10 +32,18 @@ export function signToken(claims: TokenClaims, lifetimeSeconds: number): Promise
     .sign(requireSecret());
 }
 
+/** Tokens whose signature was found right. Checking it takes longer than all else that a request does before its query. */
+const verified = new Map<string, JWTPayload & TokenClaims>();
+const mostVerified = 10_000;
+
 /** The claims of a token that this installation signed and that has not expired, else null. */
 export async function verifyToken(token: string): Promise<TokenClaims | null> {
+  const known = verified.get(token);
+  if (known) return known.exp! > Date.now() / 1000 ? known : null;
   try {
     const { payload } = await jwtVerify<TokenClaims>(token, requireSecret(), { algorithms: ['HS256'] });
+    if (verified.size >= mostVerified) verified.clear();
+    verified.set(token, payload);
     return payload;
   } catch {
     return null;

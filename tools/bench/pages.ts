@@ -1,0 +1,103 @@
+// How much the pages send and how soon people can work in them, each with an empty cache as on the first visit.
+import { join } from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { buildPages } from '../build.ts';
+import { findBrowser } from '../testing/find-browser.ts';
+import { type CompanySession, register } from '../testing/session.ts';
+import { startProcess } from './processes.ts';
+import { median, report } from './report.ts';
+
+const runs = 15;
+
+interface FirstLoad {
+  usableMs: number;
+  sentBytes: number;
+}
+
+export async function run(): Promise<void> {
+  const executablePath = await findBrowser();
+  if (!executablePath) {
+    console.log('– The pages are not measured: there is no browser.');
+    return;
+  }
+  await buildPages();
+  const { addresses, stop } = await startProcess<{ url: string }>(join('tools', 'bench', 'pages-server.ts'));
+  const browser = await chromium.launch({ executablePath, chromiumSandbox: false });
+  try {
+    const books = await (await register(addresses.url)).createCompany();
+    await measureFirstLoads(browser, addresses.url, books);
+    await measureSwitching(browser, addresses.url, books);
+  } finally {
+    await browser.close();
+    await stop();
+  }
+}
+
+async function measureFirstLoads(browser: Browser, url: string, books: CompanySession): Promise<void> {
+  const signIn = await firstLoads(browser, url, null);
+  report({ what: 'To a usable sign-in screen', value: signIn.usableMs, unit: 'ms', atMost: 500 });
+  report({ what: 'Sent for the sign-in screen', value: signIn.sentBytes / 1024, unit: 'KB', atMost: 150 });
+  const main = await firstLoads(browser, url, books);
+  report({ what: 'To a usable main page', value: main.usableMs, unit: 'ms' });
+  report({ what: 'Sent for the main page', value: main.sentBytes / 1024, unit: 'KB', atMost: 300 });
+}
+
+async function measureSwitching(browser: Browser, url: string, books: CompanySession): Promise<void> {
+  const page = await openPage(browser, url, books);
+  const switchMs = await page.evaluate(async (count) => {
+    const { showContent } = window as unknown as { showContent(view: string): Promise<void> };
+    const views = [...document.querySelectorAll<HTMLElement>('.content-section')].map(({ dataset }) => dataset.view!);
+    const pair = views.slice(0, 2);
+    if (pair.length < 2) throw new Error('The main page has no two views to switch between');
+    const nextFrame = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+    for (const view of pair) await showContent(view);
+    const times: number[] = [];
+    for (let run = 0; run < count; run++) {
+      const startedAt = performance.now();
+      // The view is there before its data is.
+      void showContent(pair[run % 2]!);
+      await nextFrame();
+      times.push(performance.now() - startedAt);
+    }
+    return times;
+  }, runs);
+  report({ what: 'Switching between two loaded views', value: median(switchMs), unit: 'ms', atMost: 50 });
+  await page.context().close();
+}
+
+async function firstLoads(browser: Browser, url: string, books: CompanySession | null): Promise<FirstLoad> {
+  const loads: FirstLoad[] = [];
+  for (let run = 0; run < runs; run++) {
+    const page = await openPage(browser, url, books);
+    loads.push(await page.evaluate(measureLoad));
+    await page.context().close();
+  }
+  return {
+    usableMs: median(loads.map((load) => load.usableMs)),
+    sentBytes: median(loads.map((load) => load.sentBytes)),
+  };
+}
+
+/** Opens the page in a browser profile of its own and waits until the first field can be used. */
+async function openPage(browser: Browser, url: string, books: CompanySession | null): Promise<Page> {
+  const context = await browser.newContext({ viewport: { width: 1440, height: 900 } });
+  if (books) {
+    await context.addInitScript(({ token, companyId }) => {
+      localStorage.setItem('token', token);
+      localStorage.setItem('currentCompanyId', String(companyId));
+    }, books);
+  }
+  const page = await context.newPage();
+  await page.goto(url);
+  await page.waitForFunction(() => performance.getEntriesByName('usable').length > 0);
+  return page;
+}
+
+function measureLoad(): FirstLoad {
+  const usableMs = performance.getEntriesByName('usable')[0]!.startTime;
+  const files = [...performance.getEntriesByType('navigation'), ...performance.getEntriesByType('resource')];
+  const sentBytes = (files as PerformanceResourceTiming[])
+    .filter((file) => file.responseEnd <= usableMs)
+    .reduce((sum, file) => sum + file.transferSize, 0);
+  return { usableMs, sentBytes };
+}
