@@ -1,5 +1,6 @@
 // The main page: the frame, and what every area offers there.
 import './frame/browser/styles.css';
 import { startPage } from './frame/browser/start.ts';
+import { entry as ledger } from './ledger/browser/entry.ts';
 
-startPage([]);
+startPage([ledger]);
