@@ -1,0 +1,95 @@
+// From an empty data folder to running books: what a user meets on the first day.
+
+import { deepEqual, equal, match } from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
+import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs';
+import { startPostgres, withMaintenanceClient } from '../tools/postgres.ts';
+import { makeTestFolder } from '../tools/testing/folder.ts';
+import { releaseAfterTests } from '../tools/testing/release.ts';
+import type { MainBridge } from './bridge.ts';
+import { playPrograms, startTestShell } from './testing/shell.ts';
+
+const superuserPassword = 'Sup3r secret';
+
+/** A PostgreSQL as its installer leaves it: nothing in it but the superuser. */
+async function startFreshPostgres(): Promise<string> {
+  const { environment, stop } = await startPostgres(join(makeTestFolder(), 'postgres'));
+  releaseAfterTests(() => stop());
+  await withMaintenanceClient(environment, (client) =>
+    client.query(`CREATE ROLE postgres SUPERUSER LOGIN PASSWORD '${superuserPassword}'`),
+  );
+  return environment.DB_PORT;
+}
+
+test('the first start leads from an empty folder to running books', async () => {
+  const postgresPort = await startFreshPostgres();
+  const spool = makeTestFolder();
+  playPrograms({
+    lpstat: 'case "$1" in -e) echo Office; echo Checks;; -d) echo "system default destination: Office";; esac',
+    lp: `cat > ${spool}/job.pdf; echo "$@" > ${spool}/destination`,
+  });
+  const { shell, folder, window } = await startTestShell({ settings: { postgresPort: Number(postgresPort) } });
+
+  const setup = await window('Corvanta Pro - Database Setup');
+  await setup.getByRole('button', { name: 'New Installation' }).click();
+  await setup.getByRole('button', { name: 'Continue' }).click();
+  await setup.getByRole('button', { name: 'This Computer' }).click();
+  await setup.getByRole('button', { name: 'Continue' }).click();
+  await setup.getByText('PostgreSQL is Ready!').waitFor();
+  await setup.getByLabel('postgres Superuser Password').fill(superuserPassword);
+  await setup.locator('#dbPort').fill(postgresPort);
+  await setup.getByRole('button', { name: 'Auto-Create Database' }).click();
+  await setup.getByRole('button', { name: 'Finish & Launch Corvanta Pro' }).click();
+
+  const main = await window('Corvanta Pro');
+  await main.locator('#loginScreen, #registerScreen').filter({ visible: true }).waitFor();
+  await waitUntil(() => setup.isClosed());
+
+  // A second start brings the first one's window back and ends.
+  await shell.mainWindow.current!.minimize();
+  const second = spawn(process.execPath, ['desktop/platform/chromium/main.ts'], {
+    env: { ...process.env, DESKTOP_DATA: folder },
+    stdio: 'inherit',
+  });
+  deepEqual(await once(second, 'exit'), [0, null]);
+  await waitUntil(async () => !(await shell.mainWindow.current!.state()).isMinimized);
+
+  // A document with a large logo reaches the printer that was chosen.
+  const answer = await main.evaluate(async () => {
+    const { desktopBridge } = window as unknown as { desktopBridge: MainBridge };
+    const logo = `<img alt="" src="data:image/png;base64,${'A'.repeat(4_000_000)}">`;
+    return desktopBridge.silentPrint({ html: `<h1>Invoice 1001</h1>${logo}`, deviceName: 'Checks' });
+  });
+  deepEqual(answer, { success: true });
+  equal(readFileSync(join(spool, 'destination'), 'utf8'), '-d Checks\n');
+  match(await readPdfText(join(spool, 'job.pdf')), /Invoice 1001/);
+
+  // The user is told when the server is gone, however it went.
+  const { processId } = JSON.parse(readFileSync(join(folder, 'user', 'server-process.json'), 'utf8'));
+  process.kill(processId, 'SIGKILL');
+  const notice = await window('Server Stopped');
+  await notice.getByText('The application server has stopped unexpectedly').waitFor();
+  await notice.getByRole('button', { name: 'OK' }).click();
+
+  const log = readFileSync(shell.log.file, 'utf8');
+  equal(log.includes(superuserPassword), false, 'no password is in the log');
+});
+
+async function waitUntil(isTrue: () => boolean | Promise<boolean>): Promise<void> {
+  for (let attempt = 0; attempt < 100; attempt++) {
+    if (await isTrue()) return;
+    await setTimeout(100);
+  }
+  throw new Error('Nothing happened');
+}
+
+async function readPdfText(file: string): Promise<string> {
+  const document = await getDocument({ data: new Uint8Array(readFileSync(file)) }).promise;
+  const content = await (await document.getPage(1)).getTextContent();
+  return content.items.map((item) => ('str' in item ? item.str : '')).join(' ');
+}

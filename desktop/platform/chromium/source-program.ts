@@ -1,0 +1,43 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { productBranding } from '../../../app/frame/common/branding.ts';
+import { buildPages } from '../../../tools/build.ts';
+import { buildShellPages } from '../../build-pages.ts';
+import { readSettings, type ShellSettings } from '../../settings.ts';
+import { type ChromiumOptions, ChromiumPlatform } from './chromium-platform.ts';
+
+const root = join(import.meta.dirname, '../../..');
+
+export interface SourceProgram {
+  platform: ChromiumPlatform;
+  settings: ShellSettings;
+}
+
+type SourceOptions = Pick<ChromiumOptions, 'browser' | 'headless'> & Partial<ChromiumOptions>;
+
+/** The desktop program as it lies in the repository: nothing has to be packaged. All its data are in one folder. */
+export async function prepareSourceProgram(data: string, options: SourceOptions): Promise<SourceProgram> {
+  const pages = join(root, 'dist', 'desktop', 'pages');
+  await Promise.all([buildPages(), buildShellPages(pages)]);
+  const folders = {
+    userData: join(data, 'user'),
+    sharedData: join(data, 'shared'),
+    temporary: join(data, 'temporary'),
+    postgres: ['/usr/lib/postgresql', '/Library/PostgreSQL'],
+    firefox: ['/usr/bin/firefox', '/Applications/Firefox.app/Contents/MacOS/firefox'],
+  };
+  mkdirSync(folders.userData, { recursive: true });
+  mkdirSync(folders.temporary, { recursive: true });
+  const program = {
+    folder: join(root, 'app'),
+    resources: root,
+    isPacked: false,
+    runtime: process.execPath,
+    runtimeEnvironment: {},
+    pages,
+  };
+  return {
+    platform: new ChromiumPlatform({ version: '0.1.0', folders, program, ...options }),
+    settings: { ...readSettings(productBranding.app.name, process.env), serverScript: 'main.ts' },
+  };
+}
