@@ -5,6 +5,7 @@ import { type Actor, auditAfterCommit } from '../../frame/server/audit.ts';
 import { type Runner, transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../frame/server/refusal.ts';
 import { readId } from '../../frame/server/routes.ts';
+import { updateRow } from '../../frame/server/rows.ts';
 import { accountTypes, DEBIT_INCREASE_TYPES_SQL } from '../common/account-types.ts';
 import {
   type AccountFields,
@@ -66,17 +67,14 @@ export async function readAccountLines(client: Runner, companyId: number, id: nu
 /** Changes the fields that lists edit in place, each when the body has it; null empties it. */
 export async function patchAccount(companyId: number, id: number, body: unknown): Promise<AccountRow> {
   const fields = fieldsOf(body);
-  const changed = ['tax_line', 'description', 'display_order'].filter((name) => name in fields);
-  if (changed.length === 0) throw badRequest('No valid fields to update');
-  const assignments = changed.map((name, index) => `${name} = $${index + 3}`);
+  const sent = ['tax_line', 'description', 'display_order'].filter((name) => name in fields);
+  if (sent.length === 0) throw badRequest('No valid fields to update');
+  const columns = Object.fromEntries(sent.map((name) => [name, fields[name] === '' ? null : fields[name]]));
   return transaction(async (client) => {
-    const { rows } = await client.query<AccountRow>(
-      `UPDATE accounts SET ${assignments.join(', ')}, updated_at = now() WHERE id = $1 AND company_id = $2 RETURNING *`,
-      [id, companyId, ...changed.map((name) => (fields[name] === '' ? null : fields[name]))],
-    );
-    if (!rows[0]) throw notFound('Account not found');
+    const account = await updateRow<AccountRow>(client, 'accounts', companyId, id, columns);
+    if (!account) throw notFound('Account not found');
     await invalidateReportCache(companyId, client);
-    return rows[0];
+    return account;
   });
 }
 

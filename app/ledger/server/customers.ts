@@ -4,13 +4,13 @@ import { type Actor, auditAfterCommit } from '../../frame/server/audit.ts';
 import { type Runner, transaction } from '../../frame/server/database.ts';
 import { type Pagination, type Paging, paginationOf } from '../../frame/server/paging.ts';
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
+import type { Columns } from '../../frame/server/rows.ts';
 import { todayLocal } from '../../frame/server/today.ts';
 import {
   contactColumns,
   countParties,
   customerKind,
   findParty,
-  type PartyColumns,
   type PartyFilter,
   type PartyRow,
   partyFilterSql,
@@ -66,8 +66,8 @@ export async function summarizeCustomers(
 }
 
 /** The columns that a request to create or update a customer stores. Beyond name and contact, only what it carries. */
-export function customerColumns(fields: Record<string, unknown>): PartyColumns {
-  const columns: PartyColumns = { customer_name: fields.customerName, ...contactColumns(fields) };
+export function customerColumns(fields: Record<string, unknown>): Columns {
+  const columns: Columns = { customer_name: fields.customerName, ...contactColumns(fields) };
   const further = {
     companyName: 'company_name',
     firstName: 'first_name',

@@ -7,6 +7,7 @@ import { memberCompanyIds } from '../../frame/server/guards.ts';
 import type { Paging } from '../../frame/server/paging.ts';
 import { badRequest, forbidden, notFound } from '../../frame/server/refusal.ts';
 import { type CompanyCall, readId } from '../../frame/server/routes.ts';
+import { type Columns, insertRow, updateRow } from '../../frame/server/rows.ts';
 
 export interface PartyKind {
   table: 'customers' | 'vendors';
@@ -25,9 +26,6 @@ export interface PartyRow {
   is_active: boolean;
   [column: string]: unknown;
 }
-
-/** Values by column name. The names come from the code, never from a request. */
-export type PartyColumns = Record<string, unknown>;
 
 export const customerKind: PartyKind = {
   table: 'customers',
@@ -85,39 +83,19 @@ export function rangeOf(paging: Paging | null): [limit: number | null, offset: n
   return paging ? [paging.pageSize, (paging.page - 1) * paging.pageSize] : [null, 0];
 }
 
-export async function insertParty(
-  client: Runner,
-  kind: PartyKind,
-  companyId: number,
-  columns: PartyColumns,
-): Promise<PartyRow> {
-  const names = Object.keys(columns);
-  const { rows } = await refuseDuplicate(nameIsTaken(kind), () =>
-    client.query<PartyRow>(
-      `INSERT INTO ${kind.table} (company_id, ${names.join(', ')})
-       VALUES ($1, ${names.map((_, index) => `$${index + 2}`).join(', ')}) RETURNING *`,
-      [companyId, ...Object.values(columns)],
-    ),
-  );
-  return rows[0]!;
+export function insertParty(client: Runner, kind: PartyKind, companyId: number, columns: Columns): Promise<PartyRow> {
+  return refuseDuplicate(nameIsTaken(kind), () => insertRow(client, kind.table, companyId, columns));
 }
 
 /** Answers null when the company has no such party. */
-export async function updateParty(
+export function updateParty(
   client: Runner,
   kind: PartyKind,
   companyId: number,
   id: number,
-  columns: PartyColumns,
+  columns: Columns,
 ): Promise<PartyRow | null> {
-  const assignments = Object.keys(columns).map((name, index) => `${name} = $${index + 3}`);
-  const { rows } = await refuseDuplicate(nameIsTaken(kind), () =>
-    client.query<PartyRow>(
-      `UPDATE ${kind.table} SET ${assignments.join(', ')} WHERE id = $1 AND company_id = $2 RETURNING *`,
-      [id, companyId, ...Object.values(columns)],
-    ),
-  );
-  return rows[0] ?? null;
+  return refuseDuplicate(nameIsTaken(kind), () => updateRow(client, kind.table, companyId, id, columns));
 }
 
 /** Deletes a party with its contacts and custom fields, unless a document or journal entry names it. */
@@ -164,7 +142,7 @@ export async function setPartiesActive(
 }
 
 /** The address and contact columns, which both kinds of party store alike: what is absent or empty becomes null. */
-export function contactColumns(fields: Record<string, unknown>): PartyColumns {
+export function contactColumns(fields: Record<string, unknown>): Columns {
   return {
     email: textOrNull(fields.email),
     phone: textOrNull(fields.phone),

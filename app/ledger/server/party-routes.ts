@@ -5,6 +5,7 @@ import { database, type Transaction, transaction } from '../../frame/server/data
 import { readPaging } from '../../frame/server/paging.ts';
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { acceptedBody, type CompanyCall, created, pathId, type Route } from '../../frame/server/routes.ts';
+import type { Columns } from '../../frame/server/rows.ts';
 import { type PartyPayload, validateCustomerData, validateVendorData } from '../common/party-payload.ts';
 import { contactRoutes } from './contact-routes.ts';
 import { customerContacts, vendorContacts } from './contacts.ts';
@@ -22,7 +23,6 @@ import {
   deleteParty,
   findParty,
   insertParty,
-  type PartyColumns,
   type PartyFilter,
   type PartyKind,
   type PartyRow,
@@ -119,13 +119,13 @@ const byName = new Intl.Collator('en');
 function savingRoutes(
   kind: PartyKind,
   check: (body: unknown) => CheckedBody<PartyPayload>,
-  columnsOf: (client: Transaction, call: CompanyCall, fields: Record<string, unknown>) => Promise<PartyColumns>,
+  columnsOf: (client: Transaction, call: CompanyCall, fields: Record<string, unknown>) => Promise<Columns>,
 ): Route[] {
   const { table, entityType, word, nameColumn } = kind;
   const save = (
     call: CompanyCall,
     action: string,
-    write: (client: Transaction, columns: PartyColumns) => Promise<PartyRow>,
+    write: (client: Transaction, columns: Columns) => Promise<PartyRow>,
   ) =>
     transaction(async (client) => {
       const fields = acceptedBody(check(camelCased(call.body)));

@@ -1,6 +1,7 @@
 import type { Route } from '../../frame/server/routes.ts';
 import { accountRoutes } from './account-routes.ts';
 import { dimensionRoutes } from './dimension-routes.ts';
+import { listRoutes } from './list-routes.ts';
 import { partyRoutes } from './party-routes.ts';
 import { periodRoutes } from './period-routes.ts';
 import { transactionRoutes } from './transaction-routes.ts';
@@ -11,4 +12,5 @@ export const routes: Route[] = [
   ...accountRoutes,
   ...partyRoutes,
   ...dimensionRoutes,
+  ...listRoutes,
 ];

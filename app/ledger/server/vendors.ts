@@ -3,10 +3,10 @@ import { textOrNull } from '../../frame/common/field-rules.ts';
 import type { Runner } from '../../frame/server/database.ts';
 import { type Pagination, type Paging, paginationOf } from '../../frame/server/paging.ts';
 import { readId } from '../../frame/server/routes.ts';
+import type { Columns } from '../../frame/server/rows.ts';
 import {
   contactColumns,
   countParties,
-  type PartyColumns,
   type PartyFilter,
   type PartyRow,
   partyFilterSql,
@@ -45,8 +45,8 @@ export async function vendorColumns(
   client: Runner,
   companyId: number,
   fields: Record<string, unknown>,
-): Promise<PartyColumns> {
-  const columns: PartyColumns = {
+): Promise<Columns> {
+  const columns: Columns = {
     vendor_name: fields.vendorName,
     ...contactColumns(fields),
     zelle_recipient_name: textOrNull(fields.zelleRecipientName),
