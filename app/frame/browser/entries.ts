@@ -50,6 +50,8 @@ export interface AreaEntry {
   views?: ViewEntry[];
   modals?: ModalEntry[];
   published?: PublishedEntry[];
+  /** Published names that are real from the start, since their results are used at once. Keep their modules small. */
+  publishedAtOnce?: Record<string, unknown>;
   quickActions?: QuickAction[];
   settings?: SettingsEntry[];
 }
@@ -64,6 +66,7 @@ export function addEntries(entries: readonly AreaEntry[]): void {
     for (const view of entry.views ?? []) views.set(view.view, view);
     for (const modal of entry.modals ?? []) modals.set(modal.id, modal);
     for (const offer of entry.published ?? []) publishStubs(offer);
+    publish(entry.publishedAtOnce ?? {});
     quickActions.push(...(entry.quickActions ?? []));
     settings.push(...(entry.settings ?? []));
   }

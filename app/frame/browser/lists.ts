@@ -87,6 +87,12 @@ export class SharedList<Row> {
     this.turn += 1;
   }
 
+  /** The list as the server has it now, after a change of its records. */
+  reload(): Promise<Row[]> {
+    this.invalidate();
+    return this.load();
+  }
+
   /** Takes over rows that a screen has read itself. */
   replace(rows: Row[]): void {
     this.rows = rows;

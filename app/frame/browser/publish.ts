@@ -8,9 +8,14 @@ export function publish(offers: Record<string, unknown>): void {
   Object.assign(page, offers);
 }
 
-/** Publishes a variable of a module: whoever reads or sets it on `window` reaches that one variable. */
+/**
+ * Publishes a variable of a module: whoever reads or sets it on `window` reaches that one variable. What was set before
+ * the module was there is handed to it.
+ */
 export function publishValue<Value>(name: string, read: () => Value, write?: (value: Value) => void): void {
+  const earlier = Object.getOwnPropertyDescriptor(page, name)?.value as Value | undefined;
   Object.defineProperty(page, name, { get: read, set: write, configurable: true, enumerable: true });
+  if (earlier !== undefined) write?.(earlier);
 }
 
 /** The published function of that name, when there is one. */

@@ -64,7 +64,7 @@ export function storeAccountDisplay({ show, sort }: { show?: boolean; sort?: Acc
  * parents ('Utilities:Electric'), of which the last one is enough. `force` shows the number in any case.
  */
 export function formatAccountLabel(account: NamedAccount, { leaf = true, force = false } = {}): string {
-  const name = leaf ? account.account_name.split(':').at(-1)!.trim() : account.account_name;
+  const name = (leaf && account.account_name.split(':').at(-1)!.trim()) || account.account_name;
   const number = force || getShowAccountNumbers() ? numberOf(account) : '';
   return number === '' ? name : `${number} - ${name}`;
 }

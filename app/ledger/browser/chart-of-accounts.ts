@@ -8,15 +8,11 @@ import { chartTable } from './account-tree.ts';
 mountView('accounts', {
   body: html`<div id="accountTreeContainer" @click=${openPressedRegister}></div>`,
 });
-registerView('accounts', { onShow: loadAccounts });
-
-/** Reads the chart again, with its newest balances, and shows it. */
-export async function loadAccounts(): Promise<unknown[]> {
-  accountList.invalidate();
-  const accounts = await accountList.load();
-  draw(document.getElementById('accountTreeContainer')!, chartTable(accounts));
-  return accounts;
-}
+registerView('accounts', {
+  onShow: async () => {
+    draw(document.getElementById('accountTreeContainer')!, chartTable(await accountList.reload()));
+  },
+});
 
 function openPressedRegister({ target }: Event): void {
   const row = (target as Element).closest<HTMLElement>('[data-account-id]');

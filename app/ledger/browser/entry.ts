@@ -1,5 +1,8 @@
 // What the ledger offers to the page.
 import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { accountList } from '../../frame/browser/lists.ts';
+import { buildHierarchicalAccountList, filterAccountsForPicker } from './account-candidates.ts';
+import { formatAccountLabel, getAccountSortMode, getShowAccountNumbers } from './account-display.ts';
 
 export const entry: AreaEntry = {
   views: [
@@ -11,5 +14,12 @@ export const entry: AreaEntry = {
       load: () => import('./chart-of-accounts.ts'),
     },
   ],
-  published: [{ names: ['loadAccounts'], load: () => import('./chart-of-accounts.ts') }],
+  publishedAtOnce: {
+    buildHierarchicalAccountList,
+    filterAccountsForPicker,
+    formatAccountLabel,
+    getAccountSortMode,
+    getShowAccountNumbers,
+    loadAccounts: () => accountList.reload(),
+  },
 };
