@@ -76,7 +76,10 @@ export function truncateMiddle(text: string | null | undefined, headLen = 400, t
 /** Asks a signed-in user once whether errors may be reported. */
 export function checkAutoBugReportPrompt(): void {
   if (readStored(askedKey) !== null || !readStored('token')) return;
-  setTimeout(() => void showAutoBugReportPrompt(), promptAfterMs);
+  setTimeout(() => {
+    // The session may have ended meanwhile, and nothing may cover the sign-in form.
+    if (readStored('token')) void showAutoBugReportPrompt();
+  }, promptAfterMs);
 }
 
 export async function showAutoBugReportPrompt(): Promise<void> {

@@ -47,4 +47,6 @@ export function disconnectEvents(): void {
   socket?.removeAllListeners();
   socket?.disconnect();
   socket = null;
+  // Nobody would take it away any more.
+  hideServiceOfflineBanner();
 }

@@ -6,6 +6,7 @@ import { openComponent } from '../../../tools/testing/component.ts';
 const page = await openComponent(`
   import { checkAnswer } from './app/frame/browser/answer-check.ts';
   import { captureErrors } from './app/frame/browser/error-capture.ts';
+  import { dropModal } from './app/frame/browser/modal.ts';
   import { showFailure } from './app/frame/browser/notice.ts';
   import { remoteClient } from './app/frame/browser/remote-client.ts';
   import { authenticatedFetch, installRequestRules, request } from './app/frame/browser/request.ts';
@@ -15,9 +16,7 @@ const page = await openComponent(`
   captureErrors();
   installRequestRules({ judgeAnswer: checkAnswer, endSession: endRefusedSession });
   Object.assign(window, {
-    authenticatedFetch, remoteClient, request, setCompany, showFailure, state, storeSession,
-    handleNoActiveCompany: () => window.events.push('no active company'),
-    showCompanySelector: () => window.events.push('company selector'),
+    authenticatedFetch, dropModal, remoteClient, request, setCompany, showFailure, state, storeSession,
   });
 `);
 
@@ -46,7 +45,6 @@ beforeEach(async () => {
   answers = {};
   await page.evaluate(() => {
     const page = window as any;
-    page.events = [];
     page.storeSession('token-1', { id: 7, username: 'ada' });
     page.setCompany({ id: 1, name: 'First' });
     page.remoteClient.isOn = false;
@@ -81,7 +79,7 @@ test('an answer for the company before is dropped, an answer to a write is not',
 });
 
 test('each refusal does what it means: to the page, to the session, or to the screen that asked', async () => {
-  const cases: [string, number, object, { staysIn: boolean; events?: string[] }][] = [
+  const cases: [string, number, object, { staysIn: boolean; choosesCompany?: boolean }][] = [
     ['/api/invoices', 403, { error: 'Viewers only read', permissionDenied: true }, { staysIn: true }],
     ['/api/invoices', 400, { error: 'Choose a date' }, { staysIn: true }],
     ['/api/bank-links', 401, { error: 'Connect the bank again', errorType: 'disconnected' }, { staysIn: true }],
@@ -90,24 +88,22 @@ test('each refusal does what it means: to the page, to the session, or to the sc
       '/api/invoices',
       403,
       { error: 'Gone', permissionDenied: true, code: 'COMPANY_UNAVAILABLE' },
-      { staysIn: true, events: ['no active company'] },
+      { staysIn: true, choosesCompany: true },
     ],
-    [
-      '/api/invoices',
-      400,
-      { error: 'Choose', code: 'NO_COMPANY_SELECTED' },
-      { staysIn: true, events: ['company selector'] },
-    ],
+    ['/api/invoices', 400, { error: 'Choose', code: 'NO_COMPANY_SELECTED' }, { staysIn: true, choosesCompany: true }],
     ['/api/invoices', 403, { error: 'Invalid token' }, { staysIn: false }],
     ['/api/invoices', 401, { error: 'Your session has ended' }, { staysIn: false }],
   ];
-  for (const [path, status, body, { staysIn, events = [] }] of cases) {
+  for (const [path, status, body, { staysIn, choosesCompany = false }] of cases) {
     answers = { [path]: refuse(status, body) };
     await page.evaluate(() => (window as any).storeSession('token-1', { id: 7, username: 'ada' }));
     const outcome = await ask('POST', path, {});
     assert.equal(outcome, `RequestError: ${(body as { error: string }).error}`);
     assert.equal(Boolean(await isSignedIn()), staysIn, `${status} ${JSON.stringify(body)}`);
-    assert.deepEqual(await page.evaluate(() => (window as any).events.splice(0)), events);
+    const selector = page.locator('#companyModal');
+    if (choosesCompany) await selector.waitFor();
+    assert.equal(await selector.isVisible(), choosesCompany);
+    if (choosesCompany) await page.evaluate(() => (window as any).dropModal(document.getElementById('companyModal')));
   }
 });
 

@@ -47,7 +47,7 @@ export function startSessionKeeping(): void {
   stopSessionKeeping();
   lastActivityTime = Date.now();
   document.addEventListener('visibilitychange', handleVisibilityChange);
-  checkTimer = setInterval(endIfRefused, checkEveryMs);
+  checkTimer = setInterval(validateSessionWithServer, checkEveryMs);
   void connectEvents(endTakenOverSession);
 }
 
@@ -57,7 +57,10 @@ export function stopSessionKeeping(): void {
   checkTimer = undefined;
 }
 
-/** False only when the server says that the session is over; without an answer it gets the benefit of the doubt. */
+/**
+ * False only when the server says that the session is over; the page-wide check of answers has ended it then. Without
+ * an answer it gets the benefit of the doubt.
+ */
 export async function validateSessionWithServer(): Promise<boolean> {
   const token = readStored('token');
   if (!token) return false;
@@ -75,7 +78,7 @@ export async function validateSessionWithServer(): Promise<boolean> {
 export async function handleVisibilityChange(): Promise<void> {
   if (document.visibilityState !== 'visible' || !readStored('token')) return;
   if (Date.now() - lastActivityTime > checkEveryMs) {
-    if (!(await endIfRefused())) return;
+    if (!(await validateSessionWithServer())) return;
     if (!isConnected()) void connectEvents(endTakenOverSession);
   }
   lastActivityTime = Date.now();
@@ -133,13 +136,6 @@ function forgetSession(): void {
 /** Nobody waits for the answer: the screen changes at once. */
 function tellServer(token: string): void {
   fetch('/api/logout', { method: 'POST', headers: { Authorization: `Bearer ${token}` } }).catch(() => {});
-}
-
-/** True while the session holds. */
-async function endIfRefused(): Promise<boolean> {
-  if (!readStored('token') || (await validateSessionWithServer())) return true;
-  forceLogout();
-  return false;
 }
 
 /** For a page that was handed a token only. */
