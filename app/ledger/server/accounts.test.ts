@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openBooks, readBalances } from '../../../tools/testing/books.ts';
+import { expectRefusal } from '../../../tools/testing/refusal.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
 import { query } from '../../frame/server/database.ts';
 import { createTransaction } from './journal.ts';
@@ -23,13 +24,6 @@ async function create(accountName: string, accountType: string, further: object 
   assert.equal(status, 200, body.error);
   assert.equal(body.id, body.accountId);
   return body.id;
-}
-
-async function expectRefusal(answer: Promise<{ status: number; body: any }>, status: number, error: string | RegExp) {
-  const { status: answered, body } = await answer;
-  assert.equal(answered, status, JSON.stringify(body));
-  if (typeof error === 'string') assert.equal(body.error, error);
-  else assert.match(body.error, error);
 }
 
 test('an account is created with cleaned fields and shows up in the audit log', async () => {

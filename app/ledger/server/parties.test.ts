@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openBooks } from '../../../tools/testing/books.ts';
+import { expectRefusal } from '../../../tools/testing/refusal.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
 import { addDays } from '../../frame/common/dates.ts';
 import { query } from '../../frame/server/database.ts';
@@ -11,11 +12,6 @@ const user = await (await startTestServer()).register();
 const session = await user.createCompany();
 const { companyId, accounts } = await openBooks(session.companyId);
 const elsewhere = await user.createCompany();
-
-async function expectRefusal(answer: Promise<{ status: number; body: any }>, status: number, error: string) {
-  const { status: answered, body } = await answer;
-  assert.deepEqual([answered, body.error], [status, error]);
-}
 
 async function addCustomer(customerName: string, further: object = {}, company = session): Promise<number> {
   const { status, body } = await company.post('/api/customers', { customerName, ...further });
