@@ -23,18 +23,22 @@ interface KnownCompany {
   is_active: boolean;
 }
 
+/** What the user could go on with. */
+interface Choice {
+  active: KnownCompany[];
+  deactivated: KnownCompany[];
+}
+
 /** After a sign-in: the main application with the choice of a company, or the first company's form. */
 export async function enterMainApp(): Promise<void> {
-  const { companies } = await request<{ companies: KnownCompany[] }>('GET', '/api/companies');
-  const all = companies.length > 0 ? companies : await knownCompanies();
-  if (all.length === 0) {
+  const choice = await findChoice();
+  if (choice.active.length + choice.deactivated.length === 0) {
     await showOnboardingCompanyCreation();
     return;
   }
   showMainApp();
   startSessionKeeping();
-  if (companies.length > 0) await showCompanySelector(true);
-  else await showNoActiveCompanyModal(all);
+  await offer(choice);
 }
 
 /** At the page's start, for a session that was kept: the company of the last time opens without a question. */
@@ -55,7 +59,7 @@ export async function checkCurrentCompany(): Promise<boolean> {
     const { currentCompany } = await request<{ currentCompany: Company | null }>('GET', '/api/companies/current');
     if (currentCompany) takeCompany(currentCompany);
     else if (storedId !== null) await handleNoActiveCompany();
-    else await showCompanySelector(true);
+    else await offer(await findChoice());
     return currentCompany !== null;
   } catch (error) {
     if (isAborted(error)) return state.companyId !== null;
@@ -76,7 +80,11 @@ export async function handleNoActiveCompany(): Promise<void> {
     writeStored('currentCompanyId', null);
     writeStored('currentCompany', null);
     showCompanyName('No Company Selected');
-    await offerAnotherCompany();
+    const choice = await findChoice();
+    if (choice.active.length > 0) showNotice('Please select a company to continue', 'info');
+    else if (choice.deactivated.length === 0)
+      showNotice('Welcome! Please create your first company to get started.', 'info');
+    await offer(choice);
   } catch (error) {
     console.error('No company could be offered:', error);
     await showCompanySelector(true);
@@ -85,24 +93,17 @@ export async function handleNoActiveCompany(): Promise<void> {
   }
 }
 
-async function offerAnotherCompany(): Promise<void> {
-  const { companies } = await request<{ companies: KnownCompany[] }>('GET', '/api/companies');
-  const deactivated = companies.length > 0 ? [] : (await knownCompanies()).filter((company) => !company.is_active);
-  if (deactivated.length > 0) {
-    await showNoActiveCompanyModal(deactivated);
-    return;
-  }
-  const sentence =
-    companies.length > 0
-      ? 'Please select a company to continue'
-      : 'Welcome! Please create your first company to get started.';
-  showNotice(sentence, 'info');
-  await showCompanySelector(true);
+async function findChoice(): Promise<Choice> {
+  const { companies: active } = await request<{ companies: KnownCompany[] }>('GET', '/api/companies');
+  if (active.length > 0) return { active, deactivated: [] };
+  const { companies } = await request<{ companies: KnownCompany[] }>('GET', '/api/companies/all');
+  return { active, deactivated: companies.filter((company) => !company.is_active) };
 }
 
-async function knownCompanies(): Promise<KnownCompany[]> {
-  const { companies } = await request<{ companies: KnownCompany[] }>('GET', '/api/companies/all');
-  return companies;
+/** Where there is nothing to choose, the selector has the form for a first company. */
+async function offer({ active, deactivated }: Choice): Promise<void> {
+  if (active.length === 0 && deactivated.length > 0) await showNoActiveCompanyModal(deactivated);
+  else await showCompanySelector(true);
 }
 
 /** Lets the user bring back a deactivated company or create a new one. */

@@ -1,7 +1,6 @@
 // Opening a company in this window, and what has to be settled before: no form of the books before stays open.
 
-import { showCompanyName } from './header.ts';
-import { openFirstView, showMainApp } from './main-app.ts';
+import { openFirstView, showMainApp, showOpenCompany } from './main-app.ts';
 import { dropModal } from './modal.ts';
 import { openDialogs } from './modal-stack.ts';
 import { showFailure, showNotice } from './notice.ts';
@@ -52,7 +51,7 @@ export function takeCompany(company: Company): void {
   writeStored('currentCompanyName', company.name);
   setCompany(company);
   applyStandardSpecificUI(company.reporting_standard);
-  showCompanyName(company.name);
+  showOpenCompany();
 }
 
 /** Asks about each unsaved form, and closes them all only when none of them keeps the user. */

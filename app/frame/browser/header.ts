@@ -18,7 +18,6 @@ export const toggleHeaderOverflow = () => toggleMenu('headerOverflowMenu', 'head
 export function showHeader(): void {
   if (!document.getElementById('currentCompanyName')) drawHeader();
   showUser();
-  showRole();
 }
 
 /** Says whose books are open. Without a name none are. */

@@ -2,7 +2,7 @@
 import { watchBell } from './bell-ring.ts';
 import { addStyles, drawInto, html } from './draw.ts';
 import { allViews, findView } from './entries.ts';
-import { showCompanyName, showHeader } from './header.ts';
+import { showCompanyName, showHeader, showRole } from './header.ts';
 import styles from './main-app.css' with { type: 'text' };
 import { initNavBar, renderNavBar } from './nav-bar.ts';
 import { markShownView } from './nav-marks.ts';
@@ -21,12 +21,19 @@ let isDrawn = false;
 /** Shows the main application to the signed-in user. */
 export function showMainApp(): void {
   setRole(state.role ?? readStored('currentCompanyRole') ?? 'admin');
-  showHeader();
-  showCompanyName(state.company?.name ?? (state.companyId === null ? null : readStored('currentCompanyName')));
   showScreen('mainApp');
-  if (isDrawn) renderNavBar();
-  else drawOnce();
-  showSidebar();
+  showHeader();
+  if (!isDrawn) drawOnce();
+  showOpenCompany();
+}
+
+/** Says whose books are open and shows what the user may do in them. */
+export function showOpenCompany(): void {
+  if (!isDrawn) return;
+  // At the page's start only the company's id is known yet.
+  showCompanyName(state.company?.name ?? (state.companyId === null ? null : readStored('currentCompanyName')));
+  showRole();
+  initializeUIFromSession();
 }
 
 /** Shows the navigation that the signed-in user may see. */
