@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
+import type { Request } from 'playwright-core';
 import { openBrowser } from '../../../tools/testing/browser.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
 import type { CompanySession } from '../../../tools/testing/session.ts';
@@ -53,11 +54,13 @@ test('a session that ended on the server ends in the page at the next check, a s
   await page.route('/api/validate-token', (route) =>
     failures.shift() === 'no answer' ? route.abort() : route.fulfill({ status: 500 }),
   );
-  for (const event of ['requestfinished', 'requestfailed'] as const) {
-    const isChecked = page.waitForEvent(event, (request) => request.url().endsWith('/api/validate-token'));
-    await page.clock.fastForward(fiveMinutesMs);
-    await isChecked;
-  }
+  const isCheck = (request: Request) => request.url().endsWith('/api/validate-token');
+  const refused = page.waitForEvent('requestfinished', isCheck);
+  await page.clock.fastForward(fiveMinutesMs);
+  await refused;
+  const unanswered = page.waitForEvent('requestfailed', isCheck);
+  await page.clock.fastForward(fiveMinutesMs);
+  await unanswered;
   await page.unroute('/api/validate-token');
   assert.ok(await mainPage.isVisible());
 
