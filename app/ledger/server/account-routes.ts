@@ -1,6 +1,7 @@
 import { actorOf } from '../../frame/server/audit.ts';
 import { database } from '../../frame/server/database.ts';
-import { badRequest } from '../../frame/server/refusal.ts';
+import { resolveAccessibleCompanyId } from '../../frame/server/guards.ts';
+import { badRequest, forbidden } from '../../frame/server/refusal.ts';
 import { type CompanyCall, pathId, type Route } from '../../frame/server/routes.ts';
 import { createAccount, deleteAccount, updateAccount } from './accounts.ts';
 import {
@@ -21,7 +22,12 @@ export const accountRoutes: Route[] = [
     method: 'GET',
     path: '/api/accounts',
     failure: 'Failed to fetch accounts',
-    handle: ({ companyId, query }) => readChart(database, companyId, query.includeInactive === 'true'),
+    handle: async (call) => {
+      // Connections of several companies ask for the charts of the others too.
+      const companyId = await resolveAccessibleCompanyId(call, call.query.company_id);
+      if (companyId === null) throw forbidden('Access denied to this company');
+      return readChart(database, companyId, call.query.includeInactive === 'true');
+    },
   },
   {
     method: 'POST',

@@ -106,6 +106,16 @@ test('the chart sums up each account with everything below it', async () => {
   assert.deepEqual((await chart())[1], ['20.00', 20, false]);
 });
 
+test('the chart of another company of the caller can be asked for by name', async () => {
+  const { body } = await session.get(`/api/accounts?company_id=${foreign.companyId}`);
+  assert.deepEqual(
+    new Set(body.map((account: { company_id: number }) => account.company_id)),
+    new Set([foreign.companyId]),
+  );
+  const stranger = await (await (await startTestServer()).register()).createCompany();
+  await expectRefusal(stranger.get(`/api/accounts?company_id=${companyId}`), 403, 'Access denied to this company');
+});
+
 test('an update changes what it carries and keeps the balance right when the type changes', async () => {
   const id = await create('Deposits', 'Other Current Asset', { description: 'Keys', accountNumber: '1700' });
   await book(id, accounts.Checking, 40);

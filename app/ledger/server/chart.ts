@@ -26,18 +26,22 @@ export interface ChartRow extends AccountRow {
 export async function readChart(client: Runner, companyId: number, includeInactive: boolean): Promise<ChartRow[]> {
   const { rows } = await client.query<AccountRow>(
     `SELECT * FROM accounts WHERE company_id = $1
-     ORDER BY array_position($2::text[], account_type), display_order, account_number, account_name, id`,
+     ORDER BY array_position($2::text[], account_type), display_order, account_number, id`,
     [companyId, accountTypes],
   );
   const totals = sumSubtrees(rows);
   const parents = new Set(rows.map((account) => account.parent_account_id));
   return rows
     .filter((account) => includeInactive || account.is_active !== false)
-    .map((account) => ({
-      ...account,
-      has_children: parents.has(account.id),
-      total_with_children: centsToNumber(totals.get(account.id) ?? 0),
-    }));
+    .map((account) =>
+      Object.assign(account, {
+        has_children: parents.has(account.id),
+        total_with_children: centsToNumber(totals.get(account.id) ?? 0),
+        // Writing out timestamps that no list shows would take half of the time of a large chart.
+        created_at: undefined,
+        updated_at: undefined,
+      }),
+    );
 }
 
 /** One account, with its balance as debits less credits whatever its type. */

@@ -5,6 +5,7 @@ import { refuseDuplicate, refuseInUse } from '../../frame/server/conflicts.ts';
 import { type Runner, type Transaction, transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../frame/server/refusal.ts';
 import { readId } from '../../frame/server/routes.ts';
+import { invalidateReportCache } from './balances.ts';
 import { type Dimension, findDimension, trackingListOf } from './dimensions.ts';
 import { isWithin, lockHierarchies } from './hierarchy.ts';
 import { createEntry, updateEntry } from './tracking-lists.ts';
@@ -152,6 +153,7 @@ function saveValue(
   return refuseDuplicate(new Refusal(409, 'This dimension already has a value with this name'), () =>
     transaction(async (client) => {
       await lockHierarchies(client, companyId);
+      await invalidateReportCache(companyId, client);
       const valueId = await save(client, await findDimension(client, companyId, dimensionId));
       return findValue(client, dimensionId, valueId);
     }),

@@ -116,7 +116,7 @@ test('parties are put aside one by one and many at once', async () => {
   const single = await session.patch(`/api/customers/${one}/status`, { isActive: false });
   assert.deepEqual(single.body, {
     message: 'Customer "Old one" deactivated successfully',
-    customerId: one,
+    customerId: `${one}`,
     isActive: false,
   });
   assert.deepEqual(await names(''), ['Old two']);

@@ -7,6 +7,7 @@ import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { acceptedBody, type CompanyCall, created, pathId, type Route } from '../../frame/server/routes.ts';
 import type { Columns } from '../../frame/server/rows.ts';
 import { type PartyPayload, validateCustomerData, validateVendorData } from '../common/party-payload.ts';
+import { invalidateReportCache } from './balances.ts';
 import { contactRoutes } from './contact-routes.ts';
 import { customerContacts, vendorContacts } from './contacts.ts';
 import {
@@ -130,6 +131,7 @@ function savingRoutes(
     transaction(async (client) => {
       const fields = acceptedBody(check(camelCased(call.body)));
       const party = await write(client, await columnsOf(client, call, fields));
+      await invalidateReportCache(call.companyId, client);
       const summary = `${word} ${action}d: ${party[nameColumn]}`;
       auditAfterCommit(client, call.companyId, actorOf(call), entityType, party.id, action, summary);
       return { message: `${word} ${action}d successfully`, [`${entityType}Id`]: party.id, id: party.id };
@@ -195,7 +197,7 @@ function commonRoutes(kind: PartyKind): Route[] {
         if (!party) throw notFound(`${word} not found`);
         return {
           message: `${word} "${party[nameColumn]}" ${isActive ? 'activated' : 'deactivated'} successfully`,
-          [`${entityType}Id`]: party.id,
+          [`${entityType}Id`]: call.params.id,
           isActive,
         };
       },

@@ -2,8 +2,9 @@
 // entry is also a value of the built-in dimension of the same key, which follows every change made here.
 import { sanitizeString } from '../../frame/common/field-rules.ts';
 import { refuseDuplicate, refuseInUse } from '../../frame/server/conflicts.ts';
-import { type Runner, transaction } from '../../frame/server/database.ts';
+import { type Runner, type Transaction, transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../frame/server/refusal.ts';
+import { invalidateReportCache } from './balances.ts';
 import { isWithin, lockHierarchies } from './hierarchy.ts';
 
 export interface TrackingList {
@@ -66,7 +67,7 @@ export function createEntry(
 
 /** Answers null when the company has no such entry. */
 export function updateEntry(
-  client: Runner,
+  client: Transaction,
   list: TrackingList,
   companyId: number,
   id: number,
@@ -94,8 +95,10 @@ export function updateEntry(
         parentId,
       ],
     );
-    if (rows[0]) await mirrorEntries(client, list, [id]);
-    return rows[0] ?? null;
+    if (!rows[0]) return null;
+    await mirrorEntries(client, list, [id]);
+    await invalidateReportCache(companyId, client);
+    return rows[0];
   });
 }
 
