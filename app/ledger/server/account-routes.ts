@@ -13,7 +13,7 @@ import {
   reorderAccounts,
   setAccountsActive,
 } from './chart.ts';
-import { readStatusChange } from './status-change.ts';
+import { readStatusChange } from './switches.ts';
 
 const accountId = (call: CompanyCall) => pathId(call, 'Account not found');
 

@@ -8,6 +8,7 @@ import { acceptedBody, readId } from '../../frame/server/routes.ts';
 import { validateAccountData } from '../common/account-payload.ts';
 import { invalidateReportCache, recomputeAccountBalances } from './balances.ts';
 import { isWithin, lockHierarchies } from './hierarchy.ts';
+import { readSwitch } from './switches.ts';
 
 export interface AccountRow extends AccountFields {
   id: number;
@@ -74,7 +75,7 @@ export async function updateAccount(companyId: number, id: number, body: unknown
     const fields = readAccountFields(changedPayload(account, changes));
     await checkPlace(client, companyId, fields, id);
     if (fields.account_type !== account.account_type) await changeType(client, account);
-    const isActive = typeof changes.isActive === 'boolean' ? changes.isActive : account.is_active;
+    const isActive = readSwitch(changes, 'isActive') ?? account.is_active;
     if (isActive === false && account.is_active !== false) refuseUnsettled(account);
     const { rows } = await refuseDuplicate(nameIsTaken(fields.account_name), () =>
       client.query<AccountRow>(

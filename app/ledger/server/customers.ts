@@ -4,7 +4,7 @@ import { type Actor, auditAfterCommit } from '../../frame/server/audit.ts';
 import { type Runner, transaction } from '../../frame/server/database.ts';
 import { type Pagination, type Paging, paginationOf } from '../../frame/server/paging.ts';
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
-import type { Columns } from '../../frame/server/rows.ts';
+import { type Columns, updateRow } from '../../frame/server/rows.ts';
 import { todayLocal } from '../../frame/server/today.ts';
 import {
   contactColumns,
@@ -15,7 +15,6 @@ import {
   type PartyRow,
   partyFilterSql,
   rangeOf,
-  updateParty,
 } from './parties.ts';
 
 /** When a customer is reminded of payments; null leaves it to the company's settings. */
@@ -97,7 +96,7 @@ export function saveReminderOverride(
   actor: Actor,
 ): Promise<ReminderOverride> {
   return transaction(async (client) => {
-    const customer = await updateParty(client, customerKind, companyId, id, {
+    const customer = await updateRow<PartyRow>(client, 'customers', companyId, id, {
       reminder_override: JSON.stringify(override),
     });
     if (!customer) throw notFound('Customer not found');

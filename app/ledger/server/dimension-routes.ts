@@ -11,6 +11,7 @@ import {
   saveTrackingSettings,
   updateDimension,
 } from './dimensions.ts';
+import { readSwitch } from './switches.ts';
 import {
   createEntry,
   deleteEntry,
@@ -123,11 +124,8 @@ function entryRoutes(list: TrackingList): Route[] {
 }
 
 function readChanges(body: unknown): EntryChanges {
-  const { name, is_active: isActive } = fieldsOf(body);
-  return {
-    name: isEmptyField(name) && name !== '' ? undefined : (name as string),
-    isActive: typeof isActive === 'boolean' ? isActive : undefined,
-  };
+  const fields = fieldsOf(body);
+  return { name: fields.name, isActive: readSwitch(fields, 'is_active') };
 }
 
 /** Absent: unchanged. Empty: the top level. */

@@ -8,6 +8,7 @@ import { readId } from '../../frame/server/routes.ts';
 import { invalidateReportCache } from './balances.ts';
 import { type Dimension, findDimension, trackingListOf } from './dimensions.ts';
 import { isWithin, lockHierarchies } from './hierarchy.ts';
+import { readSwitch } from './switches.ts';
 import { createEntry, updateEntry } from './tracking-lists.ts';
 
 export interface DimensionValue {
@@ -69,8 +70,7 @@ export function updateValue(
 ): Promise<DimensionValue> {
   const fields = fieldsOf(body);
   const name = 'name' in fields ? readName(fields.name) : null;
-  const isActive = fields.is_active ?? null;
-  if (isActive !== null && typeof isActive !== 'boolean') throw badRequest('is_active must be a boolean');
+  const isActive = readSwitch(fields, 'is_active');
   return saveValue(companyId, dimensionId, async (client, dimension) => {
     const value = await findValue(client, dimensionId, valueId);
     const moves = 'parent_id' in fields;
@@ -83,8 +83,8 @@ export function updateValue(
     const list = trackingListOf(dimension);
     if (list && value.legacy_id !== null) {
       await updateEntry(client, list, companyId, value.legacy_id, {
-        name: name ?? undefined,
-        isActive: isActive ?? undefined,
+        name,
+        isActive,
         parentId: moves ? (parent?.legacy_id ?? null) : undefined,
       });
     } else {

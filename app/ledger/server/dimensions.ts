@@ -5,6 +5,7 @@ import { refuseInUse } from '../../frame/server/conflicts.ts';
 import { type Runner, transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { lockHierarchies } from './hierarchy.ts';
+import { readSwitch } from './switches.ts';
 import { type TrackingList, trackingLists } from './tracking-lists.ts';
 
 export interface Dimension {
@@ -189,11 +190,4 @@ function readLabel(value: unknown): string {
 function readPlural(value: unknown, singular: string): string {
   const plural = sanitizeString(value);
   return typeof plural === 'string' && plural !== '' ? plural : `${singular}s`;
-}
-
-function readSwitch(fields: Record<string, unknown>, name: string): boolean | null {
-  const value = fields[name];
-  if (value === undefined || value === null) return null;
-  if (typeof value !== 'boolean') throw badRequest(`${name} must be a boolean`);
-  return value;
 }

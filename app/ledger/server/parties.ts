@@ -8,6 +8,7 @@ import type { Paging } from '../../frame/server/paging.ts';
 import { badRequest, forbidden, notFound } from '../../frame/server/refusal.ts';
 import { type CompanyCall, readId } from '../../frame/server/routes.ts';
 import { type Columns, insertRow, updateRow } from '../../frame/server/rows.ts';
+import { invalidateReportCache } from './balances.ts';
 
 export interface PartyKind {
   table: 'customers' | 'vendors';
@@ -54,7 +55,7 @@ export async function findParty(client: Runner, kind: PartyKind, companyId: numb
 
 export interface PartyFilter {
   includeInactive: boolean;
-  /** Found in the name, the e-mail and the phone, in any letter case; empty for all. */
+  /** Found in the names, the e-mail and the phone, in any letter case; empty for all. */
   search: string;
 }
 
@@ -83,19 +84,28 @@ export function rangeOf(paging: Paging | null): [limit: number | null, offset: n
   return paging ? [paging.pageSize, (paging.page - 1) * paging.pageSize] : [null, 0];
 }
 
-export function insertParty(client: Runner, kind: PartyKind, companyId: number, columns: Columns): Promise<PartyRow> {
-  return refuseDuplicate(nameIsTaken(kind), () => insertRow(client, kind.table, companyId, columns));
-}
-
-/** Answers null when the company has no such party. */
-export function updateParty(
-  client: Runner,
+/** Creates a party, or with its id changes one. */
+export function saveParty(
   kind: PartyKind,
   companyId: number,
-  id: number,
+  id: number | null,
   columns: Columns,
-): Promise<PartyRow | null> {
-  return refuseDuplicate(nameIsTaken(kind), () => updateRow(client, kind.table, companyId, id, columns));
+  actor: Actor,
+): Promise<PartyRow> {
+  const { table, nameColumn, entityType, word } = kind;
+  return refuseDuplicate(badRequest(`A ${entityType} with this name already exists`), () =>
+    transaction(async (client) => {
+      const party = id
+        ? await updateRow<PartyRow>(client, table, companyId, id, columns)
+        : await insertRow<PartyRow>(client, table, companyId, columns);
+      if (!party) throw notFound(`${word} not found`);
+      await invalidateReportCache(companyId, client);
+      const action = id ? 'update' : 'create';
+      const summary = `${word} ${action}d: ${party[nameColumn]}`;
+      auditAfterCommit(client, companyId, actor, entityType, party.id, action, summary);
+      return party;
+    }),
+  );
 }
 
 /** Deletes a party with its contacts and custom fields, unless a document or journal entry names it. */
@@ -177,6 +187,17 @@ export async function readPartnerCompany(call: CompanyCall, value: unknown): Pro
   return partnerId;
 }
 
-function nameIsTaken(kind: PartyKind) {
-  return badRequest(`A ${kind.entityType} with this name already exists`);
+/** The active customers and vendors in one list by name; of two with the same name the customer comes first. */
+export async function readEntities(
+  client: Runner,
+  companyId: number,
+): Promise<{ id: number; name: string; type: PartyKind['entityType'] }[]> {
+  const { rows } = await client.query(
+    `SELECT id, customer_name AS name, 'customer' AS type FROM customers WHERE company_id = $1 AND is_active
+     UNION ALL
+     SELECT id, vendor_name, 'vendor' FROM vendors WHERE company_id = $1 AND is_active`,
+    [companyId],
+  );
+  const { compare } = new Intl.Collator('en');
+  return rows.sort((a, b) => compare(a.name, b.name) || compare(a.type, b.type));
 }

@@ -1,13 +1,12 @@
 // The routes of customers and vendors: what both have in common, and what each has of its own.
 import type { CheckedBody } from '../../frame/common/field-rules.ts';
-import { actorOf, auditAfterCommit } from '../../frame/server/audit.ts';
-import { database, type Transaction, transaction } from '../../frame/server/database.ts';
+import { actorOf } from '../../frame/server/audit.ts';
+import { database } from '../../frame/server/database.ts';
 import { readPaging } from '../../frame/server/paging.ts';
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { acceptedBody, type CompanyCall, created, pathId, type Route } from '../../frame/server/routes.ts';
 import type { Columns } from '../../frame/server/rows.ts';
 import { type PartyPayload, validateCustomerData, validateVendorData } from '../common/party-payload.ts';
-import { invalidateReportCache } from './balances.ts';
 import { contactRoutes } from './contact-routes.ts';
 import { customerContacts, vendorContacts } from './contacts.ts';
 import {
@@ -23,16 +22,15 @@ import {
   customerKind,
   deleteParty,
   findParty,
-  insertParty,
   type PartyFilter,
   type PartyKind,
-  type PartyRow,
+  readEntities,
   readPartnerCompany,
+  saveParty,
   setPartiesActive,
-  updateParty,
   vendorKind,
 } from './parties.ts';
-import { readStatusChange } from './status-change.ts';
+import { readStatusChange } from './switches.ts';
 import { readVendors, vendorColumns } from './vendors.ts';
 
 const customerId = (call: CompanyCall) => pathId(call, 'Customer not found');
@@ -89,24 +87,16 @@ export const partyRoutes: Route[] = [
   {
     method: 'GET',
     path: '/api/entities',
-    handle: async ({ companyId }) => {
-      const { rows } = await database.query<{ id: number; name: string; type: string }>(
-        `SELECT id, customer_name AS name, 'customer' AS type FROM customers WHERE company_id = $1 AND is_active
-         UNION ALL
-         SELECT id, vendor_name, 'vendor' FROM vendors WHERE company_id = $1 AND is_active`,
-        [companyId],
-      );
-      return rows.sort((a, b) => byName.compare(a.name, b.name) || a.type.localeCompare(b.type));
-    },
+    handle: ({ companyId }) => readEntities(database, companyId),
   },
-  ...savingRoutes(customerKind, validateCustomerData, async (_client, call, fields) => ({
+  ...savingRoutes(customerKind, validateCustomerData, async (call, fields) => ({
     ...customerColumns(fields),
     ...('intercompanyPartnerCompanyId' in fields && {
       intercompany_partner_company_id: await readPartnerCompany(call, fields.intercompanyPartnerCompanyId),
     }),
   })),
-  ...savingRoutes(vendorKind, validateVendorData, async (client, call, fields) => ({
-    ...(await vendorColumns(client, call.companyId, fields)),
+  ...savingRoutes(vendorKind, validateVendorData, async (call, fields) => ({
+    ...(await vendorColumns(database, call.companyId, fields)),
     intercompany_partner_company_id: await readPartnerCompany(call, fields.intercompanyPartnerCompanyId),
   })),
   ...commonRoutes(customerKind),
@@ -115,45 +105,21 @@ export const partyRoutes: Route[] = [
   ...contactRoutes(vendorContacts),
 ];
 
-const byName = new Intl.Collator('en');
-
 function savingRoutes(
   kind: PartyKind,
   check: (body: unknown) => CheckedBody<PartyPayload>,
-  columnsOf: (client: Transaction, call: CompanyCall, fields: Record<string, unknown>) => Promise<Columns>,
+  columnsOf: (call: CompanyCall, fields: Record<string, unknown>) => Promise<Columns>,
 ): Route[] {
-  const { table, entityType, word, nameColumn } = kind;
-  const save = (
-    call: CompanyCall,
-    action: string,
-    write: (client: Transaction, columns: Columns) => Promise<PartyRow>,
-  ) =>
-    transaction(async (client) => {
-      const fields = acceptedBody(check(camelCased(call.body)));
-      const party = await write(client, await columnsOf(client, call, fields));
-      await invalidateReportCache(call.companyId, client);
-      const summary = `${word} ${action}d: ${party[nameColumn]}`;
-      auditAfterCommit(client, call.companyId, actorOf(call), entityType, party.id, action, summary);
-      return { message: `${word} ${action}d successfully`, [`${entityType}Id`]: party.id, id: party.id };
-    });
+  const { table, entityType, word } = kind;
+  const save = async (call: CompanyCall, id: number | null) => {
+    const columns = await columnsOf(call, acceptedBody(check(camelCased(call.body))));
+    const party = await saveParty(kind, call.companyId, id, columns, actorOf(call));
+    const message = `${word} ${id === null ? 'created' : 'updated'} successfully`;
+    return { message, [`${entityType}Id`]: party.id, id: party.id };
+  };
   return [
-    {
-      method: 'POST',
-      path: `/api/${table}`,
-      handle: async (call) =>
-        created(await save(call, 'create', (client, columns) => insertParty(client, kind, call.companyId, columns))),
-    },
-    {
-      method: 'PUT',
-      path: `/api/${table}/:id`,
-      handle: (call) =>
-        save(call, 'update', async (client, columns) => {
-          const missing = `${word} not found`;
-          const party = await updateParty(client, kind, call.companyId, pathId(call, missing), columns);
-          if (!party) throw notFound(missing);
-          return party;
-        }),
-    },
+    { method: 'POST', path: `/api/${table}`, handle: async (call) => created(await save(call, null)) },
+    { method: 'PUT', path: `/api/${table}/:id`, handle: (call) => save(call, pathId(call, `${word} not found`)) },
   ];
 }
 

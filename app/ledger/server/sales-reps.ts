@@ -6,6 +6,7 @@ import { badRequest, notFound, Refusal } from '../../frame/server/refusal.ts';
 import { readId } from '../../frame/server/routes.ts';
 import { type Columns, insertRow, updateRow } from '../../frame/server/rows.ts';
 import { findParty, type PartyRow, vendorKind } from './parties.ts';
+import { readSwitch } from './switches.ts';
 
 export interface SalesRep {
   id: number;
@@ -47,7 +48,8 @@ export async function updateSalesRep(
 ): Promise<SalesRep & { bookings_updated?: number }> {
   const fields = fieldsOf(body);
   const columns = await readColumns(companyId, fields);
-  if (typeof fields.is_active === 'boolean') columns.is_active = fields.is_active;
+  const isActive = readSwitch(fields, 'is_active');
+  if (isActive !== null) columns.is_active = isActive;
   return refuseDuplicate(nameIsTaken, () =>
     transaction(async (client) => {
       const rep = await updateRow<SalesRep>(client, 'sales_reps', companyId, id, {

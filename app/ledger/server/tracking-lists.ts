@@ -26,9 +26,9 @@ export interface TrackingEntry {
 
 /** What a request may change of an entry; an absent field stays as it is. */
 export interface EntryChanges {
-  name?: string;
+  name?: unknown;
   parentId?: number | null;
-  isActive?: boolean;
+  isActive?: boolean | null;
 }
 
 export const trackingLists: TrackingList[] = [
@@ -51,7 +51,7 @@ export function createEntry(
   client: Runner,
   list: TrackingList,
   companyId: number,
-  name: string,
+  name: unknown,
   parentId: number | null,
 ): Promise<TrackingEntry> {
   return refuseDuplicate(nameIsTaken(list), async () => {
@@ -89,7 +89,7 @@ export function updateEntry(
       [
         id,
         companyId,
-        name === undefined ? null : requireName(list, name),
+        (name ?? null) === null ? null : requireName(list, name),
         isActive ?? null,
         parentId !== undefined,
         parentId,
