@@ -6,19 +6,18 @@ import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { setTimeout } from 'node:timers/promises';
 import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs';
+import { buildPages } from '../tools/build.ts';
 import { startPostgres, withMaintenanceClient } from '../tools/postgres.ts';
-import { makeTestFolder } from '../tools/testing/folder.ts';
 import { releaseAfterTests } from '../tools/testing/release.ts';
 import type { MainBridge } from './bridge.ts';
-import { playPrograms, startTestShell } from './testing/shell.ts';
+import { makeReleasedFolder, playPrograms, startTestShell, waitUntil } from './testing/shell.ts';
 
 const superuserPassword = 'Sup3r secret';
 
 /** A PostgreSQL as its installer leaves it: nothing in it but the superuser. */
 async function startFreshPostgres(): Promise<string> {
-  const { environment, stop } = await startPostgres(join(makeTestFolder(), 'postgres'));
+  const { environment, stop } = await startPostgres(join(makeReleasedFolder(), 'postgres'));
   releaseAfterTests(() => stop());
   await withMaintenanceClient(environment, (client) =>
     client.query(`CREATE ROLE postgres SUPERUSER LOGIN PASSWORD '${superuserPassword}'`),
@@ -28,11 +27,12 @@ async function startFreshPostgres(): Promise<string> {
 
 test('the first start leads from an empty folder to running books', async () => {
   const postgresPort = await startFreshPostgres();
-  const spool = makeTestFolder();
+  const spool = makeReleasedFolder();
   playPrograms({
     lpstat: 'case "$1" in -e) echo Office; echo Checks;; -d) echo "system default destination: Office";; esac',
     lp: `cat > ${spool}/job.pdf; echo "$@" > ${spool}/destination`,
   });
+  await buildPages();
   const { shell, folder, window } = await startTestShell({ settings: { postgresPort: Number(postgresPort) } });
 
   const setup = await window('Corvanta Pro - Database Setup');
@@ -79,14 +79,6 @@ test('the first start leads from an empty folder to running books', async () => 
   const log = readFileSync(shell.log.file, 'utf8');
   equal(log.includes(superuserPassword), false, 'no password is in the log');
 });
-
-async function waitUntil(isTrue: () => boolean | Promise<boolean>): Promise<void> {
-  for (let attempt = 0; attempt < 100; attempt++) {
-    if (await isTrue()) return;
-    await setTimeout(100);
-  }
-  throw new Error('Nothing happened');
-}
 
 async function readPdfText(file: string): Promise<string> {
   const document = await getDocument({ data: new Uint8Array(readFileSync(file)) }).promise;

@@ -3,7 +3,7 @@
 export interface ShellSettings {
   applicationName: string;
   serverPort: number;
-  /** Name of the server's entry script. */
+  /** The server's entry script, as seen from the shell's own. */
   serverScript: string;
   postgresPort: number;
   postgresInstaller: InstallerSource;
@@ -22,12 +22,15 @@ export interface InstallerSource {
   publisher: string;
 }
 
+/** Where the package has the server. */
+export const serverScript = 'server/app/main.mjs';
+
 /** The settings of an installed program. The environment can point it to another place for each download. */
 export function readSettings(applicationName: string, environment: NodeJS.ProcessEnv): ShellSettings {
   return {
     applicationName,
     serverPort: 3000,
-    serverScript: 'server.mjs',
+    serverScript,
     postgresPort: 5432,
     postgresInstaller: {
       address:

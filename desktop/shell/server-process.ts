@@ -91,9 +91,12 @@ export class ServerProcess {
   #launch(script: string): void {
     const { platform, settings, database } = this.#shell;
     const { runtime, runtimeEnvironment } = platform.program;
+    // The program's own folder can't be written to.
+    const logFolder = join(platform.folders.userData, 'logs');
     const child = spawn(runtime, [script], {
       cwd: dirname(script),
       env: {
+        LOG_FOLDER: logFolder,
         ...database.serverEnvironment,
         ...runtimeEnvironment,
         PORT: String(settings.serverPort),

@@ -62,6 +62,7 @@ export class Shell {
     this.platform.onSecondStart(() => void this.#answerSecondStart());
     this.platform.onAllWindowsClosed(() => this.#endWithoutWindows());
     this.platform.beforeQuit(() => this.#cleanUp());
+    this.unstick.registerHotkey();
 
     const config = await this.database.loadDatabaseConfig();
     if (config) {
@@ -72,7 +73,6 @@ export class Shell {
     } else {
       await this.setup.open();
     }
-    this.unstick.registerHotkey();
   }
 
   async openMainWindow(): Promise<void> {

@@ -2,6 +2,7 @@
 
 import { chmodSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import { mock } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { freePort } from '../../tools/postgres.ts';
@@ -21,8 +22,8 @@ export interface TestShell {
 }
 
 export interface TestShellOptions {
-  /** What is in the data folder already. */
-  prepare?(folder: string): void;
+  /** The data folder of an earlier run; absent: an empty one. */
+  folder?: string;
   platform?: Partial<ChromiumOptions>;
   settings?: Partial<ShellSettings>;
 }
@@ -30,11 +31,11 @@ export interface TestShellOptions {
 const patienceMs = 30_000;
 
 export async function startTestShell(options: TestShellOptions = {}): Promise<TestShell> {
-  const folder = makeTestFolder();
-  releaseAfterTests(() => rmSync(folder, { recursive: true, force: true }));
+  // The same lines are in the log file.
+  mock.method(console, 'log', () => {});
+  const folder = options.folder ?? makeReleasedFolder();
   const browser = process.env.TEST_BROWSER!;
   const source = await prepareSourceProgram(folder, { browser, headless: true, ...options.platform });
-  options.prepare?.(folder);
   const settings = { ...source.settings, serverPort: Number(await freePort()), ...options.settings };
   const { platform } = source;
   const shell = await startShell(platform, settings);
@@ -44,6 +45,33 @@ export async function startTestShell(options: TestShellOptions = {}): Promise<Te
     return platform.ended;
   });
   return { shell, platform, folder, window: (title) => findWindow(platform, title) };
+}
+
+/** The program on the day after its setup, with a server that needs no database. */
+export async function startConfiguredShell(options: TestShellOptions = {}): Promise<TestShell> {
+  const folder = options.folder ?? makeReleasedFolder();
+  mkdirSync(join(folder, 'user'), { recursive: true });
+  const config = { connectionMode: 'single', host: 'localhost', port: '5432', database: 'books', user: 'books' };
+  // As the first versions wrote it.
+  const content = Buffer.from(JSON.stringify({ ...config, password: 'secret', installationId: 'office-1' }));
+  writeFileSync(join(folder, 'user', 'database-config.json'), content.toString('base64'));
+  const settings = { serverScript: '../desktop/testing/stand-in-server.ts', ...options.settings };
+  return startTestShell({ ...options, folder, settings });
+}
+
+export function makeReleasedFolder(): string {
+  const folder = makeTestFolder();
+  releaseAfterTests(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+/** Fails after ten seconds. */
+export async function waitUntil(isTrue: () => boolean | Promise<boolean>): Promise<void> {
+  for (let attempt = 0; attempt < 100; attempt++) {
+    if (await isTrue()) return;
+    await setTimeout(100);
+  }
+  throw new Error('It did not happen');
 }
 
 async function findWindow(platform: ChromiumPlatform, title: string): Promise<Page> {
@@ -57,8 +85,7 @@ async function findWindow(platform: ChromiumPlatform, title: string): Promise<Pa
 
 /** Puts small programs first on the path, which answer as the real ones do. Each is the text of a shell script. */
 export function playPrograms(programs: Record<string, string>): string {
-  const folder = makeTestFolder();
-  mkdirSync(folder, { recursive: true });
+  const folder = makeReleasedFolder();
   for (const [name, script] of Object.entries(programs)) {
     const file = join(folder, name);
     writeFileSync(file, `#!/bin/sh\n${script}\n`);
@@ -68,7 +95,6 @@ export function playPrograms(programs: Record<string, string>): string {
   process.env.PATH = folder + delimiter + path;
   releaseAfterTests(() => {
     process.env.PATH = path;
-    rmSync(folder, { recursive: true, force: true });
   });
   return folder;
 }

@@ -4,7 +4,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { release } from 'node:os';
 import { dirname, join } from 'node:path';
-import { type BrowserContext, chromium, type Page, type Route } from 'playwright-core';
+import { type BrowserContext, chromium, type Page, type Request, type Route } from 'playwright-core';
 import { runProgram } from '../../shell/programs.ts';
 import type {
   Folders,
@@ -136,15 +136,25 @@ export class ChromiumPlatform implements Platform {
   /** Pages that a window may not show go to the system's browser, or nowhere. */
   async #divert(route: Route): Promise<void> {
     const request = route.request();
-    if (!request.isNavigationRequest() || request.frame().parentFrame()) return route.fallback();
-    const page = request.frame().page();
-    const opener = await page.opener();
-    const window = [...this.#windows].find((candidate) => candidate.owns(page) || (opener && candidate.owns(opener)));
-    const way = window?.route(request.url()) ?? 'here';
-    if (way === 'here') return route.fallback();
-    await route.abort('aborted');
-    if (way === 'browser') await this.openInBrowser(request.url());
-    if (opener) await page.close();
+    if (!request.isNavigationRequest()) return route.fallback();
+    const address = request.url();
+    const window = await this.#findOwner(request);
+    const ways = (window ? [window] : [...this.#windows]).map((candidate) => candidate.route(address));
+    if (!ways.includes('browser') && ways.includes('here')) return route.fallback();
+    // An aborted page leaves what was there before it; a window that is just being opened has nothing to keep.
+    await route.abort(window ? 'aborted' : 'blockedbyclient');
+    if (ways.includes('browser')) await this.openInBrowser(address);
+  }
+
+  /** Null for the first request of a page that a window is just opening: Chromium doesn't say yet whose it is. */
+  async #findOwner(request: Request): Promise<ChromiumWindow | null> {
+    try {
+      const page = request.frame().page();
+      const opener = await page.opener();
+      return [...this.#windows].find((window) => window.owns(page) || (opener && window.owns(opener))) ?? null;
+    } catch {
+      return null;
+    }
   }
 
   onAllWindowsClosed(listener: () => void): void {

@@ -34,6 +34,7 @@ export class ChromiumWindow implements ShellWindow {
     const window = new ChromiumWindow(page, session, options, ask);
     if (options.shortcuts?.length) await window.#takeKeys(options.shortcuts);
     if (options.bridge) await window.#attachBridge(options.bridge);
+    page.on('popup', closeWhenDiverted);
     page.on('domcontentloaded', () => void window.#applyZoom());
     if (options.hidden) await window.hide();
     return window;
@@ -188,4 +189,10 @@ function defineBridge({ operations, subscriptions }: Pick<WindowBridge, 'operati
       window.addEventListener(`desktop:${name}`, (event) => callback((event as CustomEvent).detail)),
   ];
   page.desktopBridge = Object.fromEntries([...operations.map(call), ...subscriptions.map(subscribe)]);
+}
+
+/** What was opened elsewhere leaves a window with nothing but Chromium's complaint. */
+async function closeWhenDiverted(page: Page): Promise<void> {
+  await page.waitForLoadState().catch(() => {});
+  if (page.url().startsWith('chrome-error:')) await page.close();
 }

@@ -1,7 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { productBranding } from '../../../app/frame/common/branding.ts';
-import { buildPages } from '../../../tools/build.ts';
 import { buildShellPages } from '../../build-pages.ts';
 import { readSettings, type ShellSettings } from '../../settings.ts';
 import { type ChromiumOptions, ChromiumPlatform } from './chromium-platform.ts';
@@ -18,7 +17,7 @@ type SourceOptions = Pick<ChromiumOptions, 'browser' | 'headless'> & Partial<Chr
 /** The desktop program as it lies in the repository: nothing has to be packaged. All its data are in one folder. */
 export async function prepareSourceProgram(data: string, options: SourceOptions): Promise<SourceProgram> {
   const pages = join(root, 'dist', 'desktop', 'pages');
-  await Promise.all([buildPages(), buildShellPages(pages)]);
+  await buildShellPages(pages);
   const folders = {
     userData: join(data, 'user'),
     sharedData: join(data, 'shared'),
