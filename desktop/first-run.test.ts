@@ -8,25 +8,14 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import { buildPages } from '../tools/build.ts';
-import { startPostgres, withMaintenanceClient } from '../tools/postgres.ts';
-import { releaseAfterTests } from '../tools/testing/release.ts';
 import type { MainBridge } from './bridge.ts';
+import { startFreshPostgres } from './testing/fresh-postgres.ts';
 import { makeReleasedFolder, playPrograms, startTestShell, waitUntil } from './testing/shell.ts';
 
 const superuserPassword = 'Sup3r secret';
 
-/** A PostgreSQL as its installer leaves it: nothing in it but the superuser. */
-async function startFreshPostgres(): Promise<string> {
-  const { environment, stop } = await startPostgres(join(makeReleasedFolder(), 'postgres'));
-  releaseAfterTests(() => stop());
-  await withMaintenanceClient(environment, (client) =>
-    client.query(`CREATE ROLE postgres SUPERUSER LOGIN PASSWORD '${superuserPassword}'`),
-  );
-  return environment.DB_PORT;
-}
-
 test('the first start leads from an empty folder to running books', async () => {
-  const postgresPort = await startFreshPostgres();
+  const postgresPort = await startFreshPostgres(superuserPassword);
   const spool = makeReleasedFolder();
   playPrograms({
     lpstat: 'case "$1" in -e) echo Office; echo Checks;; -d) echo "system default destination: Office";; esac',

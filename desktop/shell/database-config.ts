@@ -33,7 +33,7 @@ export class DatabaseSettings {
   /** The environment that a server started from now on inherits. */
   readonly serverEnvironment: NodeJS.ProcessEnv = { ...process.env };
 
-  constructor(platform: Platform, log: Log) {
+  constructor(platform: Pick<Platform, 'folders' | 'secrets'>, log: Log) {
     const { userData, sharedData } = platform.folders;
     this.#config = new ProtectedFile(join(userData, 'database-config.json'), platform.secrets, 'user');
     // Outlives an uninstall, so that a new installation on this computer finds its database again.

@@ -15,13 +15,13 @@ interface InstallationFolder {
 }
 
 export class PostgresDetector {
-  #platform: Platform;
+  #platform: Pick<Platform, 'system' | 'folders'>;
   #settings: ShellSettings;
   #log: Log;
   /** Only these may be started: the name comes back from a page. */
   #listedServices = new Set<string>();
 
-  constructor(platform: Platform, settings: ShellSettings, log: Log) {
+  constructor(platform: Pick<Platform, 'system' | 'folders'>, settings: ShellSettings, log: Log) {
     this.#platform = platform;
     this.#settings = settings;
     this.#log = log;

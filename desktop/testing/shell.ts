@@ -8,8 +8,8 @@ import type { Page } from 'playwright-core';
 import { freePort } from '../../tools/postgres.ts';
 import { makeTestFolder } from '../../tools/testing/folder.ts';
 import { releaseAfterTests } from '../../tools/testing/release.ts';
-import type { ChromiumOptions, ChromiumPlatform } from '../platform/chromium/chromium-platform.ts';
-import { prepareSourceProgram } from '../platform/chromium/source-program.ts';
+import type { ChromiumPlatform } from '../platform/chromium/chromium-platform.ts';
+import { prepareSourceProgram, type SourceOptions } from '../platform/chromium/source-program.ts';
 import type { ShellSettings } from '../settings.ts';
 import { type Shell, startShell } from '../shell/shell.ts';
 
@@ -24,15 +24,16 @@ export interface TestShell {
 export interface TestShellOptions {
   /** The data folder of an earlier run; absent: an empty one. */
   folder?: string;
-  platform?: Partial<ChromiumOptions>;
+  platform?: SourceOptions;
   settings?: Partial<ShellSettings>;
 }
 
 const patienceMs = 30_000;
 
+// The log file has the same lines.
+mock.method(console, 'log', () => {});
+
 export async function startTestShell(options: TestShellOptions = {}): Promise<TestShell> {
-  // The same lines are in the log file.
-  mock.method(console, 'log', () => {});
   const folder = options.folder ?? makeReleasedFolder();
   const browser = process.env.TEST_BROWSER!;
   const source = await prepareSourceProgram(folder, { browser, headless: true, ...options.platform });

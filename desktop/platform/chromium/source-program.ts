@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { productBranding } from '../../../app/frame/common/branding.ts';
 import { buildShellPages } from '../../build-pages.ts';
 import { readSettings, type ShellSettings } from '../../settings.ts';
+import type { Folders } from '../platform.ts';
 import { type ChromiumOptions, ChromiumPlatform } from './chromium-platform.ts';
 
 const root = join(import.meta.dirname, '../../..');
@@ -12,10 +13,13 @@ export interface SourceProgram {
   settings: ShellSettings;
 }
 
-type SourceOptions = Pick<ChromiumOptions, 'browser' | 'headless'> & Partial<ChromiumOptions>;
+export type SourceOptions = Partial<Omit<ChromiumOptions, 'folders'>> & { folders?: Partial<Folders> };
 
 /** The desktop program as it lies in the repository: nothing has to be packaged. All its data are in one folder. */
-export async function prepareSourceProgram(data: string, options: SourceOptions): Promise<SourceProgram> {
+export async function prepareSourceProgram(
+  data: string,
+  options: SourceOptions & Pick<ChromiumOptions, 'browser' | 'headless'>,
+): Promise<SourceProgram> {
   const pages = join(root, 'dist', 'desktop', 'pages');
   await buildShellPages(pages);
   const folders = {
@@ -24,6 +28,7 @@ export async function prepareSourceProgram(data: string, options: SourceOptions)
     temporary: join(data, 'temporary'),
     postgres: ['/usr/lib/postgresql', '/Library/PostgreSQL'],
     firefox: ['/usr/bin/firefox', '/Applications/Firefox.app/Contents/MacOS/firefox'],
+    ...options.folders,
   };
   mkdirSync(folders.userData, { recursive: true });
   mkdirSync(folders.temporary, { recursive: true });
@@ -36,7 +41,7 @@ export async function prepareSourceProgram(data: string, options: SourceOptions)
     pages,
   };
   return {
-    platform: new ChromiumPlatform({ version: '0.1.0', folders, program, ...options }),
+    platform: new ChromiumPlatform({ version: '0.1.0', program, ...options, folders }),
     settings: { ...readSettings(productBranding.app.name, process.env), serverScript: 'main.ts' },
   };
 }

@@ -1,0 +1,14 @@
+import { join } from 'node:path';
+import { startPostgres, withMaintenanceClient } from '../../tools/postgres.ts';
+import { releaseAfterTests } from '../../tools/testing/release.ts';
+import { makeReleasedFolder } from './shell.ts';
+
+/** A PostgreSQL as its installer leaves it: nothing in it but the superuser. Answers its port. */
+export async function startFreshPostgres(superuserPassword: string): Promise<string> {
+  const { environment, stop } = await startPostgres(join(makeReleasedFolder(), 'postgres'));
+  releaseAfterTests(() => stop());
+  await withMaintenanceClient(environment, (client) =>
+    client.query(`CREATE ROLE postgres SUPERUSER LOGIN PASSWORD '${superuserPassword}'`),
+  );
+  return environment.DB_PORT;
+}
