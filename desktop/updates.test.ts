@@ -14,7 +14,7 @@ import { isNewer } from './shell/updates.ts';
 import { makeReleasedFolder, playPrograms, startConfiguredShell, type TestShell, waitUntil } from './testing/shell.ts';
 
 const signer = join(makeReleasedFolder(), 'signer');
-playPrograms({ 'powershell.exe': `cat > /dev/null; echo Valid; cat ${signer}` });
+playPrograms({ 'powershell.exe': `cat > /dev/null; (echo Valid; cat ${signer}) | base64` });
 beforeEach(() => writeFileSync(signer, 'Velmora'));
 
 /** A feed with version 0.2.0 in it. */

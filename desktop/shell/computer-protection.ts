@@ -4,7 +4,7 @@ import { runPowerShell } from './programs.ts';
 export async function protectForComputer(verb: 'Protect' | 'Unprotect', bytes: Uint8Array): Promise<Uint8Array> {
   const command = `
     Add-Type -AssemblyName System.Security
-    $bytes = [Convert]::FromBase64String([Console]::In.ReadToEnd())
+    $bytes = [Convert]::FromBase64String($given)
     [Convert]::ToBase64String([Security.Cryptography.ProtectedData]::${verb}($bytes, $null, 'LocalMachine'))`;
   const { success, output, failure } = await runPowerShell(command, Buffer.from(bytes).toString('base64'));
   if (!success || !output.trim()) throw new Error(`Windows' data protection failed: ${failure}`);

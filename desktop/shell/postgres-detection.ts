@@ -91,6 +91,7 @@ export class PostgresDetector {
 
   /** The first PostgreSQL service that Windows lists. */
   async #findService(): Promise<{ name: string; isRunning: boolean } | null> {
+    if (this.#platform.system !== 'win32') return null;
     const { success, output } = await runProgram('sc', ['query', 'state=', 'all'], { timeoutMs: 30_000 });
     if (!success) return null;
     const lines = output.split(/\r?\n/);

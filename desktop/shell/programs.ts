@@ -38,8 +38,18 @@ function describeFailure(error: Error & { killed?: boolean }, timeoutMs: number)
   return messageOf(error);
 }
 
-/** A PowerShell command. What varies reaches it as its input, never as part of the command. */
-export function runPowerShell(command: string, input: string, timeoutMs = 30_000): Promise<ProgramResult> {
-  const options = ['-NoProfile', '-NonInteractive', '-Command', command];
-  return runProgram('powershell.exe', options, { timeoutMs, input });
+/**
+ * A PowerShell command. What varies reaches it as `$given` and never as part of the command. Both ways it travels as
+ * Base64, since the console's own encoding loses most letters outside of English.
+ */
+export async function runPowerShell(command: string, given = ''): Promise<ProgramResult> {
+  const script = `
+    $ErrorActionPreference = 'Stop'
+    $given = [Text.Encoding]::UTF8.GetString([Convert]::FromBase64String([Console]::In.ReadToEnd()))
+    $answer = (& { ${command} }) -join "\`n"
+    [Convert]::ToBase64String([Text.Encoding]::UTF8.GetBytes($answer))`;
+  const options = ['-NoProfile', '-NonInteractive', '-Command', script];
+  const input = Buffer.from(given).toString('base64');
+  const result = await runProgram('powershell.exe', options, { timeoutMs: 30_000, input });
+  return { ...result, output: Buffer.from(result.output, 'base64').toString('utf8') };
 }

@@ -131,7 +131,7 @@ export class ServerProcess {
     if (/[Ee]rror|failed|FATAL/.test(chunk)) this.lastError = maskSecrets(chunk).slice(0, 500);
     if (/EADDRINUSE|address already in use/.test(chunk)) {
       if (!this.#refusedByPort.has(child)) void this.#retryOnBusyPort(child);
-    } else if (isFatal(chunk)) {
+    } else if (!this.#hasStarted && isFatal(chunk)) {
       this.#shell.showError('Server Error', `Server failed to start:\n\n${maskSecrets(chunk)}`);
     }
   }
@@ -201,7 +201,7 @@ export class ServerProcess {
   /** Any answer counts, whatever its status. */
   async waitUntilReady(): Promise<boolean> {
     const { log } = this.#shell;
-    for (let attempt = 1; attempt <= probeAttempts; attempt++) {
+    for (let attempt = 1; attempt <= probeAttempts && this.isExpected; attempt++) {
       if (await this.answers('/api/health', 1000)) {
         log.write(`Server ready after ${attempt} attempts`);
         return true;
@@ -209,7 +209,7 @@ export class ServerProcess {
       log.write(`Server not ready yet (attempt ${attempt}/${probeAttempts})`);
       await setTimeout(1000);
     }
-    log.write('Server failed to become ready after 20 seconds');
+    log.write('Server failed to become ready');
     return false;
   }
 
@@ -229,7 +229,7 @@ export class ServerProcess {
   }
 }
 
-/** Warnings and diagnostics reach the log only. */
+/** Warnings and diagnostics reach the log only, as does whatever a running server complains about. */
 function isFatal(chunk: string): boolean {
   if (/EACCES|MODULE_NOT_FOUND|Cannot find module|SyntaxError|ReferenceError|TypeError/.test(chunk)) return true;
   return chunk.includes('FATAL') && !chunk.includes('DIAGNOSTIC');

@@ -69,8 +69,7 @@ async function describeProcess(processId: number): Promise<RunningProcess | null
 
 function askWindows(processId: number) {
   const command = `
-    $id = [int][Console]::In.ReadToEnd()
-    $found = Get-CimInstance Win32_Process -Filter "ProcessId = $id"
+    $found = Get-CimInstance Win32_Process -Filter "ProcessId = $given"
     if ($found) { $found.CreationDate.ToUniversalTime().ToString('o'); $found.CommandLine }`;
   return runPowerShell(command, String(processId));
 }

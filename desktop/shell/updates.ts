@@ -189,7 +189,9 @@ export class Updates {
 
   /** Before the program ends, while the server can still make a backup, the update that waits is installed. */
   async prepareQuit(): Promise<void> {
-    if (this.#downloaded && !this.#isInstalling) await this.#install({ silent: true, restart: false });
+    if (!this.#downloaded || this.#isInstalling) return;
+    await this.#shell.splash.open('Backing up your books before the update…');
+    await this.#install({ silent: true, restart: false });
   }
 
   async #install(options: { silent: boolean; restart: boolean }): Promise<void> {

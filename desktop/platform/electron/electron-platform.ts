@@ -187,6 +187,6 @@ function installedProgram(): ProgramFiles {
 async function findDefaultPrinter(): Promise<string | undefined> {
   if (process.platform !== 'win32') return undefined;
   const command = '(Get-CimInstance Win32_Printer -Filter "Default = TRUE").Name';
-  const { output } = await runPowerShell(command, '');
+  const { output } = await runPowerShell(command);
   return output.trim();
 }

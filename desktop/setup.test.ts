@@ -1,0 +1,141 @@
+// The setup page on a Windows computer without PostgreSQL. Its installer is played by a small program, which the page
+// downloads and runs like the real one; the database that it leaves behind is real.
+
+import { deepEqual, equal } from 'node:assert/strict';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { createRequire } from 'node:module';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+import { releaseAfterTests } from '../tools/testing/release.ts';
+import { startFreshPostgres } from './testing/fresh-postgres.ts';
+import { makeReleasedFolder, playPrograms, startTestShell, type TestShellOptions } from './testing/shell.ts';
+
+const title = 'Corvanta Pro - Database Setup';
+
+/** Serves an installer behind a redirect, as download sites do. */
+async function serveInstaller(script: string): Promise<string> {
+  const server = createServer((request, response) => {
+    if (request.url === '/latest') response.writeHead(302, { Location: '/installer.exe' }).end();
+    else response.end(`#!${process.execPath}\n${script}`);
+  });
+  await new Promise<void>((resolve) => server.listen(0, resolve));
+  releaseAfterTests(() => server.close());
+  return `http://localhost:${(server.address() as AddressInfo).port}/latest`;
+}
+
+function windowsWithout(postgres: string, address: string, sharedData = makeReleasedFolder()): TestShellOptions {
+  return {
+    platform: { system: 'win32', folders: { postgres: [postgres], sharedData } },
+    settings: { postgresInstaller: { address, approximateSize: 1000, publisher: 'PostgreSQL Publisher' } },
+  };
+}
+
+async function chooseThisComputer(setup: Page): Promise<void> {
+  await setup.getByRole('button', { name: 'New Installation' }).click();
+  await setup.getByRole('button', { name: 'Continue' }).click();
+  await setup.getByRole('button', { name: 'This Computer' }).click();
+  await setup.getByRole('button', { name: 'Continue' }).click();
+}
+
+playPrograms({
+  'powershell.exe': `
+    case "$*" in
+      *Get-AuthenticodeSignature*) cat > /dev/null; printf 'Valid\\nPostgreSQL Publisher' | base64;;
+      *) exit 1;;
+    esac`,
+});
+
+test('PostgreSQL is installed by itself, and a later installation finds its database again', async () => {
+  const port = await startFreshPostgres('not known to anybody');
+  const postgres = makeReleasedFolder();
+  const installer = `
+    const { mkdirSync, writeFileSync } = require('node:fs');
+    const { Client } = require(${JSON.stringify(createRequire(import.meta.url).resolve('pg'))});
+    const password = process.argv[process.argv.indexOf('--superpassword') + 1];
+    const client = new Client('postgres://postgres:not%20known%20to%20anybody@localhost:${port}/postgres');
+    client.connect()
+      .then(() => client.query("ALTER ROLE postgres PASSWORD '" + password + "'"))
+      .then(() => client.end())
+      .then(() => {
+        const folder = ${JSON.stringify(join(postgres, '16', 'bin'))};
+        mkdirSync(folder, { recursive: true });
+        writeFileSync(folder + '/postgres.exe', '');
+        writeFileSync(folder + '/pg_isready.exe', '#!/bin/sh\\necho accepting connections', { mode: 0o755 });
+      });`;
+  const computer = windowsWithout(postgres, await serveInstaller(installer));
+  const { shell, folder, window } = await startTestShell(computer);
+  const setup = await window(title);
+  await chooseThisComputer(setup);
+  await setup.getByText('PostgreSQL not found on this computer').waitFor();
+  await setup.getByText('PostgreSQL is Ready!').waitFor();
+
+  // Nobody has to know the password that the installation made up.
+  await setup.getByText('Database software was installed automatically.').waitFor();
+  await setup.locator('#dbPort').fill(port);
+  await setup.getByRole('button', { name: 'Auto-Create Database' }).click();
+  await setup.getByText('Setup Complete!').waitFor();
+  const { postgresPassword } = (await shell.database.loadCredentials())!;
+  equal(readFileSync(shell.log.file, 'utf8').includes(postgresPassword!), false);
+  equal(existsSync(join(folder, 'temporary', 'postgresql-installer.exe')), false);
+
+  const again = await (await startTestShell(computer)).window(title);
+  await chooseThisComputer(again);
+  await again.getByText('Found saved database credentials - reconnecting automatically!').waitFor();
+  await again.getByText('Setup Complete!').waitFor();
+  deepEqual(await again.locator('#summary dd').allTextContents(), [
+    'New Installation',
+    'This Computer',
+    'localhost',
+    'corvanta_pro_db',
+  ]);
+});
+
+test('a failed installation is explained without its password, and none starts after Back', async () => {
+  const runs = join(makeReleasedFolder(), 'runs');
+  writeFileSync(runs, '');
+  const installer = `
+    require('node:fs').appendFileSync(${JSON.stringify(runs)}, process.argv[process.argv.indexOf('--superpassword') + 1]);
+    console.error('No space left on the disk');
+    process.exit(1);`;
+  const { window } = await startTestShell(windowsWithout(makeReleasedFolder(), await serveInstaller(installer)));
+  const setup = await window(title);
+  await chooseThisComputer(setup);
+  const alert = setup.locator('#alert');
+  await alert.getByText('Installation failed: ').waitFor();
+  const text = await alert.textContent();
+  const password = readFileSync(runs, 'utf8');
+  deepEqual([text?.includes('No space left'), text?.includes(password), password.length], [true, false, 24]);
+
+  // Two seconds after this step has opened the installation would start.
+  await setup.getByRole('button', { name: 'Back' }).click();
+  await setup.getByRole('button', { name: 'This Computer' }).click();
+  await setup.getByRole('button', { name: 'Continue' }).click();
+  await setup.getByText('Database Setup Required').waitFor();
+  await setup.getByRole('button', { name: 'Back' }).click();
+  await setTimeout(2500);
+  equal(readFileSync(runs, 'utf8'), password);
+});
+
+test('settings that can not be stored start nothing', async () => {
+  const port = await startFreshPostgres('secret');
+  const { folder, window } = await startTestShell();
+  const setup = await window(title);
+  await setup.getByRole('button', { name: 'Join Existing' }).click();
+  await setup.getByRole('button', { name: 'Continue' }).click();
+  await setup.getByRole('button', { name: 'Local Network Only' }).click();
+  await setup.getByRole('button', { name: 'Continue' }).click();
+  const values = { dbHost: 'localhost', dbPort: port, dbName: 'postgres', dbUser: 'postgres', dbPassword: 'wrong' };
+  for (const [id, value] of Object.entries(values)) await setup.locator(`#${id}`).fill(value);
+  await setup.getByRole('button', { name: 'Test Connection' }).click();
+  await setup.getByText('password authentication failed').waitFor();
+  await setup.locator('#dbPassword').fill('secret');
+  await setup.getByRole('button', { name: 'Test Connection' }).click();
+
+  mkdirSync(join(folder, 'user', 'database-config.json'));
+  await setup.getByRole('button', { name: 'Finish & Launch Corvanta Pro' }).click();
+  await setup.getByText('The settings could not be saved').waitFor();
+});
