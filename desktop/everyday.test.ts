@@ -1,15 +1,19 @@
 // The program on an ordinary day, with real windows and a server that needs no database.
 
 import { deepEqual, equal, match } from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { join } from 'node:path';
+import { dirname, join, relative } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { releaseAfterTests } from '../tools/testing/release.ts';
 import type { MainBridge } from './bridge.ts';
+import { findServerScript } from './shell/server-process.ts';
 import { makeReleasedFolder, playPrograms, startConfiguredShell, waitUntil } from './testing/shell.ts';
+
+/** Where the program looks for its server. */
+const appFolder = join(import.meta.dirname, '../app');
 
 /** Calls the bridge as a page does. */
 function callBridge<Name extends keyof MainBridge>(page: Page, name: Name, argument?: unknown) {
@@ -100,4 +104,27 @@ test('a program that holds the port keeps it, and never reaches the window', asy
   equal(await page.title(), 'Connection Error');
   equal(other.listening, true);
   match(readFileSync(shell.log.file, 'utf8'), /retry 3\/3/);
+});
+
+test('a server that can not start says why', async () => {
+  const broken = join(makeReleasedFolder(), 'server.mjs');
+  writeFileSync(broken, 'readBooks();');
+  const missing = await startConfiguredShell({ settings: { serverScript: '../nothing.mjs' } });
+  await (await missing.window('Installation Error')).getByText('Server file not found at: ').waitFor();
+
+  const { window } = await startConfiguredShell({ settings: { serverScript: relative(appFolder, broken) } });
+  await (await window('Server Error')).getByText('readBooks is not defined').waitFor();
+  await (await window('Server Stopped')).getByText('exit code 1').waitFor();
+  await (await window('Connection Error')).getByText('readBooks is not defined').waitFor();
+});
+
+test('a packed program finds its server outside of the archive', () => {
+  const resources = makeReleasedFolder();
+  const program = { folder: join(resources, 'app.asar'), resources, isPacked: true };
+  const unpacked = join(resources, 'app.asar.unpacked', 'server.mjs');
+  for (const path of [join(resources, 'app', 'server.mjs'), unpacked]) {
+    mkdirSync(dirname(path));
+    writeFileSync(path, '');
+    equal(findServerScript(program, 'server.mjs'), path);
+  }
 });

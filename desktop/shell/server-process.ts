@@ -236,7 +236,10 @@ function isFatal(chunk: string): boolean {
 }
 
 /** A packed program can't be run from inside its archive: the server lies in the archive's unpacked twin. */
-export function findServerScript({ folder, resources, isPacked }: ProgramFiles, name: string): string {
+export function findServerScript(
+  { folder, resources, isPacked }: Pick<ProgramFiles, 'folder' | 'resources' | 'isPacked'>,
+  name: string,
+): string {
   const besideShell = join(folder, name);
   if (!isPacked) return besideShell;
   const candidates = [join(folder.replace(/\.asar(?=$|[\\/])/, '.asar.unpacked'), name), join(resources, 'app', name)];

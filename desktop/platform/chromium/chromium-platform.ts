@@ -2,6 +2,7 @@
 // tray icon are small windows, print jobs go to the system's spooler.
 
 import { type ChildProcess, spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { release } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type BrowserContext, chromium, type Page, type Request, type Route } from 'playwright-core';
@@ -106,8 +107,12 @@ export class ChromiumPlatform implements Platform {
     const context = await this.#browser();
     const [first] = context.pages();
     const session = await context.newCDPSession(first);
-    const target = { url: 'about:blank', newWindow: true, width, height };
-    const [page] = await Promise.all([context.waitForEvent('page'), session.send('Target.createTarget', target)]);
+    // Several windows may open at once: the mark says which page is this one's.
+    const url = `about:blank#${randomUUID()}`;
+    const [page] = await Promise.all([
+      context.waitForEvent('page', (opened) => opened.url() === url),
+      session.send('Target.createTarget', { url, newWindow: true, width, height }),
+    ]);
     await session.detach();
     return page;
   }

@@ -20,7 +20,7 @@ export async function prepareSourceProgram(
   data: string,
   options: SourceOptions & Pick<ChromiumOptions, 'browser' | 'headless'>,
 ): Promise<SourceProgram> {
-  const pages = join(root, 'dist', 'desktop', 'pages');
+  const pages = join(data, 'pages');
   await buildShellPages(pages);
   const folders = {
     userData: join(data, 'user'),

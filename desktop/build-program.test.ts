@@ -1,0 +1,38 @@
+import { equal, match } from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { freePort } from '../tools/postgres.ts';
+import { useTestDatabase } from '../tools/testing/database.ts';
+import { releaseAfterTests } from '../tools/testing/release.ts';
+import { register } from '../tools/testing/session.ts';
+import { buildServer, buildShell } from './build-program.ts';
+import { makeReleasedFolder } from './testing/shell.ts';
+
+useTestDatabase();
+
+test('the packaged program runs without the repository around it', async () => {
+  const folder = makeReleasedFolder();
+  await Promise.all([buildServer(join(folder, 'server')), buildShell(join(folder, 'shell'))]);
+  for (const file of ['main.cjs', 'preload.cjs', 'pages/setup.html', 'pages/setup.js', 'pages/icon.ico']) {
+    equal(existsSync(join(folder, 'shell', file)), true, file);
+  }
+
+  const port = await freePort();
+  const server = spawn(process.execPath, [join(folder, 'server', 'app', 'main.mjs')], {
+    cwd: join(folder, 'server', 'app'),
+    env: { ...process.env, PORT: port, LOG_FOLDER: folder },
+  });
+  releaseAfterTests(async () => {
+    if (server.kill()) await once(server, 'exit');
+  });
+  const output: Buffer[] = [];
+  while (!output.join('').includes('Server running')) output.push(...(await once(server.stdout, 'data')));
+
+  const address = `http://localhost:${port}`;
+  match(await (await fetch(address)).text(), /<title>Corvanta Pro<\/title>/);
+  // Hashes a password, with a module that is compiled for each system.
+  equal((await register(address, 'ann')).username, 'ann');
+});
