@@ -121,12 +121,12 @@ export class BrowserMode {
   async #showTray(): Promise<void> {
     const { platform, settings } = this.#shell;
     const name = settings.applicationName;
-    const open = () => void this.#openBrowser(this.#loadPreference()?.mode ?? 'default');
+    const open = () => this.#shell.inBackground(this.#openBrowser(this.#loadPreference()?.mode ?? 'default'));
     this.#tray = await platform.showTray({
       tooltip: `${name} (Browser Mode)`,
       entries: [
         { label: `Open ${name}`, run: open },
-        { label: 'Switch to Built-in Viewer', run: () => void this.#switchToWindow() },
+        { label: 'Switch to Built-in Viewer', run: () => this.#shell.inBackground(this.#switchToWindow()) },
         { label: 'Quit', run: () => platform.quit() },
       ],
       onDoubleClick: open,
@@ -167,7 +167,7 @@ export class BrowserMode {
       }
     }
     if (mainWindow.current) await bringToFront(mainWindow.current);
-    void updates.check();
+    this.#shell.inBackground(updates.check());
     await setTimeout(updateCheckMs);
     if (updates.isUnderWay) {
       log.write('The update is handled in the built-in window');

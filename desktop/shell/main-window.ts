@@ -5,44 +5,33 @@ import type { AddressRoute, ShellWindow, Shortcut } from '../platform/platform.t
 import { routeAddress } from './addresses.ts';
 import { mainBridge } from './bridge.ts';
 import { messageOf } from './secrets.ts';
-import type { Shell } from './shell.ts';
+import { SingleWindow } from './single-window.ts';
 import { limitZoom, percent } from './zoom.ts';
 
 /** A first start creates the whole database before it answers. */
 const loadAttempts = 90;
 const pollMs = 1000;
 
-export class MainWindow {
-  #shell: Shell;
-  #window: ShellWindow | null = null;
-
-  constructor(shell: Shell) {
-    this.#shell = shell;
-  }
-
-  get current(): ShellWindow | null {
-    return this.#window?.isDestroyed ? null : this.#window;
-  }
-
+export class MainWindow extends SingleWindow {
   /** Opens the window; the page follows as soon as the server answers. */
   async open(): Promise<void> {
-    const { platform, settings, zoom } = this.#shell;
+    const { platform, settings, zoom } = this.shell;
     const window = await platform.openWindow({
       title: settings.applicationName,
       width: 1400,
       height: 900,
       hidden: true,
       shortcuts: this.#shortcuts(),
-      bridge: mainBridge(this.#shell),
+      bridge: mainBridge(this.shell),
       route: (address) => this.#route(address),
     });
-    this.#window = window;
+    this.window = window;
     await window.setZoomFactor(zoom.factor);
-    void this.#loadWhenReady(window);
+    this.shell.inBackground(this.#loadWhenReady(window));
   }
 
   async #loadWhenReady(window: ShellWindow): Promise<void> {
-    const { log, server, serverAddress } = this.#shell;
+    const { log, server, serverAddress } = this.shell;
     let problem: string | null = null;
     for (let attempt = 1; attempt <= loadAttempts && !window.isDestroyed && server.isExpected; attempt++) {
       log.write(`Attempting to connect to server (attempt ${attempt}/${loadAttempts})...`);
@@ -68,53 +57,54 @@ export class MainWindow {
   async #showServerError(window: ShellWindow, detail: string): Promise<void> {
     const content = new URLSearchParams({
       detail,
-      serverError: this.#shell.server.lastError ?? '',
-      address: this.#shell.serverAddress,
+      serverError: this.shell.server.lastError ?? '',
+      address: this.shell.serverAddress,
     });
-    await window.load(`${this.#shell.page('connection-error.html')}#${content}`);
+    await window.load(`${this.shell.page('connection-error.html')}#${content}`);
     await this.#present(window);
   }
 
   async #present(window: ShellWindow): Promise<void> {
-    if (!this.#shell.browserMode.isActive) await window.show();
-    await this.#shell.splash.close();
+    if (!this.shell.browserMode.isActive) await window.show();
+    await this.shell.splash.close();
   }
 
   /** While our server is down, another program may answer at its address. */
   #route(address: string): AddressRoute {
-    const { server, serverAddress } = this.#shell;
+    const { server, serverAddress } = this.shell;
     if (!server.isServing && URL.parse(address)?.origin === serverAddress) return 'nowhere';
-    return routeAddress(address, [serverAddress, this.#shell.page('connection-error.html')]);
+    return routeAddress(address, [serverAddress, this.shell.page('connection-error.html')]);
   }
 
   /** Applies the factor and keeps it. Answers what was applied, or null without a window. */
-  async setZoom(factor: number, occasion = 'Zoom set to'): Promise<number | null> {
+  async setZoom(factor: number, occasion = 'Zoom set to:'): Promise<number | null> {
     const window = this.current;
     if (!window) return null;
     const applied = limitZoom(factor);
     await window.setZoomFactor(applied);
-    this.#shell.zoom.save(applied);
-    this.#shell.log.write(`${occasion}: ${percent(applied)}`);
+    this.shell.zoom.save(applied);
+    this.shell.log.write(`${occasion} ${percent(applied)}`);
     return applied;
   }
 
   #shortcuts(): Shortcut[] {
-    const { zoom } = this.#shell;
+    const { zoom } = this.shell;
+    const zoomTo = (factor: number, occasion: string) => this.shell.inBackground(this.setZoom(factor, occasion));
     const toggleDeveloperTools = () => this.current?.toggleDeveloperTools();
     return [
       { keys: ['i'], control: true, shift: true, run: toggleDeveloperTools },
       { keys: ['F12'], run: toggleDeveloperTools },
-      { keys: ['p'], control: true, shift: false, alt: false, run: () => void this.#printPage() },
-      { keys: ['+', '='], control: true, run: () => void this.setZoom(zoom.factor + 0.1, 'Zoom in') },
-      { keys: ['-'], control: true, run: () => void this.setZoom(zoom.factor - 0.1, 'Zoom out') },
-      { keys: ['0'], control: true, run: () => void this.setZoom(1, 'Zoom reset to') },
+      { keys: ['p'], control: true, shift: false, alt: false, run: () => this.shell.inBackground(this.#printPage()) },
+      { keys: ['+', '='], control: true, run: () => zoomTo(zoom.factor + 0.1, 'Zoom in:') },
+      { keys: ['-'], control: true, run: () => zoomTo(zoom.factor - 0.1, 'Zoom out:') },
+      { keys: ['0'], control: true, run: () => zoomTo(1, 'Zoom reset to') },
     ];
   }
 
   async #printPage(): Promise<void> {
     const outcome = await this.current?.print({ silent: false });
     if (outcome && !outcome.success && !outcome.cancelled) {
-      this.#shell.log.write(`Ctrl+P print failed: ${outcome.reason}`);
+      this.shell.log.write(`Ctrl+P print failed: ${outcome.reason}`);
     }
   }
 }

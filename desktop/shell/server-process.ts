@@ -111,7 +111,7 @@ export class ServerProcess {
     child.stderr.setEncoding('utf8').on('data', (chunk: string) => this.#readErrorOutput(child, chunk));
     child.on('error', (error) => this.#reportFailedLaunch(child, error));
     child.on('exit', (code, signal) => this.#reportExit(child, code, signal));
-    if (child.pid) void this.#record.note(child.pid, script);
+    if (child.pid) this.#shell.inBackground(this.#record.note(child.pid, script));
   }
 
   #readOutput(chunk: string): void {
@@ -130,7 +130,7 @@ export class ServerProcess {
     if (text) this.#shell.log.write(`[Server Error] ${text}`);
     if (/[Ee]rror|failed|FATAL/.test(chunk)) this.lastError = maskSecrets(chunk).slice(0, 500);
     if (/EADDRINUSE|address already in use/.test(chunk)) {
-      if (!this.#refusedByPort.has(child)) void this.#retryOnBusyPort(child);
+      if (!this.#refusedByPort.has(child)) this.#shell.inBackground(this.#retryOnBusyPort(child));
     } else if (!this.#hasStarted && isFatal(chunk)) {
       this.#shell.showError('Server Error', `Server failed to start:\n\n${maskSecrets(chunk)}`);
     }

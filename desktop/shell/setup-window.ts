@@ -1,49 +1,38 @@
 import { setTimeout } from 'node:timers/promises';
 import type { Answer } from '../bridge.ts';
-import type { ShellWindow } from '../platform/platform.ts';
 import { routeAddress } from './addresses.ts';
 import { setupBridge } from './bridge.ts';
 import { messageOf } from './secrets.ts';
-import type { Shell } from './shell.ts';
+import { SingleWindow } from './single-window.ts';
 
 /** The new window is there before the old one goes, so that something is always on the screen. */
 const closingDelayMs = 1000;
 
 /** Shown when no database is configured. Hands over to the main window when the user has finished. */
-export class SetupWindow {
-  #shell: Shell;
-  #window: ShellWindow | null = null;
+export class SetupWindow extends SingleWindow {
   /** Closing the window does not end the program meanwhile. */
   isHandingOver = false;
 
-  constructor(shell: Shell) {
-    this.#shell = shell;
-  }
-
-  get current(): ShellWindow | null {
-    return this.#window?.isDestroyed ? null : this.#window;
-  }
-
   async open(): Promise<void> {
-    const page = this.#shell.page('setup.html');
-    const window = await this.#shell.platform.openWindow({
-      title: `${this.#shell.settings.applicationName} - Database Setup`,
+    const page = this.shell.page('setup.html');
+    const window = await this.shell.platform.openWindow({
+      title: `${this.shell.settings.applicationName} - Database Setup`,
       width: 700,
       height: 800,
       resizable: false,
-      bridge: setupBridge(this.#shell, (progress) => {
-        if (!window.isDestroyed) void window.notify('onPostgreSQLInstallProgress', progress);
+      bridge: setupBridge(this.shell, (progress) => {
+        if (!window.isDestroyed) this.shell.inBackground(window.notify('onPostgreSQLInstallProgress', progress));
       }),
       route: (address) => routeAddress(address, [page]),
     });
-    this.#window = window;
+    this.window = window;
     await window.load(page);
-    this.#shell.log.write('Database setup window created');
+    this.shell.log.write('Database setup window created');
   }
 
   /** Starts the server on the database that was set up and opens the main window. */
   async launchMainApp(): Promise<Answer> {
-    const { log, server } = this.#shell;
+    const { log, server } = this.shell;
     if (this.isHandingOver) return { success: false, error: 'The application is being started already' };
     log.write('Launching the main application');
     this.isHandingOver = true;
@@ -56,20 +45,23 @@ export class SetupWindow {
         return { success: false, error: 'Server startup timeout' };
       }
       log.write('Creating main window');
-      await this.#shell.openMainWindow();
+      await this.shell.openMainWindow();
     } catch (error) {
       log.write(`Launch failed: ${error instanceof Error ? error.stack : error}`);
       this.isHandingOver = false;
       return { success: false, error: messageOf(error) };
     }
-    void this.#closeSoon();
+    this.shell.inBackground(this.#closeSoon());
     return { success: true };
   }
 
   async #closeSoon(): Promise<void> {
     await setTimeout(closingDelayMs);
-    this.#shell.log.write('Closing database setup window');
-    await this.current?.close().catch((error) => this.#shell.log.write(`Setup window stays: ${messageOf(error)}`));
-    this.isHandingOver = false;
+    this.shell.log.write('Closing database setup window');
+    try {
+      await this.current?.close();
+    } finally {
+      this.isHandingOver = false;
+    }
   }
 }

@@ -59,7 +59,7 @@ export class Shell {
   }
 
   async start(): Promise<void> {
-    this.platform.onSecondStart(() => void this.#answerSecondStart());
+    this.platform.onSecondStart(() => this.inBackground(this.#answerSecondStart()));
     this.platform.onAllWindowsClosed(() => this.#endWithoutWindows());
     this.platform.beforeQuit(() => this.#cleanUp());
     this.unstick.registerHotkey();
@@ -68,7 +68,7 @@ export class Shell {
     if (config) {
       this.database.useForServer(config);
       await this.splash.open(`Starting ${this.settings.applicationName}…`);
-      void this.server.start();
+      this.inBackground(this.server.start());
       await this.openMainWindow();
     } else {
       await this.setup.open();
@@ -77,7 +77,7 @@ export class Shell {
 
   async openMainWindow(): Promise<void> {
     await this.mainWindow.open();
-    setTimeout(() => void this.#checkAfterStart(), this.settings.updateCheckDelayMs).unref();
+    setTimeout(() => this.inBackground(this.#checkAfterStart()), this.settings.updateCheckDelayMs).unref();
   }
 
   async #checkAfterStart(): Promise<void> {
@@ -109,6 +109,11 @@ export class Shell {
     await this.updates.prepareQuit();
     this.isQuitting = true;
     await this.server.stop();
+  }
+
+  /** For work that nobody waits for: its failure reaches the log. */
+  inBackground(work: Promise<unknown>): void {
+    work.catch((error) => this.log.write(`Unexpected failure: ${messageOf(error)}`));
   }
 
   /** A message with one button. Nobody waits for it. */

@@ -1,36 +1,24 @@
 import { setTimeout } from 'node:timers/promises';
-import type { ShellWindow } from '../platform/platform.ts';
-import type { Shell } from './shell.ts';
+import { SingleWindow } from './single-window.ts';
 
 const fadeStepMs = 30;
 
 /** Says what the program is doing while there is no other window to look at. */
-export class SplashWindow {
-  #shell: Shell;
-  #window: ShellWindow | null = null;
-
-  constructor(shell: Shell) {
-    this.#shell = shell;
-  }
-
-  get current(): ShellWindow | null {
-    return this.#window?.isDestroyed ? null : this.#window;
-  }
-
+export class SplashWindow extends SingleWindow {
   async open(text: string): Promise<void> {
-    const { platform, settings } = this.#shell;
+    const { platform, settings } = this.shell;
     const title = settings.applicationName;
     const window = await platform.openWindow({ title, width: 420, height: 260, resizable: false, frameless: true });
-    this.#window = window;
-    await window.load(`${this.#shell.page('splash.html')}#${new URLSearchParams({ name: title, text })}`);
+    this.window = window;
+    await window.load(`${this.shell.page('splash.html')}#${new URLSearchParams({ name: title, text })}`);
   }
 
   /** Fades out within a third of a second. */
   async close(): Promise<void> {
     const window = this.current;
     if (!window) return;
-    this.#window = null;
-    this.#shell.log.write('Closing splash screen');
+    this.window = null;
+    this.shell.log.write('Closing splash screen');
     for (let tenths = 9; tenths > 0 && !window.isDestroyed; tenths--) {
       window.setOpacity(tenths / 10);
       await setTimeout(fadeStepMs);

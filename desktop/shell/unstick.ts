@@ -98,7 +98,7 @@ export class Unstick {
   }
 
   registerHotkey(): void {
-    const run = () => void this.rescue();
+    const run = () => this.#shell.inBackground(this.rescue());
     const isRegistered = this.#shell.platform.registerHotkey({ keys: ['u'], control: true, shift: true, run });
     if (!isRegistered) this.#shell.log.write('Another program holds the unstick hotkey');
   }

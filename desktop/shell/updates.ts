@@ -38,8 +38,8 @@ export class Updates {
   constructor(shell: Shell) {
     this.#shell = shell;
     shell.platform.updates.listen({
-      onFound: (update) => void this.#offer(update),
-      onDownloaded: (update) => void this.#offerRestart(update),
+      onFound: (update) => shell.inBackground(this.#offer(update)),
+      onDownloaded: (update) => shell.inBackground(this.#offerRestart(update)),
     });
   }
 
