@@ -5,9 +5,10 @@ import { test } from 'node:test';
 import type { SingleConnection } from './bridge.ts';
 import { KeyFileSecrets } from './platform/chromium/key-file-secrets.ts';
 import type { Folders } from './platform/platform.ts';
+import { protectForComputer } from './shell/computer-protection.ts';
 import { DatabaseSettings, databaseEnvironment } from './shell/database-config.ts';
 import { Log } from './shell/log.ts';
-import { makeReleasedFolder } from './testing/shell.ts';
+import { makeReleasedFolder, playPrograms } from './testing/shell.ts';
 
 const config: SingleConnection = {
   connectionMode: 'lan',
@@ -65,6 +66,14 @@ test('an installation gets its id once', async () => {
   match(first!, /^[\da-f-]{36}$/);
   await settings.saveDatabaseConfiguration(config);
   equal((await settings.loadDatabaseConfig())?.installationId, first);
+});
+
+test('what Windows protects for the computer comes back as it was', async () => {
+  // Gives back what it is given, as protecting and unprotecting together do.
+  playPrograms({ 'powershell.exe': 'cat' });
+  const bytes = Buffer.from('{"password":"Größe €5"}');
+  const protectedBytes = await protectForComputer('Protect', bytes);
+  deepEqual(Buffer.from(await protectForComputer('Unprotect', protectedBytes)), bytes);
 });
 
 test('with two addresses the server prefers the local network', () => {

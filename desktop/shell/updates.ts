@@ -1,6 +1,8 @@
 // New versions: found in the release feed, offered when the rollout allows, installed only when their signature is
 // right and after a backup of the books.
 
+import { request } from 'node:http';
+import { json } from 'node:stream/consumers';
 import { setTimeout } from 'node:timers/promises';
 import semver from 'semver';
 import type { AvailableUpdate, Failure, UpdateCheck } from '../bridge.ts';
@@ -218,13 +220,7 @@ export class Updates {
     const { log, platform, serverAddress } = this.#shell;
     log.write('Creating pre-update backup...');
     try {
-      const response = await fetch(`${serverAddress}/api/internal/pre-update-backup`, {
-        method: 'POST',
-        headers: { 'Content-Type': 'application/json' },
-        body: JSON.stringify({ version: platform.version }),
-      });
-      if (!response.ok) throw new Error(response.statusText || `Status ${response.status}`);
-      const { filename } = await response.json();
+      const filename = await requestBackup(serverAddress, platform.version);
       log.write(`Pre-update backup created: ${filename ?? 'success'}`);
     } catch (error) {
       log.write(`WARNING: Pre-update backup failed: ${messageOf(error)}`);
@@ -237,6 +233,20 @@ export class Updates {
       });
     }
   }
+}
+
+/** Answers the backup's name. `fetch` would give up after five minutes, which large books exceed. */
+function requestBackup(serverAddress: string, version: string): Promise<string | undefined> {
+  return new Promise((resolve, reject) => {
+    const options = { method: 'POST', headers: { 'Content-Type': 'application/json' } };
+    request(`${serverAddress}/api/internal/pre-update-backup`, options, (response) => {
+      const { statusCode, statusMessage } = response;
+      if (statusCode !== 200) reject(new Error(statusMessage || `Status ${statusCode}`));
+      json(response).then((answer) => resolve((answer as { filename?: string }).filename), reject);
+    })
+      .on('error', reject)
+      .end(JSON.stringify({ version }));
+  });
 }
 
 /** Versions that can't be compared count as newer when they differ. */
