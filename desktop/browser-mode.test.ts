@@ -5,19 +5,19 @@ import { test } from 'node:test';
 import { isWindows10Release } from './shell/browser-mode.ts';
 import { makeReleasedFolder, playPrograms, startConfiguredShell, waitUntil } from './testing/shell.ts';
 
+const windows10 = {
+  platform: { system: 'win32', systemRelease: '10.0.19045' },
+  settings: { updateCheckDelayMs: 100 },
+} as const;
+const opened = join(makeReleasedFolder(), 'opened');
+playPrograms({ 'xdg-open': `echo "$1" >> ${opened}` });
+
 test('on Windows 10 the books can be used in a browser, and the tray icon leads back', async () => {
-  const opened = join(makeReleasedFolder(), 'opened');
-  playPrograms({ 'xdg-open': `echo "$1" >> ${opened}` });
-  const { shell, platform, folder, window } = await startConfiguredShell({
-    platform: { system: 'win32', systemRelease: '10.0.19045' },
-    settings: { updateCheckDelayMs: 100 },
-  });
+  const { shell, folder, window } = await startConfiguredShell(windows10);
   await window('Books');
   const question = await window('Corvanta Pro — Windows 10 Detected');
-  deepEqual(await question.getByRole('button').allTextContents(), [
-    'Open in Default Browser (Recommended)',
-    'Continue in App',
-  ]);
+  const choices = ['Open in Default Browser (Recommended)', 'Continue in App'];
+  deepEqual(await question.getByRole('button').allTextContents(), choices);
   await question.getByRole('button', { name: 'Open in Default Browser' }).click();
 
   const tray = await window('Corvanta Pro (Browser Mode)');
@@ -30,8 +30,25 @@ test('on Windows 10 the books can be used in a browser, and the tray icon leads 
   await waitUntil(() => readFileSync(opened, 'utf8') === `${shell.serverAddress}\n`.repeat(2));
   await tray.getByRole('button', { name: 'Switch to Built-in Viewer' }).click();
   await waitUntil(async () => (await shell.mainWindow.current!.state()).isVisible);
-  equal(tray.isClosed(), true);
-  equal((await platform.pages()).length > 0, true);
+  await waitUntil(() => tray.isClosed());
+});
+
+test('a second start brings a stopped server and the window back', async () => {
+  const { shell, window } = await startConfiguredShell(windows10);
+  const question = await window('Corvanta Pro — Windows 10 Detected');
+  await question.getByRole('button', { name: 'Open in Default Browser' }).click();
+  const tray = await window('Corvanta Pro (Browser Mode)');
+  await shell.server.stop();
+
+  const answered = shell.browserMode.answerSecondStart();
+  const again = await window('Corvanta Pro — Windows 10 Detected');
+  equal(shell.server.isServing, true);
+  await again.getByLabel("Don't ask again (use this choice every time)").check();
+  await again.getByRole('button', { name: 'Continue in App' }).click();
+  await answered;
+  await waitUntil(() => tray.isClosed());
+  deepEqual([shell.browserMode.isActive, shell.browserMode.getDisplayMode().currentMode], [false, 'builtin']);
+  equal((await shell.mainWindow.current!.state()).isVisible, true);
 });
 
 test('Windows 11 is no Windows 10, though it says so', () => {

@@ -66,11 +66,9 @@ export function makeReleasedFolder(): string {
   return folder;
 }
 
-/** Fails after ten seconds. */
 export async function waitUntil(isTrue: () => boolean | Promise<boolean>): Promise<void> {
-  for (let attempt = 0; attempt < 100; attempt++) {
+  for (const end = Date.now() + patienceMs; Date.now() < end; await setTimeout(50)) {
     if (await isTrue()) return;
-    await setTimeout(100);
   }
   throw new Error('It did not happen');
 }
