@@ -124,7 +124,7 @@ function openPool(side: Side): pg.Pool {
   opened.once('connect', () => console.log(`✓ Connected to PostgreSQL database (${side})`));
   opened.on('connect', useLocalTime);
   // The pool drops the lost connection by itself; a restarted database must not end the server.
-  opened.on('error', (error) => console.error('Unexpected error on idle PostgreSQL client', error));
+  opened.on('error', (error) => console.error('Unexpected error on idle PostgreSQL client:', error.message));
   return opened;
 }
 
