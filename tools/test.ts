@@ -66,6 +66,7 @@ async function runFiles(files: string[], browser: string | null, everything: boo
       TEST_POSTGRES: JSON.stringify(postgres.environment),
       TEST_PAGES: pages,
       TEST_BROWSER: browser ?? '',
+      LOG_FOLDER: join(folder, 'logs'),
     };
     return (await runNodeTests(files, settings)) && isBuilt;
   } finally {

@@ -1,6 +1,7 @@
 // Turns what a handler returned or threw into the JSON that pages expect. Nothing else writes error answers.
 import type { FastifyReply } from 'fastify';
 import { isConnectionError } from './database.ts';
+import { logError } from './error-log.ts';
 import { Refusal } from './refusal.ts';
 import { Answer } from './routes.ts';
 
@@ -15,6 +16,7 @@ export function sendFailure(reply: FastifyReply, error: unknown, failureSentence
   const refusal = error instanceof Refusal ? error : refusalOf(error);
   if (refusal) return reply.status(refusal.status).send({ error: refusal.message, ...refusal.flags });
   console.error('A request failed:', error);
+  logError(error, { route: reply.request.routeOptions.url, method: reply.request.method });
   return reply.status(500).send({ error: failureSentence ?? 'Something went wrong on the server. Please try again.' });
 }
 

@@ -40,7 +40,9 @@ export function logError(error: unknown, context: Record<string, unknown> = {}):
   return attempt('Failed to log error:', null, () => {
     const entry = entryOf(error, context);
     const file = dayFile(todayLocal());
-    writeEntries(file, [...(readEntries(file) ?? []), entry].slice(-mostEntriesPerDay));
+    const entries = readEntries(file);
+    writeEntries(file, [...(entries ?? []), entry].slice(-mostEntriesPerDay));
+    if (!entries) cleanupOldLogs();
     console.log('📝 Error logged:', `${entry.message.slice(0, 100)}...`);
     return entry.id;
   });
