@@ -1,0 +1,56 @@
+// Journal entries as the page sends them: every screen that posts or edits one saves it here.
+import { request } from '../../frame/browser/request.ts';
+import { announceReopenedYears, confirmClosedYear, type ReopenedYear } from './closed-year.ts';
+import { journalChanged } from './journal-changes.ts';
+
+export interface EntryLine {
+  accountId: number;
+  /** An amount stands on one side; the other one is 0. */
+  debitAmount: number;
+  creditAmount: number;
+  description?: string | null;
+  entityName?: string | null;
+  entityType?: string | null;
+  entityId?: number | null;
+  classId?: number | null;
+  locationId?: number | null;
+}
+
+/** A header field that is left out keeps its stored value when an entry is edited. */
+export interface EntryToSave {
+  /** The entry to change; without it a new one is posted. */
+  id?: number | null;
+  transactionDate: string;
+  /** The day on which the entry to change stands so far. */
+  storedDate?: string;
+  description?: string | null;
+  reference?: string | null;
+  transactionType?: string | null;
+  entityType?: string | null;
+  entityId?: number | null;
+  classId?: number | null;
+  locationId?: number | null;
+  /** Left out where the pickers of the dimensions did not load. */
+  tracking_assignments?: readonly { dimension_id: number; value_id: number | null }[];
+  entries: readonly EntryLine[];
+}
+
+export interface SavedEntry {
+  id: number;
+  reopenedYears: ReopenedYear[];
+}
+
+/**
+ * Posts or changes an entry. Null when the user would rather leave a closed year closed; a refusal throws with the
+ * server's sentence. Lists and registers follow by themselves.
+ */
+export async function saveEntry({ id, storedDate, ...entry }: EntryToSave): Promise<SavedEntry | null> {
+  const dates = [entry.transactionDate, storedDate ?? entry.transactionDate];
+  if (!(await confirmClosedYear(dates, id ? 'edit' : 'create'))) return null;
+  const saved = id
+    ? await request<SavedEntry>('PUT', `/api/transactions/${id}`, entry)
+    : await request<SavedEntry>('POST', '/api/transactions', entry);
+  journalChanged();
+  announceReopenedYears(saved);
+  return saved;
+}
