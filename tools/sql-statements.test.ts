@@ -5,6 +5,7 @@ import { test } from 'node:test';
 import { query } from '../app/frame/server/database.ts';
 import { useTestDatabase } from './testing/database.ts';
 import { findSqlStatements, type SqlStatement } from './testing/sql-statements.ts';
+import { createSupportStore } from './testing/support-store.ts';
 
 const root = join(import.meta.dirname, '..');
 
@@ -14,6 +15,7 @@ test('every constant statement of the code fits the tables', async () => {
   const files = globSync('app/*/server/**/*.ts', { cwd: root, exclude: ['**/*.test.ts'] });
   const statements = findSqlStatements(files.map((file) => join(root, file)));
   assert.ok(statements.length > 50, `Only ${statements.length} statements were found.`);
+  await createSupportStore();
   const complaints: string[] = [];
   for (const [index, statement] of statements.entries()) {
     const complaint = await prepare(`check_${index}`, statement);

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import { startTestServer } from '../../../tools/testing/server.ts';
+import { createSupportStore } from '../../../tools/testing/support-store.ts';
 import { query } from './database.ts';
 import { checkMemory } from './memory-monitor.ts';
 
@@ -12,13 +13,7 @@ const status = async () => (await (await fetch(`${server.url}/api/health/memory`
 
 test('a heap that is too large is reported once an hour, and repeated reports count up', async () => {
   const { DB_USER, DB_PASSWORD, DB_HOST, DB_PORT, DB_NAME } = process.env;
-  await query(
-    `CREATE TABLE bug_reports (
-       id SERIAL, contact_email TEXT NOT NULL, contact_name TEXT, subject TEXT NOT NULL, description TEXT NOT NULL,
-       severity TEXT, category TEXT, report_type TEXT, error_hash TEXT, url_path TEXT, app_brand TEXT,
-       occurrence_count INTEGER DEFAULT 1, last_occurred_at TIMESTAMPTZ, created_at TIMESTAMPTZ DEFAULT now()
-     )`,
-  );
+  await createSupportStore();
   const reports = async () =>
     (await query('SELECT contact_name, severity, occurrence_count, description FROM bug_reports')).rows;
   const reportsOnceThereAre = async (occurrences: number) => {
