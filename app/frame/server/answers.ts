@@ -29,7 +29,9 @@ function refusalOf(error: unknown): Refusal | null {
     return new Refusal(413, 'This is too large to be sent at once.');
   if (statusCode && statusCode >= 400 && statusCode < 500)
     return new Refusal(statusCode, 'The request could not be read.');
-  // Texts too long, numbers out of range, texts that are no number or date, and bytes that no text may hold.
-  if (/^22(001|003|007|008|P02|P05|021)$/.test(code)) return new Refusal(400, 'A value in the request is not valid.');
+  // Texts too long, numbers out of range, texts that are no number or date, bytes that no text may hold, and pages
+  // before the first.
+  if (/^22(001|003|007|008|P02|P05|021|01W|01X)$/.test(code))
+    return new Refusal(400, 'A value in the request is not valid.');
   return null;
 }

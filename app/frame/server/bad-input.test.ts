@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { type CompanySession, startTestServer } from '../../../tools/testing/server.ts';
+import { type Answer, type CompanySession, startTestServer } from '../../../tools/testing/server.ts';
 import { areas } from '../../areas.ts';
 import { query } from './database.ts';
 import type { Route } from './routes.ts';
@@ -70,9 +70,10 @@ test('no route fails on what it cannot read, or touches the books next door', as
     await Promise.all(
       strangeValues.map(async (value, index) => {
         const path = route.path.replaceAll(/:\w+/g, strangeIds[index % strangeIds.length] as string);
-        const { status, body } = await send(caller, route.method, path, value);
-        const tells = JSON.stringify(body).includes(secret);
-        if (status >= 500 || tells) failures.push(`${status} ${route.method} ${path} with ${JSON.stringify(value)}`);
+        for (const { status, body } of await send(caller, route.method, path, value)) {
+          if (status < 500 && !JSON.stringify(body).includes(secret)) continue;
+          failures.push(`${status} ${route.method} ${path} with ${JSON.stringify(value)}`);
+        }
       }),
     );
   }
@@ -80,12 +81,18 @@ test('no route fails on what it cannot read, or touches the books next door', as
   assert.deepEqual(await everythingOf(neighbour.companyId), before);
 });
 
-function send(caller: CompanySession, method: Route['method'], path: string, value: unknown) {
-  if (method !== 'GET') return caller[method.toLowerCase() as 'post'](path, everyField(value));
-  const search = [...fieldNames]
-    .slice(0, 400)
-    .map((name) => `${name}=${encodeURIComponent(String(value).slice(0, 20))}`);
-  return caller.get(`${path}?${search.join('&')}`);
+async function send(caller: CompanySession, method: Route['method'], path: string, value: unknown): Promise<Answer[]> {
+  if (method !== 'GET') return [await caller[method.toLowerCase() as 'post'](path, everyField(value))];
+  // An address holds only so many.
+  const names = [...fieldNames];
+  const searches = Array.from(
+    { length: Math.ceil(names.length / 500) },
+    (_, index) =>
+      new URLSearchParams(
+        names.slice(index * 500, (index + 1) * 500).map((name) => [name, String(value).slice(0, 12)]),
+      ),
+  );
+  return Promise.all(searches.map((search) => caller.get(`${path}?${search}`)));
 }
 
 test('what is no request is refused with a sentence', async () => {
