@@ -4,6 +4,7 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 import { buildPages } from '../build.ts';
 import { findBrowser } from '../testing/find-browser.ts';
 import { type CompanySession, register } from '../testing/session.ts';
+import { showComponent } from '../testing/show-component.ts';
 import { startProcess } from './processes.ts';
 import { median, report } from './report.ts';
 
@@ -27,6 +28,7 @@ export async function run(): Promise<void> {
     const books = await (await register(addresses.url)).createCompany();
     await measureFirstLoads(browser, addresses.url, books);
     await measureSwitching(browser, addresses.url, books);
+    await measurePicker(browser, addresses.url);
   } finally {
     await browser.close();
     await stop();
@@ -63,6 +65,36 @@ async function measureSwitching(browser: Browser, url: string, books: CompanySes
   }, runs);
   report({ what: 'Switching between two loaded views', value: median(switchMs), unit: 'ms', atMost: 50 });
   await page.context().close();
+}
+
+/** What a keystroke in a long list costs: handler, style and layout. */
+async function measurePicker(browser: Browser, url: string): Promise<void> {
+  const page = await browser.newPage({ baseURL: url, viewport: { width: 1440, height: 900 } });
+  await showComponent(
+    page,
+    `import { customerList } from './app/frame/browser/lists.ts';
+     import { customerPicker } from './app/frame/browser/picker.ts';
+     document.body.innerHTML = '<select id="customer" aria-label="Customer"></select>';
+     customerList.replace(Array.from({ length: 10_000 }, (_, id) => ({ id: id + 1, customer_name: 'Customer ' + (id + 1) })));
+     customerPicker(document.getElementById('customer'));`,
+  );
+  await page.getByRole('combobox').focus();
+  const keystrokesMs = await page.evaluate(async (count) => {
+    const field = document.activeElement as HTMLInputElement;
+    const typed = ['c', 'cu', 'cus', 'custo', 'customer 9', '9', '99', '999', 'mer 1', ''];
+    const times: number[] = [];
+    for (let run = 0; run < count * typed.length; run++) {
+      await new Promise(requestAnimationFrame);
+      const startedAt = performance.now();
+      field.value = typed[run % typed.length]!;
+      field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+      document.body.getBoundingClientRect();
+      times.push(performance.now() - startedAt);
+    }
+    return times;
+  }, runs);
+  report({ what: 'A keystroke in a list of 10,000', value: median(keystrokesMs), unit: 'ms', atMost: 16 });
+  await page.close();
 }
 
 async function firstLoads(browser: Browser, url: string, books: CompanySession | null): Promise<FirstLoad> {

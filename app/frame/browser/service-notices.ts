@@ -1,5 +1,6 @@
 // What the page says when the local background service does not answer.
 import { branding } from './branding.ts';
+import { updateConnectionStatus } from './connection-status.ts';
 import { drawInto, html, type TemplateResult } from './draw.ts';
 
 const bannerId = 'serviceOfflineBanner';
@@ -21,6 +22,7 @@ export function friendlyFetchError(error: unknown): string {
 
 export function showServiceOfflineBanner(): void {
   if (document.getElementById(bannerId)) return;
+  updateConnectionStatus('disconnected');
   drawInto(
     document.body,
     html`<div id=${bannerId} class="offline-banner" role="alert">
@@ -36,7 +38,10 @@ export function showServiceOfflineBanner(): void {
 }
 
 export function hideServiceOfflineBanner(): void {
-  document.getElementById(bannerId)?.remove();
+  const banner = document.getElementById(bannerId);
+  if (!banner) return;
+  banner.remove();
+  updateConnectionStatus('local');
 }
 
 /** The product's name and the address that helps with it. */
