@@ -42,6 +42,9 @@ export async function openBrowser({ width = 1440, height = 900 }: BrowserOptions
           localStorage.clear();
           localStorage.setItem('token', token);
           if (companyId) localStorage.setItem('currentCompanyId', String(companyId));
+          // What the page asks or tells everybody once would cover what a test is about.
+          localStorage.setItem('autoBugReportPromptShown', 'true');
+          localStorage.setItem('accountDisplayBannerDismissed', 'true');
         },
         [token, companyId] as const,
       );

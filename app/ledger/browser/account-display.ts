@@ -17,6 +17,8 @@ type NamedAccount = Pick<Account, 'account_number' | 'account_name'>;
 
 const KEY_SHOW = 'accountShowNumbers';
 const KEY_SORT = 'accountSortMode';
+/** Stands once the user has seen that there is a choice. */
+export const KEY_BANNER = 'accountDisplayBannerDismissed';
 const names = new Intl.Collator();
 const numbers = new Intl.Collator('en', { numeric: true });
 
@@ -27,6 +29,7 @@ setAccountDisplay({ label: (account) => formatAccountLabel(account), compare: co
 accountList.onChange((accounts) => {
   // The books were left; the next ones may be numbered differently.
   if (accounts.length === 0) inferred = null;
+  else if (readStored(KEY_BANNER) === null) void tellOfChoice();
 });
 
 export function getShowAccountNumbers(): boolean {
@@ -53,8 +56,10 @@ export function hasStoredDisplay(): boolean {
 }
 
 export function storeAccountDisplay({ show, sort }: { show?: boolean; sort?: AccountSortMode }): void {
-  if (show !== undefined) writeStored(KEY_SHOW, (stored.show = String(show)));
-  if (sort !== undefined) writeStored(KEY_SORT, (stored.sort = sort));
+  if (show !== undefined) stored.show = String(show);
+  if (sort !== undefined) stored.sort = sort;
+  writeStored(KEY_SHOW, stored.show);
+  writeStored(KEY_SORT, stored.sort);
   // Lists work out labels and order once for each state of the accounts.
   accountList.replace([...accountList.current()]);
 }
@@ -71,8 +76,33 @@ export function formatAccountLabel(account: NamedAccount, { leaf = true, force =
 
 /** The order of accounts with the same parent: the one that the user gave them, then the number or the name. */
 export function compareAccountsByOrder(a: Account, b: Account): number {
-  const byNumber = () => (getAccountSortMode() === 'number' ? numbers.compare(numberOf(a), numberOf(b)) : 0);
-  return (a.display_order ?? 0) - (b.display_order ?? 0) || byNumber() || names.compare(a.account_name, b.account_name);
+  const byNumber = () => (getAccountSortMode() === 'number' ? compareNumbers(numberOf(a), numberOf(b)) : 0);
+  return (
+    placeOf(a) - placeOf(b) ||
+    Number(isBankAccount(b)) - Number(isBankAccount(a)) ||
+    byNumber() ||
+    names.compare(a.account_name, b.account_name)
+  );
+}
+
+/** Books taken over from elsewhere mark some bank accounts by their subtype only. */
+export function isBankAccount({ is_bank_account: isMarked, account_subtype: subtype }: Account): boolean {
+  return Boolean(isMarked) || subtype === 'Bank';
+}
+
+async function tellOfChoice(): Promise<void> {
+  const { maybeShowAccountDisplayBanner } = await import('./account-display-settings.ts');
+  maybeShowAccountDisplayBanner();
+}
+
+/** Accounts that were created after the others were put in order come behind them. */
+function placeOf({ display_order: place }: Account): number {
+  return place || Number.MAX_SAFE_INTEGER;
+}
+
+/** Accounts without a number come last. */
+function compareNumbers(a: string, b: string): number {
+  return Number(a === '') - Number(b === '') || numbers.compare(a, b);
 }
 
 function describe(isNumbered: boolean): InferredDisplay {

@@ -1,20 +1,207 @@
 // The chart of accounts: every account of the open company with its balance, and the way into its register.
-import { draw, html } from '../../frame/browser/draw.ts';
+import { addStyles, drawInPlace, html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { accountList } from '../../frame/browser/lists.ts';
+import { showNotice } from '../../frame/browser/notice.ts';
 import { publishedFunction } from '../../frame/browser/publish.ts';
-import { mountView, registerView } from '../../frame/browser/view.ts';
-import { chartTable } from './account-tree.ts';
+import { readStored, writeStored } from '../../frame/browser/storage.ts';
+import { currentView, mountView, registerView } from '../../frame/browser/view.ts';
+import { accountCategories } from './account-categories.ts';
+import { detailedView, organizedView, quickListView } from './account-tree.ts';
+import {
+  clearMultiSelection,
+  selectAll,
+  setMultiSelect,
+  setSelectionActive,
+  toggleBulkSelectAll,
+  toggleItemSelection,
+} from './bulk-selection.ts';
+import { moveAccountInOrder, multiSelectView } from './chart-multi-select.ts';
+import styles from './chart-of-accounts.css' with { type: 'text' };
+import { chartSections } from './chart-sections.ts';
+import { onJournalChanged } from './journal-changes.ts';
+
+addStyles(styles);
+
+const viewNames = {
+  organized: 'Organized',
+  detailed: 'Detailed',
+  quicklist: 'Quick list',
+  multiselect: 'Multi-select',
+};
+export type ChartView = keyof typeof viewNames;
+
+const storageKey = 'coaViewPreference';
+const searchDelayMs = 100;
+
+let shownView: ChartView = storedView();
+let searchTimer: ReturnType<typeof setTimeout> | undefined;
 
 mountView('accounts', {
-  body: html`<div id="accountTreeContainer" @click=${openPressedRegister}></div>`,
-});
-registerView('accounts', {
-  onShow: async () => {
-    draw(document.getElementById('accountTreeContainer')!, chartTable(await accountList.reload()));
-  },
+  actions: html`<input type="search" id="accountSearch" class="form-input" placeholder="Search accounts" aria-label="Search accounts"
+      @input=${searchSoon}>
+    <select id="coaCategoryFilter" class="form-select hidden" aria-label="Category" @change=${drawChart}>
+      <option value="all">All categories</option>
+      ${accountCategories.map(({ key, name }) => html`<option value=${key}>${name}</option>`)}
+    </select>
+    <div class="segments coa-view-toggle" role="group" aria-label="View">${Object.entries(viewNames).map(
+      ([view, name]) => html`<button type="button" class="view-btn" data-view=${view}
+        @click=${() => switchCoaView(view as ChartView)}>${name}</button>`,
+    )}</div>
+    <button type="button" class="btn" id="toggleInactiveBtn" @click=${toggleInactiveAccounts}>Show Inactive</button>
+    <button type="button" class="btn" id="addSubAccountBtn" @click=${addSubAccount}>Add sub-account</button>
+    <button type="button" class="btn btn-primary" @click=${addAccount}>New account</button>`,
+  body: html`<div id="accountsBulkBar" class="bulk-bar" role="group" aria-label="Selected accounts">
+      <label class="checkbox"><input type="checkbox" id="accountsSelectAll"
+        @change=${() => toggleBulkSelectAll('accounts')}> Select all</label>
+      <span id="accountsBulkCount">0 selected</span>
+      <button type="button" class="btn btn-small" @click=${() => setSelectionActive('accounts', true)}>Make active</button>
+      <button type="button" class="btn btn-small" @click=${() => setSelectionActive('accounts', false)}>Make inactive</button>
+      <button type="button" class="btn btn-small btn-quiet" @click=${() => clearMultiSelection('accounts')}>Clear</button>
+    </div>
+    <div id="accountTreeContainer" @click=${handleClick} @change=${handleTick}></div>`,
 });
 
-function openPressedRegister({ target }: Event): void {
-  const row = (target as Element).closest<HTMLElement>('[data-account-id]');
-  if (row) publishedFunction('openAccountRegister')?.(Number(row.dataset.accountId), row.dataset.accountName);
+registerView('accounts', {
+  async onShow() {
+    // What was read before is good to work with until the newest balances are there.
+    drawChart();
+    await accountList.reload();
+  },
+});
+accountList.onChange(() => {
+  if (currentView() === 'accounts') drawChart();
+});
+onJournalChanged(() => {
+  if (currentView() === 'accounts') void accountList.load();
+});
+markView();
+
+/** Shows the chart in another way. The choice is remembered, except for the one that only serves a moment's work. */
+export function switchCoaView(view: ChartView): void {
+  shownView = view;
+  if (view !== 'multiselect') writeStored(storageKey, view);
+  markView();
+  drawChart();
+  setMultiSelect('accounts', view === 'multiselect');
+}
+
+export async function toggleInactiveAccounts(): Promise<void> {
+  accountList.showsInactive = !accountList.showsInactive;
+  const button = document.getElementById('toggleInactiveBtn')!;
+  button.textContent = accountList.showsInactive ? 'Hide Inactive' : 'Show Inactive';
+  button.classList.toggle('active', accountList.showsInactive);
+  await accountList.reload();
+}
+
+/** Marks an account as the one that sub-accounts are added to. */
+export function selectAccountItem(element: Element): void {
+  for (const other of chart().querySelectorAll('tr.selected')) other.classList.remove('selected');
+  element.classList.add('selected');
+}
+
+/** Opens the form for a new account below the selected one. */
+export async function addSubAccount(): Promise<void> {
+  const selected = chart().querySelector<HTMLElement>('.account-item.selected');
+  const parent = accountList.current().find(({ id }) => id === Number(selected?.dataset.accountId));
+  if (!parent) {
+    showNotice('Please select a parent account first', 'warning', 'Parent Account Required');
+    return;
+  }
+  const { openNewAccountModal } = await import('./account-form.ts');
+  await openNewAccountModal({ parent });
+}
+
+async function addAccount(): Promise<void> {
+  const { openNewAccountModal } = await import('./account-form.ts');
+  await openNewAccountModal();
+}
+
+function drawChart(): void {
+  drawInPlace(chart(), chartTemplate());
+}
+
+function chartTemplate(): TemplateResult {
+  const accounts = accountList.current();
+  if (accounts.length === 0) return accountList.lastLoaded === 0 ? html`` : emptyChart();
+  const sections = chartSections(accounts, searchField().value);
+  if (sections.length === 0) return html`<div class="empty-state">No account matches "${searchField().value}".</div>`;
+  if (shownView === 'multiselect') return multiSelectView(sections);
+  if (shownView === 'quicklist') return quickListView(sections, categoryFilter().value);
+  return shownView === 'detailed' ? detailedView(sections) : organizedView(sections);
+}
+
+function emptyChart(): TemplateResult {
+  return html`<div class="empty-state"><strong>No accounts yet</strong>
+    <p>Accounts are what entries are posted to: a bank account, sales, rent.</p>
+    <button type="button" class="btn btn-primary" @click=${addAccount}>New account</button></div>`;
+}
+
+function markView(): void {
+  for (const button of document.querySelectorAll<HTMLElement>('.coa-view-toggle .view-btn')) {
+    const isShown = button.dataset.view === shownView;
+    button.classList.toggle('active', isShown);
+    button.setAttribute('aria-pressed', String(isShown));
+  }
+  categoryFilter().classList.toggle('hidden', shownView !== 'quicklist');
+  if (shownView !== 'quicklist') categoryFilter().value = 'all';
+  document.getElementById('addSubAccountBtn')!.classList.toggle('hidden', shownView !== 'detailed');
+}
+
+function handleClick({ target }: Event): void {
+  const pressed = target as HTMLElement;
+  const row = pressed.closest<HTMLElement>('tr[data-account-id]');
+  if (!row) return;
+  const id = Number(row.dataset.accountId);
+  const action = pressed.closest<HTMLElement>('[data-action]')?.dataset.action;
+  if (action === 'edit') void editAccount(id);
+  else if (action === 'up' || action === 'down') void moveByButton(id, action);
+  else if (action === 'register') openRegister(row);
+  else if (pressed.closest('button, input, select, .account-actions')) return;
+  else if (shownView === 'multiselect') row.querySelector<HTMLInputElement>('.bulk-select-cb')!.click();
+  else if (row.matches('.account-item')) selectAccountItem(row);
+  else openRegister(row);
+}
+
+function handleTick({ target }: Event): void {
+  const box = target as HTMLInputElement;
+  if (box.id === 'multiSelectAllAccounts') selectAll('accounts', box.checked);
+  else if (box.matches('.bulk-select-cb')) toggleItemSelection('accounts', Number(box.dataset.accountId));
+}
+
+function openRegister({ dataset }: HTMLElement): void {
+  publishedFunction('openAccountRegister')?.(Number(dataset.accountId), dataset.accountName);
+}
+
+async function editAccount(id: number): Promise<void> {
+  const forms = await import('./account-edit.ts');
+  await forms.editAccount(id);
+}
+
+async function moveByButton(id: number, action: 'up' | 'down'): Promise<void> {
+  const isSaved = moveAccountInOrder(id, action === 'up' ? -1 : 1);
+  // The next press moves the same account on.
+  chart().querySelector<HTMLElement>(`tr[data-account-id="${id}"] [data-action="${action}"]`)?.focus();
+  await isSaved;
+}
+
+function searchSoon(): void {
+  clearTimeout(searchTimer);
+  searchTimer = setTimeout(drawChart, searchDelayMs);
+}
+
+function storedView(): ChartView {
+  const stored = readStored(storageKey);
+  return stored === 'detailed' || stored === 'quicklist' ? stored : 'organized';
+}
+
+function chart(): HTMLElement {
+  return document.getElementById('accountTreeContainer')!;
+}
+
+function searchField(): HTMLInputElement {
+  return document.getElementById('accountSearch') as HTMLInputElement;
+}
+
+function categoryFilter(): HTMLSelectElement {
+  return document.getElementById('coaCategoryFilter') as HTMLSelectElement;
 }

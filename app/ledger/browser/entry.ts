@@ -14,6 +14,27 @@ export const entry: AreaEntry = {
       load: () => import('./chart-of-accounts.ts'),
     },
   ],
+  modals: [
+    { id: 'newAccountModal', load: () => import('./account-form.ts') },
+    { id: 'editAccountModal', load: () => import('./account-edit.ts') },
+  ],
+  published: [
+    { names: ['openNewAccountModal'], load: () => import('./account-form.ts') },
+    { names: ['deleteCurrentAccount', 'editAccount'], load: () => import('./account-edit.ts') },
+    {
+      names: ['addSubAccount', 'selectAccountItem', 'switchCoaView', 'toggleInactiveAccounts'],
+      load: () => import('./chart-of-accounts.ts'),
+    },
+    { names: ['openAccountDisplaySettings'], load: () => import('./account-display-settings.ts') },
+    { names: ['moveAccountInOrder'], load: () => import('./chart-multi-select.ts') },
+  ],
+  settings: [
+    {
+      section: 'my-preferences',
+      title: 'Accounts in lists',
+      show: async (container) => (await import('./account-display-settings.ts')).showAccountDisplaySettings(container),
+    },
+  ],
   publishedAtOnce: {
     buildHierarchicalAccountList,
     filterAccountsForPicker,
