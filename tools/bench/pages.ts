@@ -111,7 +111,7 @@ async function firstLoads(browser: Browser, url: string, books: CompanySession |
 }
 
 /** Opens the page in a browser profile of its own and waits until the first field can be used. */
-async function openPage(browser: Browser, url: string, books: CompanySession | null): Promise<Page> {
+export async function openPage(browser: Browser, url: string, books: CompanySession | null): Promise<Page> {
   const context = await browser.newContext({ viewport: { width: 1440, height: 900 } });
   if (books) {
     await context.addInitScript(({ token, companyId }) => {

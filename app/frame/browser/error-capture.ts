@@ -3,6 +3,7 @@ import { appVersion, branding, supportServiceUrl } from './branding.ts';
 import { reportCrash } from './crash-reports.ts';
 import { ask } from './dialogs.ts';
 import { html } from './draw.ts';
+import { openDialogs } from './modal-stack.ts';
 import { showFailure, showNotice } from './notice.ts';
 import { isAborted, originalFetch, RequestError } from './request.ts';
 import { isServiceUnreachableError } from './service-notices.ts';
@@ -73,12 +74,12 @@ export function truncateMiddle(text: string | null | undefined, headLen = 400, t
   return `${whole.slice(0, headLen)}\n\n…[${omitted} characters omitted]…\n\n${whole.slice(-tailLen)}`;
 }
 
-/** Asks a signed-in user once whether errors may be reported. */
+/** Asks a signed-in user once whether errors may be reported, where there is somebody to report them to. */
 export function checkAutoBugReportPrompt(): void {
   if (readStored(askedKey) !== null || !readStored('token')) return;
   setTimeout(() => {
-    // The session may have ended meanwhile, and nothing may cover the sign-in form.
-    if (readStored('token')) void showAutoBugReportPrompt();
+    // The session may have ended meanwhile, and whoever is busy with a dialog is asked another time.
+    if (supportServiceUrl() && readStored('token') && openDialogs().length === 0) void showAutoBugReportPrompt();
   }, promptAfterMs);
 }
 
@@ -87,13 +88,14 @@ export async function showAutoBugReportPrompt(): Promise<void> {
   const agrees = await ask<boolean | null>(
     { id: 'autoBugReportPromptModal', title: `🛡️ Help Us Improve ${name}`, dismissed: null },
     (answer) => ({
-      body: html`<p>🐛 Would you like to help improve ${name} by automatically sending error reports when issues occur?</p>
+      // The question comes by itself: a key pressed in the middle of typing must not answer it.
+      body: html`<p tabindex="-1" autofocus>🐛 Would you like to help improve ${name} by automatically sending error reports when issues occur?</p>
         <p class="text-muted text-small">
           This helps us identify and fix bugs faster. No personal data is shared - only technical error information.
         </p>
         <p class="text-muted text-small">You can change this setting anytime in Settings → Bug Reporting.</p>`,
       footer: html`<button type="button" class="btn" @click=${() => answer(false)}>Not Now</button>
-        <button type="button" class="btn btn-primary" autofocus @click=${() => answer(true)}>✓ Yes, Enable</button>`,
+        <button type="button" class="btn btn-primary" @click=${() => answer(true)}>✓ Yes, Enable</button>`,
     }),
   );
   if (agrees === true) enableAutoBugReport();

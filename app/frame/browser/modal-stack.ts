@@ -47,7 +47,7 @@ export function focusDialog(element: HTMLElement): void {
   const body = element.querySelector('.modal-body') ?? element;
   if (body.contains(document.activeElement)) return;
   const field =
-    body.querySelector<HTMLElement>('[autofocus]') ??
+    element.querySelector<HTMLElement>('[autofocus]') ??
     focusableIn(body).find((candidate) => candidate.matches('input, select, textarea')) ??
     focusableIn(element.querySelector('.modal-footer') ?? body)[0] ??
     focusableIn(element)[0];

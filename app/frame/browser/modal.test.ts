@@ -181,6 +181,11 @@ test('dialogs lie on each other, and only the top one takes keys and clicks', as
   await assert.rejects(page.locator('#name').click({ timeout: 200 }), 'the form below takes no click');
   await page.keyboard.press('Enter');
   assert.equal(await page.evaluate(() => (window as any).answer), false, 'Enter deletes nothing by itself');
+  await page.evaluate(() => {
+    (window as any).answer = (window as any).confirmDialog({ title: 'Sign out', message: 'Are you sure?' });
+  });
+  await page.keyboard.press('Enter');
+  assert.equal(await page.evaluate(() => (window as any).answer), true);
   await page.keyboard.press('Escape');
   assert.deepEqual(await open(), [true, false, false]);
   await page.locator('#name').click();
