@@ -1,5 +1,4 @@
 // How much the pages send and how soon people can work in them, each with an empty cache as on the first visit.
-import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { buildPages } from '../build.ts';
 import { findBrowser } from '../testing/find-browser.ts';
@@ -22,7 +21,7 @@ export async function run(): Promise<void> {
     return;
   }
   await buildPages();
-  const { addresses, stop } = await startProcess<{ url: string }>(join('tools', 'bench', 'pages-server.ts'));
+  const { addresses, stop } = await startProcess<{ url: string }>('tools/bench/server.ts');
   const browser = await chromium.launch({ executablePath, chromiumSandbox: false });
   try {
     const books = await (await register(addresses.url)).createCompany();

@@ -9,6 +9,8 @@ import { missedTargetCount } from './report.ts';
 /** Each part says with `report` what it found. */
 const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   frame: () => import('./frame.ts'),
+  ledger: () => import('./ledger.ts'),
+  ledgerPages: () => import('./ledger-pages.ts'),
   pages: () => import('./pages.ts'),
 };
 
@@ -22,7 +24,11 @@ if (unknown.length > 0) {
 removeAbandonedFolders();
 const folder = makeTestFolder();
 const postgres = await startPostgres(folder);
-Object.assign(process.env, postgres.environment, { DB_POOL_MAX: String(availableParallelism()) });
+Object.assign(process.env, postgres.environment, {
+  DB_POOL_MAX: String(availableParallelism()),
+  // Filling the books is slow and nobody's fault.
+  SLOW_QUERY_THRESHOLD_MS: '600000',
+});
 try {
   for (const name of wanted.length > 0 ? wanted : Object.keys(parts)) await (await parts[name]!()).run();
 } finally {

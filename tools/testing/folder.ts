@@ -1,4 +1,4 @@
-import { globSync, mkdtempSync, rmSync } from 'node:fs';
+import { chmodSync, globSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -6,7 +6,10 @@ const prefix = join(tmpdir(), 'accounting-test-');
 
 /** A folder for this process, which removes it when it is done. */
 export function makeTestFolder(): string {
-  return mkdtempSync(`${prefix}${process.pid}-`);
+  const folder = mkdtempSync(`${prefix}${process.pid}-`);
+  // Root's PostgreSQL runs as another user, who has to reach the data.
+  chmodSync(folder, 0o755);
+  return folder;
 }
 
 /** A run that was killed leaves its PostgreSQL behind, which ends by itself when its files are gone. */

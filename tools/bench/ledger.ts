@@ -1,0 +1,167 @@
+// Postings a second beside the same rows written by hand, and how large books may grow before anybody notices.
+import { rmSync } from 'node:fs';
+import { closeDatabase, query, transaction } from '../../app/frame/server/database.ts';
+import { type Posting, postEntries } from '../../app/ledger/server/journal.ts';
+import { makeTestFolder } from '../testing/folder.ts';
+import { type CompanySession, register, type Session } from '../testing/session.ts';
+import { fillBooks, type LargeBooks } from './books.ts';
+import { type LoadRequest, measureRate } from './load.ts';
+import { type CompanyRange, hasPgbench, measurePgbench } from './pgbench.ts';
+import { startProcess } from './processes.ts';
+import { format, median, medianMs, report } from './report.ts';
+
+const connections = 16;
+const rounds = 5;
+const secondsPerRound = 3;
+const companyCount = 100;
+const bulkEntryCount = 20_000;
+
+export async function run(): Promise<void> {
+  const { addresses, stop } = await startProcess<{ url: string }>('tools/bench/server.ts');
+  const owner = await register(addresses.url);
+  const companies: CompanySession[] = [];
+  for (let number = 0; number < companyCount; number++) companies.push(await owner.createCompany());
+  const large = await owner.createCompany();
+  // First of all: otherwise the server's connections keep the plans that they made for empty tables.
+  const books = await fillBooks(large.companyId);
+  const empty = await owner.createCompany();
+  const many = await rangeOf(companies);
+  const one = { ...many, companyCount: 1 };
+
+  const byHand = (await hasPgbench()) ? measurePgbench : null;
+  if (!byHand) console.log('pgbench is not installed: postings are counted without the same work by hand.');
+  await comparePostings('into one company', addresses.url, owner, one, byHand);
+  await comparePostings(`over ${companyCount} companies`, addresses.url, owner, many, byHand);
+
+  await compareWithLargeBooks(addresses.url, owner, await rangeOf([empty]), await rangeOf([large]));
+  await measureBulk(await rangeOf([await owner.createCompany()]));
+  await measureRegisters(large, books);
+  await closeDatabase();
+  await stop();
+}
+
+async function comparePostings(
+  where: string,
+  url: string,
+  owner: Session,
+  companies: CompanyRange,
+  byHand: typeof measurePgbench | null,
+): Promise<void> {
+  const folder = makeTestFolder();
+  const [application, hand] = await inTurns(
+    () => measureRate(url, connections, secondsPerRound, () => postingRequest(owner, companies)),
+    async () => (byHand ? byHand(folder, companies, secondsPerRound) : 0),
+  );
+  rmSync(folder, { recursive: true });
+  const what = `Postings ${where}`;
+  if (!byHand) return report({ what, value: application, unit: 'a second' });
+  report({
+    what,
+    value: application / hand,
+    unit: 'of the rate by hand',
+    beside: `${format(application)} against ${format(hand)} a second`,
+    atLeast: 0.6,
+  });
+}
+
+async function compareWithLargeBooks(
+  url: string,
+  owner: Session,
+  empty: CompanyRange,
+  large: CompanyRange,
+): Promise<void> {
+  const rateOf = (companies: CompanyRange) => () =>
+    measureRate(url, connections, secondsPerRound, () => postingRequest(owner, companies));
+  const [largeRate, emptyRate] = await inTurns(rateOf(large), rateOf(empty));
+  report({
+    what: 'Postings into a company with 1,000,000 lines',
+    value: largeRate / emptyRate,
+    unit: 'of the rate of an empty one',
+    beside: `${format(largeRate)} against ${format(emptyRate)} a second`,
+    atLeast: 0.9,
+  });
+}
+
+async function measureBulk(companies: CompanyRange): Promise<void> {
+  const postings = Array.from({ length: bulkEntryCount }, (): Posting => {
+    const { companyId, lines } = randomEntry(companies);
+    return { companyId, userId: null, header: { transaction_date: today, description: 'Imported' }, lines };
+  });
+  const startedAt = performance.now();
+  await transaction((client) => postEntries(client, postings));
+  const seconds = (performance.now() - startedAt) / 1000;
+  report({ what: `Posting ${bulkEntryCount} entries in bulk`, value: seconds, unit: 's', atMost: 10 });
+}
+
+async function measureRegisters(company: CompanySession, books: LargeBooks): Promise<void> {
+  const accounts = [
+    { lines: '20,000', id: books.clearingAccountId, pageMs: 20, searchMs: 200 },
+    { lines: '500,000', id: books.bankAccountId, pageMs: 100, searchMs: 500 },
+  ];
+  for (const { lines, id, pageMs, searchMs } of accounts) {
+    const address = `/api/register-transactions?accountId=${id}`;
+    const search = `${address}&search=${encodeURIComponent(books.rareText)}`;
+    const pageTime = await medianMs(15, () => readRegister(company, address));
+    report({ what: `First page of a register with ${lines} lines`, value: pageTime, unit: 'ms', atMost: pageMs });
+    const searchTime = await medianMs(15, () => readRegister(company, search));
+    report({ what: `Search in a register with ${lines} lines`, value: searchTime, unit: 'ms', atMost: searchMs });
+  }
+}
+
+async function readRegister(company: CompanySession, address: string): Promise<void> {
+  const { status, body } = await company.get(address);
+  if (status !== 200 || body.transactions.length === 0) throw new Error(`No register: ${JSON.stringify(body)}`);
+}
+
+/** Medians of both, measured in turns so that whatever else the machine does meets both. */
+async function inTurns(first: () => Promise<number>, second: () => Promise<number>): Promise<[number, number]> {
+  const results: [number, number][] = [];
+  for (let round = 0; round <= rounds; round++) results.push([await first(), await second()]);
+  // The first round only warms up.
+  const counted = results.slice(1);
+  return [median(counted.map(([value]) => value)), median(counted.map(([, value]) => value))];
+}
+
+const today = new Date().toISOString().slice(0, 10);
+
+function postingRequest(owner: Session, companies: CompanyRange): LoadRequest {
+  const { companyId, lines } = randomEntry(companies);
+  return {
+    method: 'POST',
+    path: '/api/transactions',
+    headers: { Authorization: `Bearer ${owner.token}`, 'X-Company-ID': String(companyId) },
+    body: { transaction_date: today, description: 'Through the API', lines },
+  };
+}
+
+function randomEntry({ firstCompanyId, companyCount, firstAccountId, accountsPerCompany }: CompanyRange) {
+  const company = randomBelow(companyCount);
+  const half = Math.floor(accountsPerCompany / 2);
+  const lower = firstAccountId + company * accountsPerCompany + randomBelow(half);
+  return {
+    companyId: firstCompanyId + company,
+    lines: [
+      { account_id: lower, debit: 12.34, credit: 0 },
+      { account_id: lower + half, debit: 0, credit: 12.34 },
+    ],
+  };
+}
+
+function randomBelow(limit: number): number {
+  return Math.floor(Math.random() * limit);
+}
+
+async function rangeOf(companies: CompanySession[]): Promise<CompanyRange> {
+  const { rows } = await query<{ company_id: number; first: number; count: number }>(
+    `SELECT company_id, min(id) AS first, count(*) AS count FROM accounts
+     WHERE company_id = ANY ($1) GROUP BY company_id ORDER BY company_id`,
+    [companies.map(({ companyId }) => companyId)],
+  );
+  const [{ company_id: firstCompanyId, first: firstAccountId, count: accountsPerCompany }] = rows as [(typeof rows)[0]];
+  const isGapless = rows.every(
+    ({ company_id, first }, index) =>
+      company_id === firstCompanyId + index && first === firstAccountId + index * accountsPerCompany,
+  );
+  if (!isGapless) throw new Error('The companies or their accounts do not follow each other.');
+  return { firstCompanyId, companyCount: rows.length, firstAccountId, accountsPerCompany };
+}
