@@ -35,6 +35,37 @@ export interface EntryToSave {
   entries: readonly EntryLine[];
 }
 
+/** An entry as the server answers it for its form. */
+export interface StoredEntry {
+  id: number;
+  transaction_date: string;
+  transaction_type: string | null;
+  reference_number: string | null;
+  description: string | null;
+  /** The customer or vendor of the whole entry. */
+  entity_type: string | null;
+  entity_id: number | null;
+  entity_name: string | null;
+  class_id: number | null;
+  location_id: number | null;
+  entries: StoredLine[];
+  tracking_assignments?: { dimension_id: number; value_id: number; value_name: string }[];
+}
+
+export interface StoredLine {
+  id: number;
+  account_id: number;
+  account_name: string;
+  debit: string;
+  credit: string;
+  memo: string | null;
+  entity_type: string | null;
+  entity_id: number | null;
+  entity_name: string | null;
+  class_id: number | null;
+  location_id: number | null;
+}
+
 export interface SavedEntry {
   id: number;
   reopenedYears: ReopenedYear[];
