@@ -8,6 +8,7 @@ import { openDialogs } from './modal-stack.ts';
 import { postOpenly, withBusyButton } from './open-request.ts';
 import { publishedFunction } from './publish.ts';
 import { markUsable, showMessage, showScreen } from './screens.ts';
+import { isServiceUnreachableError, localServerUnreachable } from './service-notices.ts';
 import { storeSession } from './session.ts';
 import styles from './sign-in.css' with { type: 'text' };
 import type { User } from './state.ts';
@@ -145,7 +146,9 @@ async function submit(
       form.reset();
       await enter(token, user);
     } catch (error) {
-      showMessage(messageId, (error as Error).message, 'error');
+      const hasNoAnswer = isServiceUnreachableError((error as Error).cause);
+      if (hasNoAnswer) draw(field(messageId), localServerUnreachable());
+      else showMessage(messageId, (error as Error).message, 'error');
     }
   });
 }
