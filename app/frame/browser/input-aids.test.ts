@@ -106,7 +106,7 @@ test('suggestions complete the name, keep its id in step with the text, and offe
   await page.waitForSelector('#payee.invalid-entry');
   await payee.fill('waterworks');
   await page.keyboard.press('Enter');
-  assert.deepEqual(await state(), ['waterworks', '3'], 'a name typed in full counts as picked');
+  assert.deepEqual(await state(), ['Waterworks', '3'], 'a name typed in full counts as picked');
 });
 
 test('a line grid keeps one blank line waiting, and only for the user', async () => {

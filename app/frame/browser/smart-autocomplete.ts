@@ -247,12 +247,16 @@ export class Suggestions<Item> {
 
   /** A name typed in full is as good as one that was picked, when only one item bears it. */
   private acceptFullName(): void {
+    const { id, label, onSelect } = this.options;
     const name = this.input.value.trim().toLowerCase();
-    if (!this.options.id || name === '' || this.input.dataset[this.idKey()]) return;
-    const bearers = this.findItems(name).filter((item) => this.options.label(item).trim().toLowerCase() === name);
-    if (bearers.length !== 1) return;
-    this.storeId(this.options.id(bearers[0]!));
-    this.options.onSelect?.(bearers[0]!);
+    if (name === '') return;
+    const bearers = this.findItems(name).filter((item) => label(item).trim().toLowerCase() === name);
+    const [item] = bearers;
+    if (!item || bearers.length > 1) return;
+    this.input.value = label(item);
+    if (!id || this.input.dataset[this.idKey()]) return;
+    this.storeId(id(item));
+    onSelect?.(item);
   }
 
   private storeId(id: string | number | null | undefined): void {
