@@ -98,26 +98,29 @@ function listElement(): HTMLElement {
 }
 
 function drawItems(): void {
-  const { items, start, field } = shown;
+  const { items, start, index, field } = shown;
   const choices = items.length - commandCount();
   const end = Math.min(shown.end, choices);
-  const drawn = [...items.slice(start, end), ...items.slice(choices)];
-  let heading = '';
-  const rows = drawn.map((choice, offset) => {
-    const index = offset < end - start ? start + offset : choices + offset - (end - start);
-    const isNewGroup = shown.browsing && choice.group !== '' && choice.group !== heading;
-    heading = choice.group || heading;
-    return html`${offset === end - start ? moreRow(choices - end) : nothing}
-      ${isNewGroup ? html`<div class="cs-list-group">${choice.group}</div>` : nothing}${itemRow(choice, index)}`;
-  });
   drawInPlace(
     listElement(),
     items.length === 0
       ? html`<div class="cs-list-none">No matches</div>`
-      : html`${moreRow(start)}${rows}${drawn.length === end - start ? moreRow(choices - end) : nothing}`,
+      : [
+          moreRow(start),
+          items.slice(start, end).map((choice, offset) => [heading(start + offset), itemRow(choice, start + offset)]),
+          moreRow(choices - end),
+          items.slice(choices).map((choice, offset) => itemRow(choice, choices + offset)),
+        ],
   );
-  if (shown.index >= 0) field?.setAttribute('aria-activedescendant', `comboItem${shown.index}`);
+  if (index >= 0) field?.setAttribute('aria-activedescendant', `comboItem${index}`);
   else field?.removeAttribute('aria-activedescendant');
+}
+
+/** The group's name, before the first item drawn of each group. */
+function heading(index: number): TemplateResult | typeof nothing {
+  const group = shown.items[index]!.group;
+  const before = index > shown.start ? shown.items[index - 1]!.group : '';
+  return shown.browsing && group && group !== before ? html`<div class="cs-list-group">${group}</div>` : nothing;
 }
 
 function itemRow(choice: Choice, index: number): TemplateResult {

@@ -120,6 +120,8 @@ function followChoice(select: HTMLSelectElement, field: ComboField): void {
 function listenToField(field: ComboField): void {
   field.addEventListener('focus', () => {
     field.select();
+    // Lists that live elsewhere bring themselves up to date.
+    field._select.dispatchEvent(new Event('browse'));
     openFor(field, '');
     field._options.onFocus?.(field);
   });

@@ -152,7 +152,10 @@ test('a bare select gets the whole list while it has the focus', async () => {
   });
   const bare = page.locator('#bare');
   assert.equal(await bare.locator('option').count(), 1);
+  await page.evaluate(() => (window as any).accountList.replace([]));
   await bare.focus();
+  // It also gets what arrives only then.
+  await page.evaluate(() => (window as any).fillAccounts());
   assert.deepEqual(await bare.locator('optgroup').evaluateAll((groups) => groups.map((group: any) => group.label)), [
     'Income',
     'Expense',

@@ -147,8 +147,12 @@ class Picker<Row extends { id: number }> {
       select.prepend(new Option(placeholder ?? source.placeholder, ''));
     followSelect(select, { before: (value) => this.hold(value) });
     offerLongList(select, () => this.choices());
-    select.addEventListener('focus', () => this.bringList());
+    select.addEventListener('focus', () => {
+      this.loadList();
+      this.bringList();
+    });
     select.addEventListener('blur', () => this.putListAway());
+    select.addEventListener('browse', () => this.loadList());
     this.loadList();
   }
 
@@ -158,11 +162,8 @@ class Picker<Row extends { id: number }> {
 
   /** The list has changed: names, and what an open list shows, follow. */
   refresh(): void {
-    if (this.brought.length > 0) return;
-    const { value } = this.select;
-    this.held?.remove();
-    this.held = null;
-    this.select.value = value;
+    this.putListAway();
+    if (document.activeElement === this.select) this.bringList();
     redrawOpenList(this.select);
   }
 
@@ -184,7 +185,6 @@ class Picker<Row extends { id: number }> {
   }
 
   private bringList(): void {
-    this.loadList();
     const { value } = this.select;
     this.held?.remove();
     this.held = null;
@@ -205,6 +205,8 @@ class Picker<Row extends { id: number }> {
     const { value } = this.select;
     for (const element of this.brought) element.remove();
     this.brought = [];
+    this.held?.remove();
+    this.held = null;
     this.select.value = value;
   }
 

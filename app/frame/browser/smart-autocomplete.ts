@@ -37,11 +37,22 @@ type Dropdown = HTMLElement & { _saState?: ListState };
 
 const drawnAtMost = 100;
 const leaveDelayMs = 200;
+const attached = new WeakMap<HTMLInputElement, Suggestions<any>>();
 
 export const SmartAutocomplete = {
-  /** Binds a text field and the element that shows its list. Whoever fills the field itself uses `fill`. */
+  /**
+   * Binds a text field and the element that shows its list. Whoever fills the field itself uses `fill`. A form that
+   * does this at each opening gives the field new options.
+   */
   attach<Item>(input: HTMLInputElement, dropdown: HTMLElement, options: SuggestionOptions<Item>): Suggestions<Item> {
-    return new Suggestions(input, dropdown, options);
+    const before = attached.get(input);
+    if (before) {
+      before.options = options;
+      return before;
+    }
+    const suggestions = new Suggestions(input, dropdown, options);
+    attached.set(input, suggestions);
+    return suggestions;
   },
 };
 
@@ -49,7 +60,7 @@ export const SmartAutocomplete = {
 export class Suggestions<Item> {
   private readonly input: HTMLInputElement;
   private readonly dropdown: Dropdown;
-  private readonly options: SuggestionOptions<Item>;
+  options: SuggestionOptions<Item>;
   private readonly state: ListState = { justSelected: false, interacting: false };
   private items: readonly Item[] = [];
   /** The highlighted entry, the one for adding included; -1 for none. */
