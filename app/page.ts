@@ -2,5 +2,6 @@
 import './frame/browser/styles.css';
 import { startPage } from './frame/browser/start.ts';
 import { entry as ledger } from './ledger/browser/entry.ts';
+import { entry as reconciliation } from './reconciliation/browser/entry.ts';
 
-startPage([ledger]);
+startPage([ledger, reconciliation]);
