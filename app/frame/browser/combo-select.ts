@@ -61,7 +61,6 @@ function sync(select: ComboSelectElement): void {
   if (!field || document.activeElement === field) return;
   showChoice(field);
   field.disabled = select.disabled;
-  field.setCustomValidity('');
 }
 
 /** For a list that arrives or changes while the user is choosing from it. */
@@ -206,6 +205,7 @@ function leave(field: ComboField): void {
 function showChoice(field: ComboField): void {
   field.value = displayText(field);
   field.title = field.value;
+  field.setCustomValidity('');
 }
 
 function displayText({ _select: select, _options: options }: ComboField): string {

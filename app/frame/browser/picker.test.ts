@@ -110,6 +110,25 @@ test('the select holds the empty and the chosen option, whoever sets it', async 
   assert.equal(await chosen(), '', "an id of the company before means nothing in the next one's books");
 });
 
+test('a required choice stops the form at the field that can be seen, until it is made', async () => {
+  const submitted = () =>
+    page.evaluate(() => {
+      const form = document.querySelector('form')!;
+      document.querySelector('select')!.required = true;
+      let isSent = false;
+      form.addEventListener('submit', (event) => {
+        event.preventDefault();
+        isSent = true;
+      });
+      form.requestSubmit();
+      return isSent;
+    });
+  assert.equal(await submitted(), false);
+  assert.equal(await field.evaluate((input) => input === document.activeElement), true);
+  await page.locator('.cs-list-item', { hasText: 'Sales' }).click();
+  assert.equal(await submitted(), true);
+});
+
 test('a value that was set before the list arrived gets its name when it does', async () => {
   await page.evaluate(() => {
     const { accountList } = window as any;

@@ -143,8 +143,11 @@ class Picker<Row extends { id: number }> {
     this.source = source;
     this.where = where ?? (() => true);
     select.dataset.picker = '';
-    if (![...select.options].some((option) => option.value === ''))
+    if (![...select.options].some((option) => option.value === '')) {
       select.prepend(new Option(placeholder ?? source.placeholder, ''));
+      // The browser had chosen what stood first until now.
+      if (!select.selectedOptions[0]?.defaultSelected) select.selectedIndex = 0;
+    }
     followSelect(select, { before: (value) => this.hold(value) });
     offerLongList(select, () => this.choices());
     select.addEventListener('focus', () => {
