@@ -48,6 +48,8 @@ export interface StoredEntry {
   entity_name: string | null;
   class_id: number | null;
   location_id: number | null;
+  /** The server's sentence for an entry that a document owns: only that document may change it. */
+  owner_refusal: string | null;
   entries: StoredLine[];
   tracking_assignments?: { dimension_id: number; value_id: number; value_name: string }[];
 }
