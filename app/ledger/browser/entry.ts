@@ -3,6 +3,7 @@ import type { AreaEntry } from '../../frame/browser/entries.ts';
 import { accountList } from '../../frame/browser/lists.ts';
 import { buildHierarchicalAccountList, filterAccountsForPicker } from './account-candidates.ts';
 import { formatAccountLabel, getAccountSortMode, getShowAccountNumbers } from './account-display.ts';
+import { evaluateAmountField } from './amount-evaluation.ts';
 
 export const entry: AreaEntry = {
   views: [
@@ -17,6 +18,9 @@ export const entry: AreaEntry = {
   modals: [
     { id: 'newAccountModal', load: () => import('./account-form.ts') },
     { id: 'editAccountModal', load: () => import('./account-edit.ts') },
+    { id: 'enhancedTransactionModal', load: () => import('./transaction-form.ts') },
+    { id: 'generalJournalModal', load: () => import('./journal-form.ts') },
+    { id: 'quickCreateModal', load: () => import('./quick-create.ts') },
   ],
   published: [
     { names: ['openNewAccountModal'], load: () => import('./account-form.ts') },
@@ -26,7 +30,18 @@ export const entry: AreaEntry = {
       load: () => import('./chart-of-accounts.ts'),
     },
     { names: ['openAccountDisplaySettings'], load: () => import('./account-display-settings.ts') },
+    {
+      names: ['openEnhancedTransactionModal', 'openEditTransactionModal', 'saveAndNewTransaction'],
+      load: () => import('./transaction-form.ts'),
+    },
+    {
+      names: ['deleteJournalEntryFromModal', 'loadJournalEntities', 'openGeneralJournalModal', 'saveJournalEntry'],
+      load: () => import('./journal-form.ts'),
+    },
     { names: ['moveAccountInOrder'], load: () => import('./chart-multi-select.ts') },
+  ],
+  quickActions: [
+    { label: 'Journal entry', run: async () => (await import('./journal-form.ts')).openGeneralJournalModal() },
   ],
   settings: [
     {
@@ -37,6 +52,7 @@ export const entry: AreaEntry = {
   ],
   publishedAtOnce: {
     buildHierarchicalAccountList,
+    evaluateAmountField,
     filterAccountsForPicker,
     formatAccountLabel,
     getAccountSortMode,
