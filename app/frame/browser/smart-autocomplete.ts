@@ -77,6 +77,8 @@ export class Suggestions<Item> {
     dropdown.classList.add('autocomplete-dropdown');
     dropdown.style.display = 'none';
     dropdown.setAttribute('role', 'listbox');
+    // Browsers let Tab stop at a list that scrolls.
+    dropdown.tabIndex = -1;
     input.autocomplete = 'off';
     input.setAttribute('role', 'combobox');
     input.setAttribute('aria-autocomplete', 'both');
@@ -294,7 +296,7 @@ export class Suggestions<Item> {
     const below = window.innerHeight - box.bottom;
     const opensUp = below < maxHeight && box.top > below;
     style.position = 'fixed';
-    style.left = `${box.left}px`;
+    style.left = `${Math.max(0, Math.min(box.left, window.innerWidth - width - 8))}px`;
     style.minWidth = `${width}px`;
     style.width = autoWidth ? 'max-content' : `${width}px`;
     style.maxHeight = `${Math.min(maxHeight, Math.max(160, (opensUp ? box.top : below) - 8))}px`;
