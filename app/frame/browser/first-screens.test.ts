@@ -54,6 +54,9 @@ test('the first user registers, creates a company and finds it again after signi
   await signInAs('ada', 'wrong');
   await page.getByText('The username or password is not correct.').waitFor();
   assert.equal(await page.locator('#loginUsername').inputValue(), 'ada');
+  await page.route('/api/login', (route) => route.abort(), { times: 1 });
+  await signInAs('Ada');
+  await page.getByText("Corvanta Pro isn't running on this computer.").waitFor();
   await signInAs('Ada');
   await page.locator('.company-item:focus').waitFor();
   assert.equal(await company.innerText(), 'Select Business');
