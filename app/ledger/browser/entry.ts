@@ -3,6 +3,7 @@ import type { AreaEntry } from '../../frame/browser/entries.ts';
 import { accountList } from '../../frame/browser/lists.ts';
 import { buildHierarchicalAccountList, filterAccountsForPicker } from './account-candidates.ts';
 import { formatAccountLabel, getAccountSortMode, getShowAccountNumbers } from './account-display.ts';
+import { getAccountFullPath } from './account-path.ts';
 import { evaluateAmountField } from './amount-evaluation.ts';
 
 export const entry: AreaEntry = {
@@ -14,6 +15,7 @@ export const entry: AreaEntry = {
       group: 'Accounting',
       load: () => import('./chart-of-accounts.ts'),
     },
+    { view: 'register', contentId: 'registerContent', title: 'Account Register', load: () => import('./register.ts') },
   ],
   modals: [
     { id: 'newAccountModal', load: () => import('./account-form.ts') },
@@ -38,6 +40,13 @@ export const entry: AreaEntry = {
       names: ['deleteJournalEntryFromModal', 'loadJournalEntities', 'openGeneralJournalModal', 'saveJournalEntry'],
       load: () => import('./journal-form.ts'),
     },
+    { names: ['deleteTransaction', 'editTransaction'], load: () => import('./transaction-editing.ts') },
+    { names: ['goBackToAccounts', 'openAccountRegister'], load: () => import('./register.ts') },
+    { names: ['loadRegisterTransactions'], load: () => import('./register-loading.ts') },
+    {
+      names: ['printAccountRegisterReport', 'printAccountRegisterReportSimple'],
+      load: () => import('./register-print.ts'),
+    },
     { names: ['moveAccountInOrder'], load: () => import('./chart-multi-select.ts') },
   ],
   quickActions: [
@@ -55,6 +64,7 @@ export const entry: AreaEntry = {
     evaluateAmountField,
     filterAccountsForPicker,
     formatAccountLabel,
+    getAccountFullPath,
     getAccountSortMode,
     getShowAccountNumbers,
     loadAccounts: () => accountList.reload(),

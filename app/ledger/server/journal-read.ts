@@ -2,6 +2,7 @@
 import { database, type Runner } from '../../frame/server/database.ts';
 import { notFound } from '../../frame/server/refusal.ts';
 import { DEBIT_INCREASE_TYPES_SQL } from '../common/account-types.ts';
+import { ownerRefusal } from './stored-entries.ts';
 import { fetchTrackingAssignments, type StoredAssignment } from './tracking-assignments.ts';
 
 /**
@@ -21,6 +22,8 @@ export const partyNameSql = `COALESCE(
 export interface EntryDetails {
   id: number;
   entity_name: string | null;
+  /** What the general forms say instead of opening an entry that a document owns. */
+  owner_refusal: string | null;
   entries: Record<string, unknown>[];
   tracking_assignments: StoredAssignment[];
   [column: string]: unknown;
@@ -41,7 +44,7 @@ export async function readEntry(companyId: number, transactionId: number): Promi
     [transactionId],
   );
   const tracking = await fetchTrackingAssignments('transaction', transactionId);
-  return { ...rows[0], entries: lines.rows, tracking_assignments: tracking };
+  return { ...rows[0], owner_refusal: ownerRefusal(rows[0]), entries: lines.rows, tracking_assignments: tracking };
 }
 
 /** The account on the other side of a register's line, or "Multiple" when there is not exactly one line there. */

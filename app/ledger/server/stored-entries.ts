@@ -48,6 +48,17 @@ export async function holdEntries(
   return rows;
 }
 
+/** Why nobody but the entry's owner may change it; null when it has none. */
+export function ownerRefusal({
+  owner_type: type,
+  owner_id: id,
+  reference_number: reference,
+}: Pick<StoredEntry, 'owner_type' | 'owner_id' | 'reference_number'>): string | null {
+  if (!type) return null;
+  const name = type === reversalOwner ? `#${id}` : (reference ?? `#${id}`);
+  return `This transaction belongs to ${type} ${name}. It can only be changed or removed there.`;
+}
+
 /** What an entry that repeats or reverses this one takes over of its header. */
 export function headerOf(entry: StoredEntry): EntryHeader {
   const { transaction_date, description, transaction_type, entity_type, entity_id, class_id, location_id } = entry;
@@ -64,8 +75,7 @@ export async function linesOf(client: Transaction, entry: StoredEntry): Promise<
 }
 
 function refuseIfOwned(entry: StoredEntry, owner: EntryOwner | undefined): void {
-  const { owner_type: type, owner_id: id } = entry;
-  if (!type || (type === owner?.type && id === owner.id)) return;
-  const name = type === reversalOwner ? `#${id}` : (entry.reference_number ?? `#${id}`);
-  throw badRequest(`This transaction belongs to ${type} ${name}. It can only be changed or removed there.`);
+  const isOwners = entry.owner_type === owner?.type && entry.owner_id === owner?.id;
+  const sentence = ownerRefusal(entry);
+  if (sentence && !isOwners) throw badRequest(sentence);
 }

@@ -1,0 +1,129 @@
+// What can be done with the rows of the register, with the mouse and with the keys.
+import { showFailure } from '../../frame/browser/notice.ts';
+import { request } from '../../frame/browser/request.ts';
+import { openAdvancedFromEditRegister, openAdvancedFromRegister } from './register-advanced.ts';
+import {
+  addRegisterTransactionQuickEntry,
+  cancelEditExcelRegisterRow,
+  cancelExcelRegisterRow,
+  copyLine,
+  noteTyping,
+  saveExcelRegisterRow,
+  updateExcelRegisterRow,
+} from './register-entry.ts';
+import { clearRegisterFilters } from './register-filters.ts';
+import { reloadRegister } from './register-loading.ts';
+import {
+  removeRegisterSplitLine,
+  splitEntryRow,
+  toggleRegisterSplit,
+  updateRegisterSplitRemaining,
+} from './register-splits.ts';
+import { lineOfRow } from './register-table.ts';
+import { deleteTransaction, editTransaction } from './transaction-editing.ts';
+
+type Row = HTMLTableRowElement;
+
+/** The buttons of all rows, by what they do. */
+const actions: Record<string, (button: HTMLElement, row: Row) => unknown> = {
+  save: (button, row) => (isEdit(row) ? updateExcelRegisterRow(button) : saveExcelRegisterRow(button)),
+  cancel: (button, row) => (isEdit(row) ? cancelEditExcelRegisterRow(button) : cancelExcelRegisterRow(button)),
+  advanced: (button, row) =>
+    isEdit(row)
+      ? openAdvancedFromEditRegister(button, Number(row.dataset.transactionId))
+      : openAdvancedFromRegister(button),
+  split: toggleRegisterSplit,
+  'remove-split': removeRegisterSplitLine,
+  edit: (_, row) => editTransaction(Number(row.dataset.transactionId)),
+  copy: (_, row) => copyLine(lineOfRow(row)!),
+  delete: (_, row) => deleteTransaction(Number(row.dataset.transactionId)),
+  status(_, row) {
+    const { id, is_reconciled: status } = lineOfRow(row)!;
+    return toggleReconciliationStatusRegister(id, status);
+  },
+  'clear-filters': clearRegisterFilters,
+};
+
+/** Keys on a line that has the focus itself, by the button that does the same. */
+const lineKeys: Record<string, string> = { Enter: 'edit', Delete: 'delete', ' ': 'status' };
+
+/** Follows all rows of the register, those to come too. */
+export function watchRegisterRows(body: HTMLTableSectionElement): void {
+  body.addEventListener('click', ({ target }) => {
+    const button = (target as Element).closest<HTMLElement>('[data-action]');
+    if (button) void actions[button.dataset.action!]!(button, rowOf(button));
+  });
+  body.addEventListener('dblclick', ({ target }) => {
+    const row = (target as Element).closest<Row>('.register-line');
+    if (row && !(target as Element).closest('button')) press(row, 'edit');
+  });
+  body.addEventListener('keydown', (event) => {
+    const row = rowOf(event.target as Element);
+    if (row.matches('.register-line')) handleLineKey(event, row);
+    else handleTypingKey(event, row);
+  });
+  body.addEventListener('input', ({ target }) => {
+    noteTyping(target as Element);
+    const row = rowOf(target as Element);
+    if (row.matches('.register-entry-row')) updateRegisterSplitRemaining(row);
+  });
+  body.addEventListener('focusin', ({ target }) => {
+    const row = (target as Element).closest('.register-line');
+    if (!row) return;
+    // One line at a time can be reached with Tab; the arrows go on from there.
+    for (const other of body.querySelectorAll('.register-line[tabindex="0"]')) other.setAttribute('tabindex', '-1');
+    row.setAttribute('tabindex', '0');
+  });
+}
+
+/** Goes on to the next status of a line: not reconciled, pending, reconciled, and around. */
+export async function toggleReconciliationStatusRegister(lineId: number, currentStatus: number): Promise<void> {
+  try {
+    await request('POST', `/api/transaction-entries/${lineId}/reconciliation-status`, {
+      status: (currentStatus + 1) % 3,
+    });
+  } catch (error) {
+    showFailure(error, 'Failed to update reconciliation status: ');
+    return;
+  }
+  await reloadRegister();
+}
+
+function handleLineKey(event: KeyboardEvent, row: Row): void {
+  if (event.target !== row || event.ctrlKey || event.metaKey || event.altKey) return;
+  const lines = [...row.parentElement!.querySelectorAll<Row>('.register-line')];
+  const index = lines.indexOf(row);
+  const goTo = { ArrowDown: index + 1, ArrowUp: index - 1, Home: 0, End: lines.length - 1 }[event.key];
+  if (goTo !== undefined) lines[goTo]?.focus();
+  else if (event.key === 'Insert') addRegisterTransactionQuickEntry(row);
+  else if (lineKeys[event.key]) press(row, lineKeys[event.key]!);
+  else return;
+  event.preventDefault();
+}
+
+/** Enter saves the row and Escape leaves it, from every field of it. Buttons keep their own Enter. */
+function handleTypingKey(event: KeyboardEvent, row: Row): void {
+  const field = event.target as Element;
+  const isEnter = event.key === 'Enter' && !event.shiftKey && !event.isComposing && !field.matches('button');
+  if ((!isEnter && event.key !== 'Escape') || isCreating(event)) return;
+  event.preventDefault();
+  const entryRow = row.matches('.register-split-row') ? splitEntryRow(row) : row;
+  if (entryRow) press(entryRow, isEnter ? 'save' : 'cancel');
+}
+
+/** This very key has chosen to add what was typed to the list of payees or accounts. */
+function isCreating({ defaultPrevented, target }: KeyboardEvent): boolean {
+  return defaultPrevented && (target as Element).nextElementSibling?.querySelector('.add-new.selected') != null;
+}
+
+function press(row: Row, action: string): void {
+  row.querySelector<HTMLElement>(`[data-action="${action}"]`)?.click();
+}
+
+function isEdit(row: Row): boolean {
+  return row.matches('.excel-register-edit-row[data-transaction-id]');
+}
+
+function rowOf(element: Element): Row {
+  return element.closest<Row>('tr')!;
+}
