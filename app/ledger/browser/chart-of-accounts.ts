@@ -3,6 +3,7 @@ import { addStyles, drawInPlace, html, type TemplateResult } from '../../frame/b
 import { accountList } from '../../frame/browser/lists.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { publishedFunction } from '../../frame/browser/publish.ts';
+import { onCompanyChanged } from '../../frame/browser/state.ts';
 import { readStored, writeStored } from '../../frame/browser/storage.ts';
 import { currentView, mountView, registerView } from '../../frame/browser/view.ts';
 import { accountCategories } from './account-categories.ts';
@@ -74,6 +75,9 @@ accountList.onChange(() => {
 onJournalChanged(() => {
   if (currentView() === 'accounts') void accountList.load();
 });
+onCompanyChanged(() => {
+  searchField().value = '';
+});
 markView();
 
 /** Shows the chart in another way. The choice is remembered, except for the one that only serves a moment's work. */
@@ -89,7 +93,7 @@ export async function toggleInactiveAccounts(): Promise<void> {
   accountList.showsInactive = !accountList.showsInactive;
   const button = document.getElementById('toggleInactiveBtn')!;
   button.textContent = accountList.showsInactive ? 'Hide Inactive' : 'Show Inactive';
-  button.classList.toggle('active', accountList.showsInactive);
+  button.setAttribute('aria-pressed', String(accountList.showsInactive));
   await accountList.reload();
 }
 
