@@ -5,7 +5,7 @@ import { html, nothing, type TemplateResult } from '../../frame/browser/draw.ts'
 import { formatCurrency } from '../../frame/browser/format.ts';
 import type { Account } from '../../frame/browser/lists.ts';
 import { formatMoney } from '../../frame/common/money.ts';
-import { accountCategories, getAccountTypeClass, typeColourClass } from './account-categories.ts';
+import { accountCategories, typeColourClass } from './account-categories.ts';
 import { isBankAccount } from './account-display.ts';
 import type { ChartSection } from './chart-sections.ts';
 
@@ -14,59 +14,50 @@ export function organizedView(sections: readonly ChartSection[]): TemplateResult
     'organized',
     html`<th>Number</th><th>Name</th><th class="amount">Balance</th><th></th>`,
     sections.map(({ type, accounts, totalCents }) => {
-      const typeClass = ` type-${type.toLowerCase().replace(/\s+/g, '-')}`;
-      return rowGroup(
-        html`<tr class=${`chart-type ${typeColourClass(type)}`}>
-          <th scope="rowgroup">${type}</th><td class="amount">${formatMoney(totalCents)}</td></tr>`,
-        accounts.length,
-        accounts.map(
-          ({
-            account,
-            depth,
-          }) => html`<tr class=${`account-row ${levelClass(depth)}${typeClass}${inactiveClass(account)}`}
-            style=${levelStyle(depth)} data-account-id=${account.id} data-account-name=${account.account_name}>
-            <td>${account.account_number}</td>
-            ${nameCell(account, depth)}
-            ${balanceCell(account)}
-            ${actionsCell('Register')}
-          </tr>`,
-        ),
-      );
+      const typeClass = `type-${type.toLowerCase().replace(/\s+/g, '-')}`;
+      const rows = accounts.map((placed) => accountRow(placed, typeClass));
+      return rowGroup(typeHeader(type, totalCents), accounts.length, rows);
     }),
   );
+}
+
+function accountRow({ account, depth }: PlacedAccount, typeClass: string): TemplateResult {
+  const levelClass = depth === 0 ? 'account-parent' : `account-child-${depth}`;
+  return html`<tr class=${`account-row ${levelClass} ${typeClass}${inactiveClass(account)}`} style=${levelStyle(depth)}
+    data-account-id=${account.id} data-account-name=${account.account_name}>
+    <td>${account.account_number}</td>
+    ${nameCell(account, depth)}
+    ${balanceCell(account)}
+    ${actionsCell('Register')}
+  </tr>`;
 }
 
 /** An account that is pressed here becomes the selected one, which sub-accounts can be added to. */
 export function detailedView(sections: readonly ChartSection[]): TemplateResult {
   return chartTable(
     'detailed',
-    html`<th>Account</th><th>Description</th><th class="amount">Balance</th><th></th>`,
+    html`<th>Account</th><th>Details</th><th class="amount">Balance</th><th></th><th></th>`,
     sections.map(({ type, accounts, totalCents }) =>
-      rowGroup(
-        html`<tr class=${`chart-type ${typeColourClass(type)}`}>
-          <th scope="rowgroup">${type}</th><td class="amount">${formatMoney(totalCents)}</td></tr>`,
-        accounts.length,
-        accounts.map(accountItem),
-      ),
+      rowGroup(typeHeader(type, totalCents), accounts.length, accounts.map(accountItem)),
     ),
   );
 }
 
 function accountItem({ account, depth }: PlacedAccount): TemplateResult {
   const isBank = isBankAccount(account);
+  const hasTotal = depth === 0 && account.has_children;
   const kind = `${depth > 0 ? ' sub-account' : ''}${isBank ? ' bank-account' : ''}${inactiveClass(account)}`;
   return html`<tr class=${`account-item${kind}`} style=${levelStyle(depth)}
     data-account-id=${account.id} data-account-name=${account.account_name}>
-    <td class="chart-name" title=${account.account_name}>${depth > 0 ? '↳ ' : ''}${isBank ? '🏦 ' : ''}${accountLabel(account)}
-      ${isBank ? html`<span class="badge chart-subtype">${account.account_subtype || 'Bank Account'}</span>` : nothing}
-      ${account.detail_type ? html`<span class="text-muted" title="Detail type">· ${account.detail_type}</span>` : nothing}
-      ${inactiveBadge(account)}</td>
-    <td class="chart-name text-muted" title=${account.description ?? nothing}>${account.description}</td>
-    <td class="amount">${
-      depth === 0 && account.has_children
-        ? `${formatCurrency(account.total_with_children)} (incl. children)`
-        : formatCurrency(account.balance)
-    }</td>
+    <td class="chart-name" title=${account.account_name}>${depth > 0 ? '↳ ' : ''}${isBank ? '🏦 ' : ''}${accountLabel(account)}${inactiveBadge(
+      account,
+    )}</td>
+    <td class="text-muted" title=${account.description || nothing}>
+      ${isBank ? html`<span class="badge">${account.account_subtype || 'Bank Account'}</span>` : nothing}
+      ${account.detail_type ? html`<span title="Detail type">· ${account.detail_type}</span>` : nothing}
+      ${account.description}</td>
+    <td class="amount">${formatCurrency(hasTotal ? account.total_with_children : account.balance)}</td>
+    <td class="text-muted text-small">${hasTotal ? ' (incl. children)' : nothing}</td>
     ${actionsCell('Register')}
   </tr>`;
 }
@@ -85,8 +76,7 @@ export function quickListView(sections: readonly ChartSection[], categoryKey = '
       const members = sections.filter(({ type }) => types.includes(type));
       return members.map(({ type, accounts }, position) =>
         rowGroup(
-          html`${position === 0 ? categoryHeader(name) : nothing}
-            <tr class=${`chart-type ${typeColourClass(type)}`}><th scope="rowgroup">${type}</th></tr>`,
+          html`${position === 0 ? categoryHeader(name) : nothing}${typeHeader(type)}`,
           accounts.length,
           accounts.map(quickListRow),
         ),
@@ -118,8 +108,13 @@ export function rowGroup(header: TemplateResult, rowCount: number, rows: unknown
   return html`<tbody style=${`--rows: ${rowCount + 1}`}>${header}${rows}</tbody>`;
 }
 
+function typeHeader(type: string, totalCents?: number): TemplateResult {
+  return html`<tr class=${`chart-type ${typeColourClass(type)}`}>
+    <th scope="rowgroup">${type}</th><td class="amount">${totalCents === undefined ? nothing : formatMoney(totalCents)}</td></tr>`;
+}
+
 export function categoryHeader(name: string): TemplateResult {
-  return html`<tr class=${`chart-category ${getAccountTypeClass(name)}`}><th scope="rowgroup">${name}</th></tr>`;
+  return html`<tr class=${`chart-category ${typeColourClass(name)}`}><th scope="rowgroup">${name}</th></tr>`;
 }
 
 export function nameCell(account: Account, depth: number, indentClass = ''): TemplateResult {
@@ -144,10 +139,6 @@ export function levelStyle(depth: number): string | typeof nothing {
 
 function inactiveBadge(account: Account) {
   return account.is_active === false ? html` <span class="badge">(Inactive)</span>` : nothing;
-}
-
-function levelClass(depth: number): string {
-  return depth === 0 ? 'account-parent' : `account-child-${depth}`;
 }
 
 function actionsCell(registerText: string): TemplateResult {

@@ -35,6 +35,8 @@ const storageKey = 'coaViewPreference';
 const searchDelayMs = 100;
 
 let shownView: ChartView = storedView();
+/** The account that sub-accounts are added to. */
+let selectedId: number | null = null;
 let searchTimer: ReturnType<typeof setTimeout> | undefined;
 
 mountView('accounts', {
@@ -98,15 +100,14 @@ export async function toggleInactiveAccounts(): Promise<void> {
 }
 
 /** Marks an account as the one that sub-accounts are added to. */
-export function selectAccountItem(element: Element): void {
-  for (const other of chart().querySelectorAll('tr.selected')) other.classList.remove('selected');
-  element.classList.add('selected');
+export function selectAccountItem(element: HTMLElement): void {
+  selectedId = Number(element.dataset.accountId);
+  markSelected();
 }
 
 /** Opens the form for a new account below the selected one. */
 export async function addSubAccount(): Promise<void> {
-  const selected = chart().querySelector<HTMLElement>('.account-item.selected');
-  const parent = accountList.current().find(({ id }) => id === Number(selected?.dataset.accountId));
+  const parent = accountList.current().find(({ id }) => id === selectedId);
   if (!parent) {
     showNotice('Please select a parent account first', 'warning', 'Parent Account Required');
     return;
@@ -122,6 +123,13 @@ async function addAccount(): Promise<void> {
 
 function drawChart(): void {
   drawInPlace(chart(), chartTemplate());
+  markSelected();
+}
+
+/** Rows change their accounts when the chart is drawn again. */
+function markSelected(): void {
+  for (const row of chart().querySelectorAll('.selected')) row.classList.remove('selected');
+  chart().querySelector(`.account-item[data-account-id="${selectedId}"]`)?.classList.add('selected');
 }
 
 function chartTemplate(): TemplateResult {
@@ -148,6 +156,7 @@ function markView(): void {
   }
   categoryFilter().classList.toggle('hidden', shownView !== 'quicklist');
   if (shownView !== 'quicklist') categoryFilter().value = 'all';
+  if (shownView !== 'detailed') selectedId = null;
   document.getElementById('addSubAccountBtn')!.classList.toggle('hidden', shownView !== 'detailed');
 }
 
