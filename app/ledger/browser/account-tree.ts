@@ -109,8 +109,9 @@ export function rowGroup(header: TemplateResult, rowCount: number, rows: unknown
 }
 
 function typeHeader(type: string, totalCents?: number): TemplateResult {
-  return html`<tr class=${`chart-type ${typeColourClass(type)}`}>
-    <th scope="rowgroup">${type}</th><td class="amount">${totalCents === undefined ? nothing : formatMoney(totalCents)}</td></tr>`;
+  return html`<tr class=${`chart-type ${typeColourClass(type)}`}><th scope="rowgroup">${type}</th>${
+    totalCents === undefined ? nothing : html`<td class="amount">${formatMoney(totalCents)}</td>`
+  }</tr>`;
 }
 
 export function categoryHeader(name: string): TemplateResult {
