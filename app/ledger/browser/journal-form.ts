@@ -5,12 +5,13 @@ import { requireCompanySelection } from '../../frame/browser/company-switch.ts';
 import { draw, html } from '../../frame/browser/draw.ts';
 import { accountList } from '../../frame/browser/lists.ts';
 import { todayLocal } from '../../frame/browser/local-dates.ts';
-import { mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
+import { closeModal, markModalSaved, mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { publish, publishedFunction, publishValue } from '../../frame/browser/publish.ts';
 import { RequestError, request } from '../../frame/browser/request.ts';
 import { showMessage } from '../../frame/browser/screens.ts';
 import { centsToDecimal } from '../../frame/common/money.ts';
+import { fillTrackingFields, readTrackingFields, trackingFields } from './dimension-pickers.ts';
 import { watchLineEntry } from './journal-line-entry.ts';
 import { editedText, readLines } from './journal-line-reader.ts';
 import { JournalLineTable, lineSheet, type Totals } from './journal-line-table.ts';
@@ -40,6 +41,7 @@ const modal = mountModal({
       <div class="field" id="journalEntityField"><label class="field-label" id="journalEntityLabel" for="journalEntityId"></label>
         <select class="form-select" id="journalEntityId"></select></div>
     </div>
+    ${trackingFields('journal')}
     ${lineSheet('journalEntriesContainer', [
       html`<span id="journalBalanceStatus" role="status"></span> <span>Difference <span id="journalDifference"></span></span>`,
       html`<span id="journalDebitsTotal"></span>`,
@@ -129,6 +131,10 @@ export async function loadJournalEntities(): Promise<void> {
 /** Deletes the stored entry that stands in the form, after asking, and closes the form. */
 export async function deleteJournalEntryFromModal(): Promise<void> {
   if (!edited) return;
+  const { deleteTransaction } = await import('./transaction-editing.ts');
+  if (!(await deleteTransaction(edited.id))) return;
+  markModalSaved(modalId);
+  await closeModal(modalId);
 }
 
 function offerParties(placeholder: string, records: readonly Record<string, any>[] = []): void {
@@ -153,7 +159,7 @@ async function fill(entry?: StoredEntry): Promise<void> {
   field('journalDescription').value = entry?.description ?? '';
   field('journalEntityType').value = entry?.entity_id ? (entry.entity_type ?? '') : '';
   const accounts = accountList.current().length === 0 ? accountList.load() : null;
-  await Promise.all([accounts, loadJournalEntities()]);
+  await Promise.all([accounts, loadJournalEntities(), fillTrackingFields('journal', entry)]);
   table.clear();
   if (entry) fillStored(entry);
   else for (let line = 0; line < 2; line++) table.append();
@@ -167,7 +173,7 @@ function fillStored(entry: StoredEntry): void {
   if (id && ![...party.options].some((option) => option.value === id))
     party.add(new Option(entry.entity_name ?? id, id));
   party.value = id;
-  for (const line of entry.entries) table.appendStored(line);
+  for (const line of entry.entries) table.appendStored(line, entry);
 }
 
 async function save(): Promise<boolean> {
@@ -182,6 +188,7 @@ async function save(): Promise<boolean> {
     description: editedText(field('journalDescription'), edited?.description),
     entityType: party.value === '' ? null : field('journalEntityType').value,
     entityId: Number(party.value) || null,
+    ...readTrackingFields('journal'),
     entries,
   });
   if (!saved) return false;

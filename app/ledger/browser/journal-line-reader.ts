@@ -6,6 +6,8 @@ import { unbalancedSentence, validateTransactionBalance } from '../common/journa
 import { withdrawUnused } from './balance-suggestion.ts';
 import type { JournalLineTable, LineFields } from './journal-line-table.ts';
 import type { EntryLine, StoredLine } from './journal-lines.ts';
+import { requiredPartyType } from './line-names.ts';
+import { readParty } from './party-field.ts';
 
 /** The lines as the server takes them; null after the user was told what is wrong with them. */
 export function readLines(table: JournalLineTable, messageId: string): EntryLine[] | null {
@@ -75,14 +77,20 @@ function readLine({ account, debit, credit, memo, name }: LineFields, stored: St
     creditAmount: centsToNumber(centsOf(credit)),
     description: editedText(memo, stored?.memo) ?? '',
     ...(name
-      ? {
-          entityName: editedText(name, stored?.entity_name),
-          entityType: name.dataset.entityType || null,
-          entityId: Number(name.dataset.entityId) || null,
-        }
+      ? readName(name, stored)
       : { entityName: stored?.entity_name, entityType: stored?.entity_type, entityId: stored?.entity_id }),
     classId: stored?.class_id,
     locationId: stored?.location_id,
+  };
+}
+
+/** A name need not be on file. */
+function readName(name: HTMLInputElement, stored: StoredLine | undefined) {
+  const party = readParty(name, requiredPartyType(name) ?? undefined);
+  return {
+    entityName: editedText(name, stored?.entity_name),
+    entityType: party?.type ?? null,
+    entityId: party?.id ?? null,
   };
 }
 

@@ -5,7 +5,7 @@ import { accountList } from '../../frame/browser/lists.ts';
 import { accountPicker } from '../../frame/browser/picker.ts';
 import { centsToDecimal, parseAmount, toCents } from '../../frame/common/money.ts';
 import styles from './journal-line-table.css' with { type: 'text' };
-import type { StoredLine } from './journal-lines.ts';
+import type { StoredEntry, StoredLine } from './journal-lines.ts';
 
 addStyles(styles);
 
@@ -101,10 +101,15 @@ export class JournalLineTable {
   }
 
   /** Appends a line of the entry that is edited. What its fields don't show stays with it. */
-  appendStored(stored: StoredLine): HTMLElement {
+  appendStored(stored: StoredLine, entry: StoredEntry): HTMLElement {
     const { account_id: accountId, account_name: accountName, entity_name: name } = stored;
     const line = this.append({ ...stored, accountId, accountName, name });
-    this.stored.set(line, stored);
+    this.stored.set(line, {
+      ...stored,
+      // A line follows the class and the location of its entry, unless it has its own.
+      class_id: stored.class_id === entry.class_id ? null : stored.class_id,
+      location_id: stored.location_id === entry.location_id ? null : stored.location_id,
+    });
     return line;
   }
 

@@ -28,8 +28,8 @@ export interface EntryToSave {
   transactionType?: string | null;
   entityType?: string | null;
   entityId?: number | null;
-  classId?: number | null;
-  locationId?: number | null;
+  class_id?: number | null;
+  location_id?: number | null;
   /** Left out where the pickers of the dimensions did not load. */
   tracking_assignments?: readonly { dimension_id: number; value_id: number | null }[];
   entries: readonly EntryLine[];

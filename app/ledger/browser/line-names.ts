@@ -3,7 +3,7 @@
 import { drawInto, html } from '../../frame/browser/draw.ts';
 import { accountList } from '../../frame/browser/lists.ts';
 import type { JournalLineTable } from './journal-line-table.ts';
-import { attachPartyField } from './party-field.ts';
+import { attachPartyField, type PartyType } from './party-field.ts';
 
 type ControlKind = 'AP' | 'AR';
 
@@ -35,10 +35,7 @@ export function watchLineNames(table: JournalLineTable, addParty: (field: HTMLIn
       // The list of suggestions stands behind the field.
       if (!field || target !== field || field.nextElementSibling) return;
       attachPartyField(field, drawInto(field.parentElement!, html`<div></div>`), {
-        type: () => {
-          const kind = field.dataset.requiredKind as ControlKind | undefined;
-          return kind ? kinds[kind].type : null;
-        },
+        type: () => requiredPartyType(field),
         addNew: (typed) => addParty(field, typed),
       });
     },
@@ -50,6 +47,12 @@ export function watchLineNames(table: JournalLineTable, addParty: (field: HTMLIn
   };
   table.container.addEventListener('change', follow);
   table.container.addEventListener('input', follow);
+}
+
+/** Whom the line's account asks for, as `updateNameRequirement` noted it at the field. */
+export function requiredPartyType(name: HTMLElement): PartyType | null {
+  const kind = name.dataset.requiredKind as ControlKind | undefined;
+  return kind ? kinds[kind].type : null;
 }
 
 /** Shows at the line's name field whether its account asks for a name. */

@@ -7,13 +7,22 @@ import { todayLocal } from '../../frame/browser/local-dates.ts';
 import { markModalSaved, mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { publish, publishValue } from '../../frame/browser/publish.ts';
+import { request } from '../../frame/browser/request.ts';
 import { showMessage } from '../../frame/browser/screens.ts';
 import { centsToDecimal, centsToNumber } from '../../frame/common/money.ts';
+import { renderCustomFieldsForEntity, saveCustomFieldValues } from './custom-fields.ts';
+import { fillTrackingFields, readTrackingFields, trackingFields } from './dimension-pickers.ts';
 import { watchLineEntry } from './journal-line-entry.ts';
 import { complainAboutLine, editedText, readLines } from './journal-line-reader.ts';
 import { JournalLineTable, lineSheet, type Totals } from './journal-line-table.ts';
 import { type StoredEntry, saveEntry } from './journal-lines.ts';
-import { findMissingName, getAccountAPARType, updateNameRequirement, watchLineNames } from './line-names.ts';
+import {
+  findMissingName,
+  getAccountAPARType,
+  requiredPartyType,
+  updateNameRequirement,
+  watchLineNames,
+} from './line-names.ts';
 import { attachPartyField, readParty, writeParty } from './party-field.ts';
 
 const modalId = 'enhancedTransactionModal';
@@ -42,6 +51,7 @@ const modal = mountModal({
         (type) => html`<option value=${type}></option>`,
       )}</datalist>
     </div>
+    ${trackingFields('enhancedTransaction')}
     <div id="transactionCustomFields"></div>
     <div id="enhancedTransactionICSection" class="toolbar" style="display: none">
       <label class="checkbox"><input type="checkbox" id="enhancedTransactionICCheck"> Between two of your companies</label>
@@ -164,7 +174,11 @@ async function fill(entry?: StoredEntry): Promise<void> {
   resetTransactionModal();
   table.clear();
   const missing = [accountList, customerList, vendorList].filter((list) => list.current().length === 0);
-  await Promise.all(missing.map((list) => list.load()));
+  await Promise.all([
+    ...missing.map((list) => list.load()),
+    fillTrackingFields('enhancedTransaction', entry),
+    renderCustomFieldsForEntity('transactionCustomFields', 'transaction', entry?.id),
+  ]);
   if (entry) fillStored(entry);
   else begin();
 }
@@ -185,7 +199,7 @@ function fillStored(entry: StoredEntry): void {
   field('enhancedTransactionMemo').value = entry.description ?? '';
   writeParty(payee, entry.entity_name, entry.entity_type, entry.entity_id);
   for (const stored of entry.entries) {
-    const line = table.appendStored(stored);
+    const line = table.appendStored(stored, entry);
     writeParty(table.fieldsOf(line).name!, stored.entity_name, stored.entity_type, stored.entity_id);
     updateNameRequirement(table, line);
   }
@@ -214,10 +228,17 @@ async function save(): Promise<boolean> {
     description: editedText(field('enhancedTransactionMemo'), edited?.description),
     entityType: party?.type ?? null,
     entityId: party?.id ?? null,
+    ...readTrackingFields('enhancedTransaction'),
     entries,
   });
   if (!saved) return false;
   lastUsedDate = transactionDate;
+  if (!(await saveCustomFieldValues('transactionCustomFields', 'transaction', saved.id))) {
+    // The entry stands: saving once more changes it and posts no second one.
+    edited ??= await request<StoredEntry>('GET', `/api/transactions/${saved.id}`);
+    showMode('Edit Transaction', 'Update Transaction');
+    return false;
+  }
   if (!goesOn) {
     showNotice(edited ? 'Transaction updated' : 'Transaction saved', 'success');
     return true;
@@ -272,8 +293,7 @@ function keepUnknownPayee(): void {
 
 async function addParty(name: HTMLInputElement, typed: string): Promise<void> {
   const { openQuickCreate } = await import('./quick-create.ts');
-  const kind = name.dataset.requiredKind;
-  const party = await openQuickCreate(kind === 'AP' ? 'vendor' : kind === 'AR' ? 'customer' : null, typed);
+  const party = await openQuickCreate(requiredPartyType(name), typed);
   if (!party) return;
   writeParty(name, party.name, party.type, party.id);
   name.dispatchEvent(new Event('change', { bubbles: true }));
