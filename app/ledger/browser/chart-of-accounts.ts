@@ -64,13 +64,7 @@ mountView('accounts', {
     <div id="accountTreeContainer" @click=${handleClick} @change=${handleTick}></div>`,
 });
 
-registerView('accounts', {
-  async onShow() {
-    // What was read before is good to work with until the newest balances are there.
-    drawChart();
-    await accountList.reload();
-  },
-});
+registerView('accounts', { onShow: readChart });
 accountList.onChange(() => {
   if (currentView() === 'accounts') drawChart();
 });
@@ -116,6 +110,17 @@ export async function addSubAccount(): Promise<void> {
   await openNewAccountModal({ parent });
 }
 
+async function readChart(): Promise<void> {
+  const accounts = accountList.reload();
+  // What was read before is good to work with until the newest balances are there.
+  drawChart();
+  try {
+    await accounts;
+  } finally {
+    if (accountList.lastLoaded === 0) drawChart();
+  }
+}
+
 async function addAccount(): Promise<void> {
   const { openNewAccountModal } = await import('./account-form.ts');
   await openNewAccountModal();
@@ -134,7 +139,7 @@ function markSelected(): void {
 
 function chartTemplate(): TemplateResult {
   const accounts = accountList.current();
-  if (accounts.length === 0) return accountList.lastLoaded === 0 ? html`` : emptyChart();
+  if (accounts.length === 0) return emptyChart();
   const sections = chartSections(accounts, searchField().value);
   if (sections.length === 0) return html`<div class="empty-state">No account matches "${searchField().value}".</div>`;
   if (shownView === 'multiselect') return multiSelectView(sections);
@@ -143,9 +148,13 @@ function chartTemplate(): TemplateResult {
 }
 
 function emptyChart(): TemplateResult {
-  return html`<div class="empty-state"><strong>No accounts yet</strong>
-    <p>Accounts are what entries are posted to: a bank account, sales, rent.</p>
-    <button type="button" class="btn btn-primary" @click=${addAccount}>New account</button></div>`;
+  if (accountList.lastLoaded > 0)
+    return html`<div class="empty-state"><strong>No accounts yet</strong>
+      <p>Accounts are what entries are posted to: a bank account, sales, rent.</p>
+      <button type="button" class="btn btn-primary" @click=${addAccount}>New account</button></div>`;
+  if (accountList.loading) return html``;
+  return html`<div class="empty-state"><strong>The accounts could not be read</strong>
+    <button type="button" class="btn" @click=${readChart}>Try again</button></div>`;
 }
 
 function markView(): void {
