@@ -22,6 +22,7 @@ export interface TrackingSettings {
 export const trackingLists = {
   class: {
     word: 'Class',
+    plural: 'Classes',
     setting: 'track_classes',
     column: 'class_id',
     path: '/api/classes',
@@ -29,6 +30,7 @@ export const trackingLists = {
   },
   location: {
     word: 'Location',
+    plural: 'Locations',
     setting: 'track_locations',
     column: 'location_id',
     path: '/api/tracking-locations',
@@ -81,13 +83,14 @@ export function readClassAndLocation(prefix: string): ClassAndLocation {
   );
 }
 
-/** For whatever shows whether classes and locations are tracked. */
-export function onTrackingSettings(listener: () => void): void {
-  settingsListeners.add(listener);
+/** Which of the two lists the company uses. */
+export function trackedKinds(): TrackingKind[] {
+  return trackingKinds.filter((kind) => settings[trackingLists[kind].setting]);
 }
 
-export function trackingSettings(): TrackingSettings {
-  return settings;
+/** Calls the listener whenever that may have changed. */
+export function onTrackingSettings(listener: () => void): void {
+  settingsListeners.add(listener);
 }
 
 /** Takes over settings that the server has answered. */
@@ -105,6 +108,12 @@ export async function loadTrackingSettings(): Promise<void> {
   } catch (error) {
     console.error('The tracking settings could not be loaded:', error);
   }
+}
+
+/** To be called after classes or locations were changed elsewhere than in their own lists. */
+export async function reloadTracking(): Promise<void> {
+  await loadTrackingSettings();
+  await Promise.all(trackedKinds().map((kind) => trackingLists[kind].list.reload()));
 }
 
 /** Shows the fields of what is tracked, in every entry form of the page. */
@@ -145,10 +154,6 @@ function offerEntries(select: HTMLSelectElement, kind: TrackingKind): void {
   if (dataset.storedId && !offered.some(isStored)) select.add(new Option(`${word} as stored`, dataset.storedId));
   select.value = value;
   if (select.selectedIndex < 0) select.value = '';
-}
-
-function trackedKinds(): TrackingKind[] {
-  return trackingKinds.filter((kind) => settings[trackingLists[kind].setting]);
 }
 
 function loadQuietly(list: SharedList<TrackingEntry>): Promise<unknown> {

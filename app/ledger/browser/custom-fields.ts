@@ -160,7 +160,8 @@ function fieldTemplate(definition: CustomFieldDefinition, value: string) {
         <option value=""></option>${offeredOptions(definition, value).map(
           (option) => html`<option value=${option} ?selected=${option === value}>${option}</option>`,
         )}</select></label>`;
-  if (type === 'textarea')
+  // Also a text of several lines from before the field became a shorter one.
+  if (type === 'textarea' || value.includes('\n'))
     return html`<label class="field wide">${label}
       <textarea class="form-input cf-input" data-def-id=${id} rows="2" ?required=${isRequired}>${value}</textarea></label>`;
   // A calendar field would show nothing for a text of before the field became a date, and a save would lose it.

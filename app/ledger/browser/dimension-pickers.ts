@@ -10,6 +10,7 @@ import {
   fillClassAndLocation,
   readClassAndLocation,
 } from './class-location-fields.ts';
+import { pathTo } from './hierarchy.ts';
 
 export interface Dimension {
   id: number;
@@ -156,15 +157,7 @@ export function dpInvalidateValuesCache(dimensionId?: number): void {
 
 /** The value's name behind those of its parents: 'Region › North › Leeds'. */
 export function dpFormatHierLabel(value: DimensionValue, valuesById: ReadonlyMap<number, DimensionValue>): string {
-  const path = new Set<DimensionValue>();
-  for (
-    let next: DimensionValue | undefined = value;
-    next && !path.has(next);
-    next = valuesById.get(next.parent_id ?? 0)
-  )
-    path.add(next);
-  return [...path]
-    .reverse()
+  return pathTo(value, valuesById)
     .map(({ name }) => name)
     .join(' › ');
 }

@@ -23,6 +23,11 @@ export const entry: AreaEntry = {
     { id: 'enhancedTransactionModal', load: () => import('./transaction-form.ts') },
     { id: 'generalJournalModal', load: () => import('./journal-form.ts') },
     { id: 'quickCreateModal', load: () => import('./quick-create.ts') },
+    { id: 'classLocationModal', load: () => import('./classes-locations.ts') },
+    { id: 'customDimensionModal', load: () => import('./dimensions.ts') },
+    { id: 'dimensionValueModal', load: () => import('./dimension-values.ts') },
+    { id: 'salesRepModal', load: () => import('./sales-reps.ts') },
+    { id: 'customFieldModal', load: () => import('./custom-field-definitions.ts') },
   ],
   published: [
     { names: ['openNewAccountModal'], load: () => import('./account-form.ts') },
@@ -48,6 +53,31 @@ export const entry: AreaEntry = {
       load: () => import('./register-print.ts'),
     },
     { names: ['moveAccountInOrder'], load: () => import('./chart-multi-select.ts') },
+    {
+      names: ['loadTrackingSettings', 'populateClassDropdowns', 'populateLocationDropdowns'],
+      load: () => import('./class-location-fields.ts'),
+    },
+    {
+      names: ['loadClassesList', 'loadLocationsList', 'openClassModal', 'openLocationModal'],
+      load: () => import('./classes-locations.ts'),
+    },
+    { names: ['loadTrackingDimensions', 'openCustomDimensionModal'], load: () => import('./dimensions.ts') },
+    { names: ['openDimensionValueModal'], load: () => import('./dimension-values.ts') },
+    { names: ['dpLoadSalesReps', 'dpPopulateSalesRepDropdown'], load: () => import('./sales-rep-picker.ts') },
+    { names: ['loadSalesReps', 'openSalesRepModal'], load: () => import('./sales-reps.ts') },
+    {
+      names: [
+        'getCustomFieldValuesForEntity',
+        'renderCustomFieldValuesReadOnly',
+        'renderCustomFieldsForEntity',
+        'saveCustomFieldValues',
+      ],
+      load: () => import('./custom-fields.ts'),
+    },
+    {
+      names: ['loadCustomFieldDefinitions', 'openAddCustomFieldModal'],
+      load: () => import('./custom-field-definitions.ts'),
+    },
   ],
   quickActions: [
     { label: 'Journal entry', run: async () => (await import('./journal-form.ts')).openGeneralJournalModal() },
@@ -57,6 +87,26 @@ export const entry: AreaEntry = {
       section: 'my-preferences',
       title: 'Accounts in lists',
       show: async (container) => (await import('./account-display-settings.ts')).showAccountDisplaySettings(container),
+    },
+    {
+      section: 'tracking-dimensions',
+      title: 'Classes and locations',
+      show: async (container) => (await import('./classes-locations.ts')).showClassesAndLocations(container),
+    },
+    {
+      section: 'tracking-dimensions',
+      title: 'All dimensions',
+      show: async (container) => (await import('./dimensions.ts')).showTrackingDimensions(container),
+    },
+    {
+      section: 'tracking-dimensions',
+      title: 'Sales reps',
+      show: async (container) => (await import('./sales-reps.ts')).showSalesReps(container),
+    },
+    {
+      section: 'custom-fields',
+      title: 'Fields of your own',
+      show: async (container) => (await import('./custom-field-definitions.ts')).showCustomFieldDefinitions(container),
     },
   ],
   publishedAtOnce: {
