@@ -34,6 +34,8 @@ export async function fillBooks(companyId: number): Promise<LargeBooks> {
     [companyId],
   );
   await query('VACUUM ANALYZE');
+  // What is measured next must not share the disk with these rows.
+  await query('CHECKPOINT');
   return { bankAccountId, clearingAccountId, rareText: 'Zebra crossing' };
 }
 

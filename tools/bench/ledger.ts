@@ -3,9 +3,9 @@ import { rmSync } from 'node:fs';
 import { closeDatabase, query, transaction } from '../../app/frame/server/database.ts';
 import { type Posting, postEntries } from '../../app/ledger/server/journal.ts';
 import { makeTestFolder } from '../testing/folder.ts';
-import { type CompanySession, register, type Session } from '../testing/session.ts';
+import { type CompanySession, register } from '../testing/session.ts';
 import { fillBooks, type LargeBooks } from './books.ts';
-import { type LoadRequest, measureRate } from './load.ts';
+import { measureRate } from './load.ts';
 import { type CompanyRange, hasPgbench, measurePgbench } from './pgbench.ts';
 import { startProcess } from './processes.ts';
 import { format, median, medianMs, report } from './report.ts';
@@ -18,23 +18,25 @@ const bulkEntryCount = 20_000;
 
 export async function run(): Promise<void> {
   const { addresses, stop } = await startProcess<{ url: string }>('tools/bench/server.ts');
-  const owner = await register(addresses.url);
+  const { url } = addresses;
   const companies: CompanySession[] = [];
-  for (let number = 0; number < companyCount; number++) companies.push(await owner.createCompany());
-  const large = await owner.createCompany();
+  for (let number = 0; number < companyCount; number++) {
+    const owner = await register(url);
+    companies.push(await owner.createCompany());
+  }
+  const [first] = companies as [CompanySession];
+  const large = await first.createCompany();
   // First of all: otherwise the server's connections keep the plans that they made for empty tables.
   const books = await fillBooks(large.companyId);
-  const empty = await owner.createCompany();
-  const many = await rangeOf(companies);
-  const one = { ...many, companyCount: 1 };
+  const empty = await first.createCompany();
 
   const byHand = (await hasPgbench()) ? measurePgbench : null;
   if (!byHand) console.log('pgbench is not installed: postings are counted without the same work by hand.');
-  await comparePostings('into one company', addresses.url, owner, one, byHand);
-  await comparePostings(`over ${companyCount} companies`, addresses.url, owner, many, byHand);
+  await comparePostings('into one company', url, [first], byHand);
+  await comparePostings(`over ${companyCount} companies`, url, companies, byHand);
 
-  await compareWithLargeBooks(addresses.url, owner, await rangeOf([empty]), await rangeOf([large]));
-  await measureBulk(await rangeOf([await owner.createCompany()]));
+  await compareWithLargeBooks(url, empty, large);
+  await measureBulk(await first.createCompany());
   await measureRegisters(large, books);
   await closeDatabase();
   await stop();
@@ -43,14 +45,14 @@ export async function run(): Promise<void> {
 async function comparePostings(
   where: string,
   url: string,
-  owner: Session,
-  companies: CompanyRange,
+  companies: CompanySession[],
   byHand: typeof measurePgbench | null,
 ): Promise<void> {
   const folder = makeTestFolder();
+  const range = await rangeOf(companies);
   const [application, hand] = await inTurns(
-    () => measureRate(url, connections, secondsPerRound, () => postingRequest(owner, companies)),
-    async () => (byHand ? byHand(folder, companies, secondsPerRound) : 0),
+    () => measurePostings(url, companies, range),
+    async () => (byHand ? byHand(folder, range, secondsPerRound) : 0),
   );
   rmSync(folder, { recursive: true });
   const what = `Postings ${where}`;
@@ -64,15 +66,12 @@ async function comparePostings(
   });
 }
 
-async function compareWithLargeBooks(
-  url: string,
-  owner: Session,
-  empty: CompanyRange,
-  large: CompanyRange,
-): Promise<void> {
-  const rateOf = (companies: CompanyRange) => () =>
-    measureRate(url, connections, secondsPerRound, () => postingRequest(owner, companies));
-  const [largeRate, emptyRate] = await inTurns(rateOf(large), rateOf(empty));
+async function compareWithLargeBooks(url: string, empty: CompanySession, large: CompanySession): Promise<void> {
+  const [emptyRange, largeRange] = [await rangeOf([empty]), await rangeOf([large])];
+  const [largeRate, emptyRate] = await inTurns(
+    () => measurePostings(url, [large], largeRange),
+    () => measurePostings(url, [empty], emptyRange),
+  );
   report({
     what: 'Postings into a company with 1,000,000 lines',
     value: largeRate / emptyRate,
@@ -82,10 +81,16 @@ async function compareWithLargeBooks(
   });
 }
 
-async function measureBulk(companies: CompanyRange): Promise<void> {
+async function measureBulk(company: CompanySession): Promise<void> {
+  const range = await rangeOf([company]);
   const postings = Array.from({ length: bulkEntryCount }, (): Posting => {
-    const { companyId, lines } = randomEntry(companies);
-    return { companyId, userId: null, header: { transaction_date: today, description: 'Imported' }, lines };
+    const { lines } = randomEntry(range);
+    return {
+      companyId: company.companyId,
+      userId: null,
+      header: { transaction_date: today, description: 'Imported' },
+      lines,
+    };
   });
   const startedAt = performance.now();
   await transaction((client) => postEntries(client, postings));
@@ -124,22 +129,26 @@ async function inTurns(first: () => Promise<number>, second: () => Promise<numbe
 
 const today = new Date().toISOString().slice(0, 10);
 
-function postingRequest(owner: Session, companies: CompanyRange): LoadRequest {
-  const { companyId, lines } = randomEntry(companies);
-  return {
-    method: 'POST',
-    path: '/api/transactions',
-    headers: { Authorization: `Bearer ${owner.token}`, 'X-Company-ID': String(companyId) },
-    body: { transaction_date: today, description: 'Through the API', lines },
-  };
+/** Postings a second through the API, each company's by its own user. */
+function measurePostings(url: string, companies: CompanySession[], range: CompanyRange): Promise<number> {
+  return measureRate(url, connections, secondsPerRound, () => {
+    const { position, lines } = randomEntry(range);
+    const { token, companyId } = companies[position]!;
+    return {
+      method: 'POST',
+      path: '/api/transactions',
+      headers: { Authorization: `Bearer ${token}`, 'X-Company-ID': String(companyId) },
+      body: { transaction_date: today, description: 'Through the API', lines },
+    };
+  });
 }
 
-function randomEntry({ firstCompanyId, companyCount, firstAccountId, accountsPerCompany }: CompanyRange) {
-  const company = randomBelow(companyCount);
+function randomEntry({ companyCount, firstAccountId, accountsPerCompany }: CompanyRange) {
+  const position = randomBelow(companyCount);
   const half = Math.floor(accountsPerCompany / 2);
-  const lower = firstAccountId + company * accountsPerCompany + randomBelow(half);
+  const lower = firstAccountId + position * accountsPerCompany + randomBelow(half);
   return {
-    companyId: firstCompanyId + company,
+    position,
     lines: [
       { account_id: lower, debit: 12.34, credit: 0 },
       { account_id: lower + half, debit: 0, credit: 12.34 },
