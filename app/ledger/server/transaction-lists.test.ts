@@ -50,6 +50,8 @@ test('the list finds entries by each of its filters', async () => {
     ['search=100%25', [sale]],
     ['search=1001', [rent]],
     ['search=travel line', [trip]],
+    ['search=ZOË', [sale]],
+    ['search=tra', [transfer, trip]],
     [
       'dateFrom=&dateTo=&accountId=&entityFilter=&amountFrom=&amountTo=&amountExact=&amountMatchAnyLine=&search=',
       [transfer, trip, rent, sale],
@@ -63,6 +65,7 @@ test('the list finds entries by each of its filters', async () => {
       found,
       `${filters}: ${body.error}`,
     );
+    if (!filters.includes('page')) assert.equal(body.pagination.totalCount, found.length, filters);
   }
   const { body } = await session.get('/api/transactions?page=2&limit=3');
   assert.deepEqual(body.pagination, { page: 2, pageSize: 3, totalCount: 4, totalPages: 2 });
