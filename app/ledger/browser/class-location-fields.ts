@@ -1,5 +1,6 @@
 // The class and location fields of entry forms. They show while the company tracks the one or the other, and offer the
 // active entries of its two lists.
+import { ComboSelect } from '../../frame/browser/combo-select.ts';
 import { draw, html } from '../../frame/browser/draw.ts';
 import { SharedList } from '../../frame/browser/lists.ts';
 import { request } from '../../frame/browser/request.ts';
@@ -73,6 +74,7 @@ export async function fillClassAndLocation(prefix: string, record?: ClassAndLoca
     select.dataset.storedId = storedId;
     offerEntries(select, kind);
     select.value = storedId;
+    ComboSelect.attach(select, { placeholder: emptyText(kind) });
   }
 }
 
@@ -145,7 +147,7 @@ function offerEntries(select: HTMLSelectElement, kind: TrackingKind): void {
   const isStored = ({ id }: TrackingEntry) => String(id) === dataset.storedId;
   const offered = list.current().filter((entry) => entry.is_active || isStored(entry));
   draw(select, [
-    html`<option value="">-- No ${word} --</option>`,
+    html`<option value="">${emptyText(kind)}</option>`,
     ...offered.map(
       (entry) => html`<option value=${entry.id}>${entry.name}${entry.is_active ? '' : ' (inactive)'}</option>`,
     ),
@@ -154,6 +156,10 @@ function offerEntries(select: HTMLSelectElement, kind: TrackingKind): void {
   if (dataset.storedId && !offered.some(isStored)) select.add(new Option(`${word} as stored`, dataset.storedId));
   select.value = value;
   if (select.selectedIndex < 0) select.value = '';
+}
+
+function emptyText(kind: TrackingKind): string {
+  return `-- No ${trackingLists[kind].word} --`;
 }
 
 function loadQuietly(list: SharedList<TrackingEntry>): Promise<unknown> {

@@ -44,6 +44,7 @@ export async function renderCustomFieldsForEntity(
   if (!container) return;
   const turn = Symbol();
   turns.set(container, turn);
+  container.classList.add('hidden');
   draw(container, nothing);
   try {
     const [definitions, values] = await Promise.all([
@@ -52,8 +53,7 @@ export async function renderCustomFieldsForEntity(
     ]);
     // The form has been opened for another record meanwhile.
     if (turns.get(container) !== turn) return;
-    container.classList.add('form-grid');
-    container.classList.toggle('hidden', definitions.length === 0);
+    container.className = definitions.length === 0 ? 'hidden' : 'form-grid';
     draw(
       container,
       definitions.map((definition) => fieldTemplate(definition, values.get(definition.id) ?? '')),

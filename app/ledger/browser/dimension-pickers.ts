@@ -1,7 +1,7 @@
-// The fields by which entry forms say what a record belongs to: its class, its location, and a value of each dimension
-// that the company defines for itself.
+// The fields by which entry forms say what a record belongs to: its class, its location, and a value of each further
+// dimension.
 import { ComboSelect } from '../../frame/browser/combo-select.ts';
-import { draw, html, nothing } from '../../frame/browser/draw.ts';
+import { addStyles, draw, html, nothing } from '../../frame/browser/draw.ts';
 import { request } from '../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../frame/browser/state.ts';
 import {
@@ -9,8 +9,12 @@ import {
   classLocationFields,
   fillClassAndLocation,
   readClassAndLocation,
+  trackingKinds,
 } from './class-location-fields.ts';
+import styles from './dimension-pickers.css' with { type: 'text' };
 import { pathTo } from './hierarchy.ts';
+
+addStyles(styles);
 
 export interface Dimension {
   id: number;
@@ -63,7 +67,9 @@ onCompanyChanged(() => dpInvalidateValuesCache());
 
 /** The place for all of it in a form; `prefix` begins the ids, as in `journalClassId` and `journalDimensions`. */
 export function trackingFields(prefix: string) {
-  return html`${classLocationFields(prefix)}<div class="hidden" id="${prefix}Dimensions"></div>`;
+  return html`<div class="tracking-fields">
+    ${classLocationFields(prefix)}<div class="hidden" id="${prefix}Dimensions"></div>
+  </div>`;
 }
 
 /** Fills the fields for a stored record, or for a new one. To be awaited before the form counts as open. */
@@ -78,7 +84,7 @@ export function readTrackingFields(prefix: string): TrackingFields {
   return { ...readClassAndLocation(prefix), tracking_assignments: dpCollectAssignments(`${prefix}Dimensions`) };
 }
 
-/** Puts a picker for each of the company's own dimensions into the container. */
+/** Puts a picker into the container for each dimension in use, other than class and location. */
 export async function dpRenderHeaderPickers(
   containerId: string,
 ): Promise<{ enabledCustomDims: Dimension[]; dims: DimensionList | null }> {
@@ -86,7 +92,7 @@ export async function dpRenderHeaderPickers(
   if (!container) return { enabledCustomDims: [], dims: null };
   filledContainers.delete(container);
   const dims = await dpLoadDimensions();
-  const enabledCustomDims = dims.dimensions.filter((dimension) => !dimension.is_built_in && dimension.is_enabled);
+  const enabledCustomDims = dims.dimensions.filter((dimension) => dimension.is_enabled && !hasOwnField(dimension));
   container.classList.toggle('hidden', enabledCustomDims.length === 0);
   container.classList.add('form-grid');
   container.style.gridTemplateColumns = enabledCustomDims.length === 1 ? '1fr' : 'repeat(auto-fit, minmax(220px, 1fr))';
@@ -160,6 +166,11 @@ export function dpFormatHierLabel(value: DimensionValue, valuesById: ReadonlyMap
   return pathTo(value, valuesById)
     .map(({ name }) => name)
     .join(' › ');
+}
+
+/** Class and location have fields of their own. What an edition builds in, such as suppliers, is chosen here. */
+function hasOwnField({ dimension_key: key }: Dimension): boolean {
+  return (trackingKinds as readonly string[]).includes(key);
 }
 
 function pickerTemplate({ id, label_singular: label, is_required: isRequired }: Dimension) {
