@@ -150,8 +150,9 @@ const settlementStatement = prepared(`
     WHERE id = ANY ($3::integer[]) AND (SELECT count(*) FROM moved) >= 0
     ORDER BY id FOR NO KEY UPDATE
   )
-  UPDATE companies SET data_version = data_version + 1 FROM company WHERE companies.id = company.id
-  RETURNING companies.id, companies.lock_date, companies.closings_made`);
+  UPDATE companies SET data_version = data_version + 1
+  WHERE id = ANY ($3::integer[]) AND (SELECT count(*) FROM company) >= 0
+  RETURNING id, lock_date, closings_made`);
 
 /** A period that was locked or closed since the posting looked is as closed to it as any other. */
 async function refuseIfOvertaken(client: Runner, change: JournalChange, company: CompanyState): Promise<void> {

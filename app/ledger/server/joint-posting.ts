@@ -1,55 +1,58 @@
-// Postings of different requests share a commit. What arrives while others are being written waits for them and is
-// then written in one transaction, so a busy server commits a few times a second less and a quiet one at once.
-import { isConnectionError, transaction } from '../../frame/server/database.ts';
-import { Refusal } from '../../frame/server/refusal.ts';
-import { type PostedEntry, type Posting, postEntries } from './journal.ts';
+// Plain postings of different requests, written together. What arrives while others are being written waits for them
+// and then shares one statement and one commit, so a busy server writes many entries in the time of one.
+import { isConnectionError, query } from '../../frame/server/database.ts';
+import { type BalancedEntry, entryParameters, settleEntries } from './entry-statements.ts';
+import { checkPosting, createTransaction, type PostedEntry, type Posting } from './journal.ts';
 
-interface Waiting {
-  posting: Posting;
-  resolve(entry: PostedEntry): void;
+interface Waiting extends BalancedEntry {
+  resolve(entry: PostedEntry | Promise<PostedEntry>): void;
   reject(reason: unknown): void;
 }
 
-const lanes = Number(process.env.LANES ?? 2);
+/** Each writes a batch at a time. A company always has the same one, so that they don't meet at its accounts. */
+const lanes = Array.from({ length: 3 }, () => ({
+  waiting: [] as Waiting[],
+  isBusy: false,
+}));
+type Lane = (typeof lanes)[number];
+
 const largestBatch = 100;
 
-let waiting: Waiting[] = [];
-let busyLanes = 0;
-
 /** Posts an entry for good: it is committed when this resolves. */
-export function postJointly(posting: Posting): Promise<PostedEntry> {
+export async function postJointly(posting: Posting): Promise<PostedEntry> {
+  const entry = checkPosting(posting);
+  const lane = lanes[posting.companyId % lanes.length]!;
   return new Promise((resolve, reject) => {
-    waiting.push({ posting, resolve, reject });
-    if (busyLanes < lanes) void work();
+    lane.waiting.push({ ...entry, resolve, reject });
+    if (!lane.isBusy) void work(lane);
   });
 }
 
-async function work(): Promise<void> {
-  busyLanes += 1;
-  while (waiting.length > 0) {
-    const batch = waiting.slice(0, largestBatch);
-    waiting = waiting.slice(largestBatch);
-    await commit(batch);
-  }
-  busyLanes -= 1;
+async function work(lane: Lane): Promise<void> {
+  lane.isBusy = true;
+  while (lane.waiting.length > 0) await write(lane.waiting.splice(0, largestBatch));
+  lane.isBusy = false;
 }
 
-async function commit(batch: readonly Waiting[]): Promise<void> {
+async function write(batch: readonly Waiting[]): Promise<void> {
   try {
-    const outcomes = await transaction((client) =>
-      postEntries(
-        client,
-        batch.map(({ posting }) => posting),
-      ),
-    );
-    for (const [index, { resolve, reject }] of batch.entries()) {
-      const outcome = outcomes[index]!;
-      if (outcome instanceof Refusal) reject(outcome);
-      else resolve(outcome);
+    const { rows } = await query<{ position: number; id: number }>(settleEntries, entryParameters(batch));
+    const ids = new Map(rows.map(({ position, id }) => [position, id]));
+    for (const [position, entry] of batch.entries()) {
+      const id = ids.get(position);
+      entry.resolve(id ? { id, reopenedYears: [] } : postAlone(entry));
     }
   } catch (error) {
-    // Nobody is refused for somebody else's fault. After a lost connection, though, the entries may have been written.
-    if (batch.length === 1 || isConnectionError(error)) for (const { reject } of batch) reject(error);
-    else await Promise.all(batch.map((each) => commit([each])));
+    // After a lost connection the entries may have been written. Anything else is one entry's fault, not everybody's.
+    for (const entry of batch) {
+      if (isConnectionError(error)) entry.reject(error);
+      else entry.resolve(postAlone(entry));
+    }
   }
+}
+
+/** For entries with anything special about them: it opens a closed year, waits for locks, or says what is wrong. */
+function postAlone({ posting }: Waiting): Promise<PostedEntry> {
+  const { companyId, userId, header, lines } = posting;
+  return createTransaction(companyId, userId, header, lines);
 }

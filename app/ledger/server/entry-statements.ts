@@ -1,0 +1,139 @@
+// The statements that write journal entries, headers and lines at once, as many as are given.
+import { centsToDecimal } from '../../frame/common/money.ts';
+import { prepared } from '../../frame/server/database.ts';
+import { DEBIT_INCREASE_TYPES_SQL } from '../common/account-types.ts';
+import { coversDaySql, type PeriodState } from './closings.ts';
+import type { Posting } from './journal.ts';
+import { type BalancedLine, debitTotal, lineRecord } from './journal-lines.ts';
+import { localUserId } from './period-lock.ts';
+
+export interface BalancedEntry {
+  posting: Posting;
+  lines: readonly BalancedLine[];
+}
+
+/** The parameters of both statements. */
+export function entryParameters(entries: readonly BalancedEntry[]): [headers: string, lines: string] {
+  const lines = entries.flatMap(({ lines }, position) =>
+    lines.map((line, order) => ({ ...lineRecord(line), position, order })),
+  );
+  return [JSON.stringify(entries.map(headerRecord)), JSON.stringify(lines)];
+}
+
+function headerRecord({ posting, lines }: BalancedEntry, position: number) {
+  const { owner, ...header } = posting.header;
+  return {
+    ...header,
+    position,
+    company_id: posting.companyId,
+    created_by: localUserId(posting.userId),
+    reference_number: header.reference_number || null,
+    transaction_type: header.transaction_type || 'General Journal',
+    entity_type: header.entity_type || null,
+    print_later: header.print_later ?? false,
+    total_amount: centsToDecimal(debitTotal(lines)),
+    owner_type: owner?.type,
+    owner_id: owner?.id,
+  };
+}
+
+const givenSql = `
+  given AS MATERIALIZED (
+    SELECT * FROM json_to_recordset($1) AS given (
+      position integer, company_id integer, created_by integer, transaction_date date, description text,
+      reference_number text, transaction_type text, total_amount numeric, entity_type text, entity_id integer,
+      class_id integer, location_id integer, print_later boolean, owner_type text, owner_id integer
+    )
+  ), given_line AS MATERIALIZED (
+    SELECT * FROM json_to_recordset($2) AS given (
+      position integer, "order" integer, account_id integer, debit numeric, credit numeric, memo text,
+      entity_type text, entity_id integer, entity_name text, class_id integer, location_id integer
+    )
+  )`;
+
+/** Writes the entries of \`header\`, which has the columns of \`given\` and an id. */
+const insertSql = `
+  entry AS (
+    INSERT INTO transactions (
+      id, company_id, created_by, transaction_date, description, reference_number, transaction_type, total_amount,
+      entity_type, entity_id, class_id, location_id, print_later, owner_type, owner_id
+    )
+    SELECT
+      id, company_id, created_by, transaction_date, description, reference_number, transaction_type, total_amount,
+      entity_type, entity_id, class_id, location_id, print_later, owner_type, owner_id
+    FROM header
+  ), line AS (
+    INSERT INTO transaction_entries (
+      company_id, transaction_id, transaction_date, account_id, debit, credit, memo,
+      entity_type, entity_id, entity_name, class_id, location_id
+    )
+    SELECT
+      header.company_id, header.id, header.transaction_date, line.account_id, line.debit, line.credit, line.memo,
+      line.entity_type, line.entity_id, line.entity_name,
+      COALESCE(line.class_id, header.class_id), COALESCE(line.location_id, header.location_id)
+    FROM given_line line JOIN header ON header.position = line.position
+    WHERE line.account_id = (
+      SELECT account.id FROM accounts account WHERE account.id = line.account_id AND account.company_id = header.company_id
+    )
+    ORDER BY line.position, line."order"
+    RETURNING transaction_id, account_id, debit, credit
+  )`;
+
+const isClosedSql = `EXISTS (
+    SELECT FROM fiscal_year_closings closing
+    WHERE closing.company_id = header.company_id AND ${coversDaySql('header.transaction_date')}
+  )`;
+
+/** What the first statement answers for each entry, in the order given. */
+export interface WrittenEntry extends PeriodState {
+  id: number;
+  /** Smaller than the number of lines given when one of them names no account of the company. */
+  line_count: number;
+}
+
+/** Writes every entry and tells what speaks against it. Balances are left to the end of the transaction. */
+export const insertEntries = prepared(`
+  WITH ${givenSql}, header AS MATERIALIZED (
+    SELECT nextval('transactions_id_seq')::integer AS id, given.* FROM given
+  ), ${insertSql}
+  SELECT header.id, company.lock_date, company.closings_made, ${isClosedSql} AS is_closed,
+    COALESCE(written.line_count, 0) AS line_count
+  FROM header
+  CROSS JOIN LATERAL (SELECT lock_date, closings_made FROM companies WHERE id = header.company_id LIMIT 1) company
+  LEFT JOIN (SELECT transaction_id, count(*) AS line_count FROM line GROUP BY transaction_id) written
+    ON written.transaction_id = header.id
+  ORDER BY header.position`);
+
+/**
+ * Writes the entries that nothing speaks against together with their balances, as a transaction of its own, and answers
+ * their places and ids. Locks accounts before companies like every end of a transaction, but waits for nobody: an entry
+ * whose account is being written elsewhere is left out as well.
+ */
+export const settleEntries = prepared(`
+  WITH ${givenSql}, account AS MATERIALIZED (
+    SELECT id, company_id FROM accounts WHERE id IN (SELECT account_id FROM given_line)
+    ORDER BY id FOR NO KEY UPDATE SKIP LOCKED
+  ), company AS MATERIALIZED (
+    SELECT id, lock_date, closings_made FROM companies
+    WHERE id IN (SELECT company_id FROM given) AND (SELECT count(*) FROM account) >= 0
+    ORDER BY id FOR NO KEY UPDATE SKIP LOCKED
+  ), header AS MATERIALIZED (
+    SELECT nextval('transactions_id_seq')::integer AS id, header.*
+    FROM given header JOIN company ON company.id = header.company_id
+    WHERE (company.lock_date IS NULL OR header.transaction_date > company.lock_date)
+      AND NOT ${isClosedSql}
+      -- The closings were read as they stood before the locks.
+      AND company.closings_made = (SELECT closings_made FROM companies WHERE id = header.company_id)
+      AND NOT EXISTS (
+        SELECT FROM given_line line LEFT JOIN account ON account.id = line.account_id AND account.company_id = header.company_id
+        WHERE line.position = header.position AND account.id IS NULL
+      )
+  ), ${insertSql}, balance AS (
+    UPDATE accounts
+    SET balance = balance + CASE WHEN account_type IN ${DEBIT_INCREASE_TYPES_SQL} THEN change.amount ELSE -change.amount END
+    FROM (SELECT account_id, sum(debit - credit) AS amount FROM line GROUP BY account_id) change
+    WHERE accounts.id = change.account_id
+  ), version AS (
+    UPDATE companies SET data_version = data_version + 1 WHERE id IN (SELECT company_id FROM header)
+  )
+  SELECT position, id FROM header`);
