@@ -93,6 +93,56 @@ test('a fresh line offers the missing amount until the user decides otherwise', 
   assert.equal(await text('journalBalanceStatus'), '✓ Balanced');
 });
 
+test('a missing account is added from the line, and one account is copied to all empty lines', async () => {
+  await line(1).getByRole('combobox').click();
+  await keyboard.type('Bee keeping');
+  await keyboard.press('ArrowDown');
+  await keyboard.press('Enter');
+  await page.locator('#accountName').waitFor();
+  assert.equal(await page.locator('#accountName').inputValue(), 'Bee keeping');
+  await page.locator('#accountType').selectOption('Expense');
+  await page.getByRole('button', { name: 'Create Account' }).click();
+  await page.waitForFunction(() => document.querySelector<HTMLInputElement>('.journal-line .cs-combo')!.value !== '');
+  await line(2).getByTitle('Copy this account to all empty lines').click();
+  await notice('Select an account first');
+  await line(1).getByTitle('Copy this account to all empty lines').click();
+  await notice('Copied account to 1 empty line(s)');
+  const chosen = () =>
+    page
+      .locator('.journal-line .cs-combo')
+      .evaluateAll((fields) => fields.map((field) => (field as HTMLInputElement).value));
+  assert.deepEqual(await chosen(), ['Bee keeping', 'Bee keeping']);
+  await line(2).getByTitle('Remove line').click();
+  assert.equal(await page.locator('.journal-line').count(), 1);
+});
+
+test('a stored entry is changed or deleted, and what was typed is never dropped unasked', async () => {
+  const { body } = await books.post('/api/transactions', {
+    transactionDate: '2026-01-10',
+    entries: [
+      { accountId: accounts.Rent, debitAmount: 70, entityName: 'The landlord' },
+      { accountId: accounts.Checking, creditAmount: 70 },
+    ],
+  });
+  const { body: stored } = await books.get(`/api/transactions/${body.id}`);
+  await call('openGeneralJournalModal', stored);
+  await page.locator('#journalDescription').fill('January');
+  void call('openGeneralJournalModal');
+  await page.getByRole('button', { name: 'Keep editing' }).click();
+  assert.equal(await page.locator('#journalDescription').inputValue(), 'January');
+  await keyboard.press('Control+Enter');
+  await notice('Journal entry updated');
+  const { body: changed } = await books.get(`/api/transactions/${body.id}`);
+  assert.deepEqual({ ...changed, updated_at: null }, { ...stored, description: 'January', updated_at: null });
+
+  await call('openGeneralJournalModal', changed);
+  await page.getByRole('button', { name: 'Delete', exact: true }).click();
+  await page.getByRole('dialog', { name: 'Delete transaction' }).getByRole('button', { name: 'Delete' }).click();
+  await notice('Transaction deleted successfully!');
+  await page.locator('#generalJournalModal').waitFor({ state: 'hidden' });
+  assert.deepEqual(await readBalances(books.companyId), {});
+});
+
 test('an amount field works out sums and keeps what it cannot use', async () => {
   const cases = [
     ['1,250.00', '1250.00'],

@@ -5,14 +5,14 @@ import { requireCompanySelection } from '../../frame/browser/company-switch.ts';
 import { draw, html } from '../../frame/browser/draw.ts';
 import { accountList } from '../../frame/browser/lists.ts';
 import { todayLocal } from '../../frame/browser/local-dates.ts';
-import { closeModal, markModalSaved, mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
+import { closeModal, markModalSaved, mountModal, saveModal } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { publish, publishedFunction, publishValue } from '../../frame/browser/publish.ts';
 import { RequestError, request } from '../../frame/browser/request.ts';
 import { showMessage } from '../../frame/browser/screens.ts';
 import { centsToDecimal } from '../../frame/common/money.ts';
 import { fillTrackingFields, readTrackingFields, trackingFields } from './dimension-pickers.ts';
-import { watchLineEntry } from './journal-line-entry.ts';
+import { openAfresh, saveByCtrlEnter, watchLineEntry } from './journal-line-entry.ts';
 import { editedText, readLines } from './journal-line-reader.ts';
 import { JournalLineTable, lineSheet, type Totals } from './journal-line-table.ts';
 import { type StoredEntry, saveEntry } from './journal-lines.ts';
@@ -71,12 +71,13 @@ const table = new JournalLineTable({
   onAmounts: showTotals,
 });
 const party = document.getElementById('journalEntityId') as HTMLSelectElement;
+const partyField = ComboSelect.attach(party)!;
 
 /** The entry that is being changed; null while a new one is written. */
 let edited: StoredEntry | null = null;
 
 watchLineEntry(table);
-ComboSelect.attach(party, { placeholder: '-- Select --' });
+saveByCtrlEnter(modal);
 // These change the form at once for whoever opened it.
 publish({ addJournalLine, removeJournalLine, updateJournalTotals });
 publishValue(
@@ -87,7 +88,7 @@ publishValue(
 
 /** Opens the form for a new entry, or with a stored one. It resolves once the form can be filled. */
 export async function openGeneralJournalModal(entry?: StoredEntry): Promise<boolean> {
-  return requireCompanySelection('journal entries') && openModal(modalId, entry);
+  return requireCompanySelection('journal entries') && openAfresh(modalId, entry);
 }
 
 export function addJournalLine(): void {
@@ -138,6 +139,7 @@ export async function deleteJournalEntryFromModal(): Promise<void> {
 }
 
 function offerParties(placeholder: string, records: readonly Record<string, any>[] = []): void {
+  partyField.placeholder = placeholder;
   draw(party, [
     html`<option value="">${placeholder}</option>`,
     ...records.map(

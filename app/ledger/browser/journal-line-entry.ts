@@ -1,5 +1,6 @@
 // Writing the lines of a journal entry, by keyboard alone if the user likes: an amount stands on one side, an empty line
 // waits below the last one, and a fresh line offers the amount that is missing.
+import { closeModal, isModalOpen, openModal, saveModal } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { parseAmount } from '../../frame/common/money.ts';
 import {
@@ -10,6 +11,25 @@ import {
   withdrawUnused,
 } from './balance-suggestion.ts';
 import { addAccountCommand, type JournalLineTable } from './journal-line-table.ts';
+import type { StoredEntry } from './journal-lines.ts';
+
+/** What a line's account field held before the command for a new account took its place. */
+const chosenBefore = new WeakMap<HTMLSelectElement, string>();
+
+/** Opens a form that may be open already: what was typed there is saved or given up first, as the user says. */
+export async function openAfresh(modalId: string, entry?: StoredEntry): Promise<boolean> {
+  if (isModalOpen(modalId) && !(await closeModal(modalId))) return false;
+  return openModal(modalId, entry);
+}
+
+/** Lets Ctrl+Enter save from every field, also where Enter alone chooses from a list. */
+export function saveByCtrlEnter(modal: HTMLElement): void {
+  const save = (event: KeyboardEvent) => {
+    // The list takes its choice first.
+    if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) setTimeout(() => saveModal(modal.id));
+  };
+  modal.addEventListener('keydown', save, { capture: true });
+}
 
 /** Follows what the user does in the table's lines, those added later too. */
 export function watchLineEntry(table: JournalLineTable): void {
@@ -25,6 +45,8 @@ export function watchLineEntry(table: JournalLineTable): void {
     if (event.key === 'Tab' && !event.shiftKey && event.target === lastField(table, line)) keepEmptyLine(table, line);
   });
   listen('focusin', (line, { target }) => {
+    const { account } = table.fieldsOf(line);
+    chosenBefore.set(account, account.value);
     if (suggestBalance(table, line)) table.amountsChanged();
     if (target instanceof HTMLInputElement && isSuggested(target)) target.select();
   });
@@ -41,14 +63,16 @@ export function watchLineEntry(table: JournalLineTable): void {
 }
 
 /** Opens the form for a new account and chooses the account on this line. */
-export async function addAccountTo(table: JournalLineTable, line: Element): Promise<void> {
+export async function addAccountTo(table: JournalLineTable, line: Element, typedName?: string): Promise<void> {
   const { openNewAccountModal } = await import('./account-form.ts');
-  const { account } = table.fieldsOf(line);
+  const { account, debit } = table.fieldsOf(line);
   await openNewAccountModal({
+    name: typedName,
     onCreated: (id) => {
+      // The account is settled, so the line goes on with its amount.
+      debit.focus();
       account.value = String(id);
       account.dispatchEvent(new Event('change', { bubbles: true }));
-      account.focus();
     },
   });
 }
@@ -81,10 +105,13 @@ function followEdit(table: JournalLineTable, line: HTMLElement, event: Event): v
   const { account, debit, credit } = table.fieldsOf(line);
   const { target } = event;
   if (target === account && account.value === addAccountCommand) {
-    account.value = '';
-    void addAccountTo(table, line);
+    const typed = line.querySelector<HTMLInputElement>('.cs-combo')!.value;
+    // The line keeps its account until the new one is there.
+    account.value = chosenBefore.get(account) ?? '';
+    void addAccountTo(table, line, account.value === '' ? typed : '');
     return;
   }
+  chosenBefore.set(account, account.value);
   if (event.type === 'input' && target === debit) emptyOtherSide(debit, credit);
   if (event.type === 'input' && target === credit) emptyOtherSide(credit, debit);
   if (target === debit || target === credit) table.amountsChanged();

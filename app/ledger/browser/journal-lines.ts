@@ -30,6 +30,8 @@ export interface EntryToSave {
   entityId?: number | null;
   class_id?: number | null;
   location_id?: number | null;
+  /** Another company of the user's, which the entry is with. */
+  intercompanyPartnerCompanyId?: number | null;
   /** Left out where the pickers of the dimensions did not load. */
   tracking_assignments?: readonly { dimension_id: number; value_id: number | null }[];
   entries: readonly EntryLine[];

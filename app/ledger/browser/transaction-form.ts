@@ -4,15 +4,15 @@ import { requireCompanySelection } from '../../frame/browser/company-switch.ts';
 import { html } from '../../frame/browser/draw.ts';
 import { accountList, customerList, vendorList } from '../../frame/browser/lists.ts';
 import { todayLocal } from '../../frame/browser/local-dates.ts';
-import { markModalSaved, mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
+import { markModalSaved, mountModal, saveModal } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
-import { publish, publishValue } from '../../frame/browser/publish.ts';
+import { publish, publishedFunction, publishValue } from '../../frame/browser/publish.ts';
 import { request } from '../../frame/browser/request.ts';
 import { showMessage } from '../../frame/browser/screens.ts';
 import { centsToDecimal, centsToNumber } from '../../frame/common/money.ts';
 import { renderCustomFieldsForEntity, saveCustomFieldValues } from './custom-fields.ts';
 import { fillTrackingFields, readTrackingFields, trackingFields } from './dimension-pickers.ts';
-import { watchLineEntry } from './journal-line-entry.ts';
+import { openAfresh, saveByCtrlEnter, watchLineEntry } from './journal-line-entry.ts';
 import { complainAboutLine, editedText, readLines } from './journal-line-reader.ts';
 import { JournalLineTable, lineSheet, type Totals } from './journal-line-table.ts';
 import { type StoredEntry, saveEntry } from './journal-lines.ts';
@@ -55,8 +55,8 @@ const modal = mountModal({
     <div id="transactionCustomFields"></div>
     <div id="enhancedTransactionICSection" class="toolbar" style="display: none">
       <label class="checkbox"><input type="checkbox" id="enhancedTransactionICCheck"> Between two of your companies</label>
-      <label class="toolbar" id="enhancedTransactionICCounterpartyRow" style="display: none" for="enhancedTransactionICPartner">
-        <span>Other company</span><select class="form-select" id="enhancedTransactionICPartner"></select></label>
+      <label class="toolbar" id="enhancedTransactionICCounterpartyRow" for="enhancedTransactionICPartner"><span>With</span>
+        <select class="form-select" id="enhancedTransactionICPartner"></select></label>
     </div>
     ${lineSheet(
       'enhancedEntriesContainer',
@@ -79,7 +79,7 @@ const modal = mountModal({
 
 const form = modal.querySelector('form')!;
 const saveButton = document.getElementById('saveEnhancedTransactionBtn') as HTMLButtonElement;
-const payee = field('enhancedTransactionEntity');
+const payee = field('Entity');
 const table = new JournalLineTable({
   container: document.getElementById('enhancedEntriesContainer')!,
   classes: {
@@ -104,6 +104,7 @@ let lastUsedDate: string | null = null;
 let goesOn = false;
 
 watchLineEntry(table);
+saveByCtrlEnter(modal);
 watchLineNames(table, (name, typed) => void addParty(name, typed));
 attachPartyField(payee, document.getElementById('enhancedTransactionEntityDropdown')!, {
   mustExist: true,
@@ -125,12 +126,12 @@ publishValue(
 
 /** Opens the form for a new transaction, with two empty lines. It resolves once the form can be filled. */
 export async function openEnhancedTransactionModal(): Promise<boolean> {
-  return requireCompanySelection('transaction creation') && openModal(modalId);
+  return requireCompanySelection('transaction creation') && openAfresh(modalId);
 }
 
 /** Opens the form with a stored transaction. */
 export function openEditTransactionModal(entry: StoredEntry): Promise<boolean> {
-  return openModal(modalId, entry);
+  return openAfresh(modalId, entry);
 }
 
 /** Saves, and goes on with an empty form. */
@@ -168,6 +169,8 @@ export function resetTransactionModal(): void {
   showMessage(messageId, '');
   showMode('Create Transaction', 'Save Transaction');
   showTotals({ debitCents: 0, creditCents: 0 });
+  const [partner, section] = ['enhancedTransactionICPartner', 'enhancedTransactionICSection'];
+  void publishedFunction('loadIntercompanyPartners')?.(partner, section, null);
 }
 
 async function fill(entry?: StoredEntry): Promise<void> {
@@ -184,7 +187,7 @@ async function fill(entry?: StoredEntry): Promise<void> {
 }
 
 function begin(): void {
-  field('enhancedTransactionDate').value = lastUsedDate ?? todayLocal();
+  field('Date').value = lastUsedDate ?? todayLocal();
   table.clear();
   table.append();
   table.append();
@@ -193,10 +196,10 @@ function begin(): void {
 function fillStored(entry: StoredEntry): void {
   edited = entry;
   showMode('Edit Transaction', 'Update Transaction');
-  field('enhancedTransactionDate').value = entry.transaction_date;
-  field('enhancedTransactionType').value = entry.transaction_type ?? '';
-  field('enhancedTransactionReference').value = entry.reference_number ?? '';
-  field('enhancedTransactionMemo').value = entry.description ?? '';
+  field('Date').value = entry.transaction_date;
+  field('Type').value = entry.transaction_type ?? '';
+  field('Reference').value = entry.reference_number ?? '';
+  field('Memo').value = entry.description ?? '';
   writeParty(payee, entry.entity_name, entry.entity_type, entry.entity_id);
   for (const stored of entry.entries) {
     const line = table.appendStored(stored, entry);
@@ -218,17 +221,18 @@ async function save(): Promise<boolean> {
       `"${payee.value}" is not on file. Choose a name from the list, or add it.`,
       payee,
     );
-  const transactionDate = field('enhancedTransactionDate').value;
+  const transactionDate = field('Date').value;
   const saved = await saveEntry({
     id: edited?.id,
     storedDate: edited?.transaction_date,
     transactionDate,
-    transactionType: editedText(field('enhancedTransactionType'), edited?.transaction_type),
-    reference: editedText(field('enhancedTransactionReference'), edited?.reference_number),
-    description: editedText(field('enhancedTransactionMemo'), edited?.description),
+    transactionType: editedText(field('Type'), edited?.transaction_type),
+    reference: editedText(field('Reference'), edited?.reference_number),
+    description: editedText(field('Memo'), edited?.description),
     entityType: party?.type ?? null,
     entityId: party?.id ?? null,
     ...readTrackingFields('enhancedTransaction'),
+    intercompanyPartnerCompanyId: field('ICCheck').checked ? Number(field('ICPartner').value) || null : undefined,
     entries,
   });
   if (!saved) return false;
@@ -247,7 +251,7 @@ async function save(): Promise<boolean> {
   begin();
   markModalSaved(modalId);
   showNotice('Transaction saved! Ready for next entry.', 'success');
-  field('enhancedTransactionDate').focus();
+  field('Date').focus();
   return false;
 }
 
@@ -299,6 +303,6 @@ async function addParty(name: HTMLInputElement, typed: string): Promise<void> {
   name.dispatchEvent(new Event('change', { bubbles: true }));
 }
 
-function field(id: string): HTMLInputElement {
-  return document.getElementById(id) as HTMLInputElement;
+function field(name: string): HTMLInputElement {
+  return document.getElementById(`enhancedTransaction${name}`) as HTMLInputElement;
 }
