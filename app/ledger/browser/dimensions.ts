@@ -184,7 +184,7 @@ function dimensionTemplate(dimension: Dimension) {
     </tr>
     <tr id="td-values-panel-${id}" class="values-panel ${isOpen ? '' : 'hidden'}"><td colspan="4">
       <div id="td-values-list-${id}"></div>
-      <button type="button" class="btn btn-small" @click=${() => openDimensionValueModal(id)}>+ Add ${label}</button>
+      <button type="button" class="btn btn-small" @click=${() => openDimensionValueModal(id)}>+ Add Value</button>
     </td></tr>
   </tbody>`;
 }
