@@ -10,11 +10,10 @@ import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { publish, publishedFunction, publishValue } from '../../frame/browser/publish.ts';
 import { RequestError, request } from '../../frame/browser/request.ts';
 import { showMessage } from '../../frame/browser/screens.ts';
-import { centsToDecimal } from '../../frame/common/money.ts';
 import { fillTrackingFields, readTrackingFields, trackingFields } from './dimension-pickers.ts';
 import { openAfresh, saveByCtrlEnter, watchLineEntry } from './journal-line-entry.ts';
 import { editedText, readLines } from './journal-line-reader.ts';
-import { JournalLineTable, lineSheet, type Totals } from './journal-line-table.ts';
+import { JournalLineTable, lineSheet, showTotal, type Totals } from './journal-line-table.ts';
 import { type StoredEntry, saveEntry } from './journal-lines.ts';
 
 const modalId = 'generalJournalModal';
@@ -26,7 +25,7 @@ const modal = mountModal({
   size: 'full',
   formId: 'generalJournalForm',
   body: html`
-    <div class="form-grid">
+    <div class="form-grid journal-head">
       <label class="field" for="journalDate"><span>Date</span>
         <input class="form-input" id="journalDate" type="date" required></label>
       <label class="field" for="journalReference"><span>Reference</span>
@@ -223,9 +222,9 @@ async function settleOrigin(transactionId: number, transactionDate: string): Pro
 function showTotals({ debitCents, creditCents }: Totals): void {
   const difference = Math.abs(debitCents - creditCents);
   const status = document.getElementById('journalBalanceStatus')!;
-  document.getElementById('journalDebitsTotal')!.textContent = `$${centsToDecimal(debitCents)}`;
-  document.getElementById('journalCreditsTotal')!.textContent = `$${centsToDecimal(creditCents)}`;
-  document.getElementById('journalDifference')!.textContent = `$${centsToDecimal(difference)}`;
+  showTotal('journalDebitsTotal', debitCents, '$');
+  showTotal('journalCreditsTotal', creditCents, '$');
+  showTotal('journalDifference', difference, '$');
   status.textContent = difference > 0 ? '✗ Out of Balance' : debitCents > 0 ? '✓ Balanced' : '';
   status.className = difference > 0 ? 'balance-out' : 'balance-in';
 }

@@ -1,6 +1,6 @@
 // The lines of a journal entry on screen: one table, whichever form it stands in. Each form gives its lines classes of
 // its own, by which other screens and the assistant fill them, so only what stands in the fields counts.
-import { addStyles, type Content, drawInto, html, nothing } from '../../frame/browser/draw.ts';
+import { addStyles, type Content, draw, drawInto, html, nothing } from '../../frame/browser/draw.ts';
 import { accountList } from '../../frame/browser/lists.ts';
 import { accountPicker } from '../../frame/browser/picker.ts';
 import { centsToDecimal, parseAmount, toCents } from '../../frame/common/money.ts';
@@ -65,6 +65,15 @@ export function lineSheet(containerId: string, foot: [Content, Content, Content]
     <tfoot><tr><td colspan="2">${foot[0]}</td><td class="amount">${foot[1]}</td><td class="amount">${foot[2]}</td>
       <td colspan=${hasNames ? 3 : 2}></td></tr></tfoot>
   </table></div>`;
+}
+
+/** Shows an amount whose thousands are set apart by space alone: whoever copies or reads it gets a plain number. */
+export function showTotal(elementId: string, cents: number, sign = ''): void {
+  const groups = centsToDecimal(cents).split(/(?=(?:\d{3})+\.)/);
+  draw(document.getElementById(elementId)!, [
+    sign,
+    ...groups.map((digits) => html`<span class="digits">${digits}</span>`),
+  ]);
 }
 
 /** The value by which a line's account field asks for a new account. */

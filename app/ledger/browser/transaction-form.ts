@@ -14,7 +14,7 @@ import { renderCustomFieldsForEntity, saveCustomFieldValues } from './custom-fie
 import { fillTrackingFields, readTrackingFields, trackingFields } from './dimension-pickers.ts';
 import { openAfresh, saveByCtrlEnter, watchLineEntry } from './journal-line-entry.ts';
 import { complainAboutLine, editedText, readLines } from './journal-line-reader.ts';
-import { JournalLineTable, lineSheet, type Totals } from './journal-line-table.ts';
+import { JournalLineTable, lineSheet, showTotal, type Totals } from './journal-line-table.ts';
 import { type StoredEntry, saveEntry } from './journal-lines.ts';
 import {
   findMissingName,
@@ -34,7 +34,7 @@ const modal = mountModal({
   size: 'full',
   formId: 'enhancedTransactionForm',
   body: html`
-    <div class="form-grid">
+    <div class="form-grid journal-head">
       <label class="field" for="enhancedTransactionDate"><span>Date</span>
         <input class="form-input" id="enhancedTransactionDate" type="date" required></label>
       <label class="field" for="enhancedTransactionReference"><span>Reference</span>
@@ -268,8 +268,8 @@ function showTotals({ debitCents, creditCents }: Totals): void {
   const isEmpty = debitCents === 0 && creditCents === 0;
   const difference = centsToDecimal(Math.abs(debitCents - creditCents));
   const text = document.getElementById('enhancedBalanceText')!;
-  document.getElementById('enhancedTotalDebits')!.textContent = centsToDecimal(debitCents);
-  document.getElementById('enhancedTotalCredits')!.textContent = centsToDecimal(creditCents);
+  showTotal('enhancedTotalDebits', debitCents);
+  showTotal('enhancedTotalCredits', creditCents);
   text.className = isBalanced ? 'balance-in' : isEmpty ? '' : 'balance-out';
   text.textContent = isBalanced
     ? 'Transaction Balanced ✓'
