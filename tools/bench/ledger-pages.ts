@@ -4,7 +4,8 @@ import { closeDatabase } from '../../app/frame/server/database.ts';
 import { buildPages } from '../build.ts';
 import { findBrowser } from '../testing/find-browser.ts';
 import { type CompanySession, register } from '../testing/session.ts';
-import { fillBooks } from './books.ts';
+import { fillBooks, type LargeBooks } from './books.ts';
+import { measureJournalForms } from './journal-forms.ts';
 import { openPage } from './pages.ts';
 import { startProcess } from './processes.ts';
 import { median, report } from './report.ts';
@@ -22,8 +23,10 @@ export async function run(): Promise<void> {
   const browser = await chromium.launch({ executablePath, chromiumSandbox: false });
   try {
     const company = await (await register(addresses.url)).createCompany();
-    await fillBooks(company.companyId);
+    const books = await fillBooks(company.companyId);
     await measureChart(browser, addresses.url, company);
+    await measureRegister(browser, addresses.url, company, books);
+    await measureJournalForms(browser, addresses.url, company);
   } finally {
     await browser.close();
     await closeDatabase();
@@ -42,6 +45,42 @@ async function measureChart(browser: Browser, url: string, company: CompanySessi
     await page.context().close();
   }
   report({ what: 'From the click to a usable chart of 2,000 accounts', value: median(times), unit: 'ms', atMost: 300 });
+}
+
+/** From the click in the chart, in a page that has opened no register yet; then from the last key of a search. */
+async function measureRegister(
+  browser: Browser,
+  url: string,
+  company: CompanySession,
+  { clearingAccountId, rareText }: LargeBooks,
+): Promise<void> {
+  const account = `#accountTreeContainer [data-account-id="${clearingAccountId}"]`;
+  const opening: number[] = [];
+  const searching: number[] = [];
+  for (let run = 0; run < runs; run++) {
+    const page = await openPage(browser, `${url}/?view=accounts`, company);
+    await page.locator(account).first().waitFor({ state: 'attached' });
+    opening.push(await timeClick(page, account, '#registerTableBody .register-entry-row'));
+    const found = page.locator('.register-line', { hasText: rareText });
+    await page.locator('#registerSearch').pressSequentially(rareText.slice(0, -1));
+    const startedAt = performance.now();
+    await page.keyboard.type(rareText.slice(-1));
+    await found.first().waitFor();
+    searching.push(performance.now() - startedAt);
+    await page.context().close();
+  }
+  report({
+    what: 'From the click to a usable register of 20,000 lines',
+    value: median(opening),
+    unit: 'ms',
+    atMost: 300,
+  });
+  report({
+    what: 'From the last key to what a register search finds',
+    value: median(searching),
+    unit: 'ms',
+    atMost: 400,
+  });
 }
 
 /** The milliseconds from a click until the page shows what it leads to. */

@@ -83,7 +83,7 @@ export async function updateExcelRegisterRow(button: Element): Promise<void> {
     return;
   }
   const entry = readEntry(row);
-  if (entry && (await send(row, entry))) focusLine(row.dataset.lineId);
+  if (entry) await send(row, entry);
 }
 
 export function cancelEditExcelRegisterRow(button: Element): void {
@@ -231,12 +231,10 @@ function takeBack(row: Row, sentence?: string): void {
       .after(drawInto(document.createElement('tbody'), message));
     syncTaxColumn();
   }
-  const next = openRow();
   row.classList.add('refused');
-  if (next && next !== row) {
-    if (next.dataset.typed) return;
-    next.remove();
-  }
+  const next = openRow();
+  if (next?.dataset.typed) return;
+  if (!edited.has(row)) next?.remove();
   focusRow(row);
 }
 

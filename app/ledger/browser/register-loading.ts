@@ -74,12 +74,16 @@ export function displayRegisterTransactions(
   keepsScroll = false,
 ): void {
   Object.assign(register, { lines, openingBalance });
-  const container = document.getElementById('registerScroll')!;
-  const { scrollTop, scrollHeight, clientHeight } = container;
+  const { scrollTop, scrollHeight, clientHeight } = scrollContainer();
   const stoodAtEnd = scrollTop > 0 && scrollTop + clientHeight >= scrollHeight - 2;
   drawRegister();
-  if (keepsScroll && !stoodAtEnd) container.scrollTop = scrollTop;
-  else container.scrollTop = register.sortOrder === 'oldest' ? container.scrollHeight : 0;
+  if (keepsScroll && !stoodAtEnd) scrollContainer().scrollTop = scrollTop;
+  else scrollToNewest();
+}
+
+export function scrollToNewest(): void {
+  const container = scrollContainer();
+  container.scrollTop = register.sortOrder === 'oldest' ? container.scrollHeight : 0;
 }
 
 /** The account on the other side of an entry, the one with the largest amount when there are several. */
@@ -110,6 +114,10 @@ export async function registerPageNav(direction: PageDirection): Promise<void> {
   const pages = { first: 1, prev: Math.max(page - 1, 1), next: Math.min(page + 1, totalPages), last: totalPages };
   register.page = pages[direction];
   if (account) await loadRegisterTransactions(account.id, filters);
+}
+
+function scrollContainer(): HTMLElement {
+  return document.getElementById('registerScroll')!;
 }
 
 function pageButton(id: string): HTMLButtonElement {

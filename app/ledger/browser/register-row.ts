@@ -158,7 +158,7 @@ function rowTemplate(start: RowStart, number: number): TemplateResult {
     <td class="cell-balance amount"><span class="register-row-balance">${formatCurrency(start.balance)}</span
       ><span class="register-split-remaining" role="status" hidden></span></td>
     <td></td>
-    <td class="cell-actions">${transactionId ? editButtons(transactionId) : entryButtons()}</td>
+    <td class="cell-actions">${buttonsTemplate(transactionId)}</td>
   </tr>`;
 }
 
@@ -167,21 +167,11 @@ function amountField(classes: string, label: string, cents: number): TemplateRes
     placeholder="0.00" .value=${cents > 0 ? centsToDecimal(cents) : ''}>`;
 }
 
-function entryButtons(): TemplateResult[] {
+function buttonsTemplate(transactionId?: number): TemplateResult[] {
   return [
-    rowButton('save', 'Save (Enter)'),
-    rowButton('cancel', 'Cancel (Esc)'),
-    rowButton('split', splitHint, { classes: 'register-split-btn' }),
-    rowButton('advanced', 'Advanced (Multi-account)'),
-  ];
-}
-
-function editButtons(transactionId: number): TemplateResult[] {
-  const button = (action: string, title: string) =>
-    rowButton(action, title, { classes: `excel-edit-${action}-btn`, transactionId });
-  return [
-    button('save', 'Save (Enter)'),
-    button('cancel', 'Cancel (Esc)'),
-    button('advanced', 'Advanced (Multi-account)'),
+    rowButton('save', 'Save (Enter)', transactionId),
+    rowButton('cancel', 'Cancel (Esc)', transactionId),
+    ...(transactionId ? [] : [rowButton('split', splitHint)]),
+    rowButton('advanced', 'Advanced (Multi-account)', transactionId),
   ];
 }

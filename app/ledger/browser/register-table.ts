@@ -2,11 +2,8 @@
 // typed in, which stay where they are whenever the lines are drawn anew.
 import { draw, html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
 import { formatCurrency } from '../../frame/browser/format.ts';
-import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
-import { typeIcon } from '../../frame/browser/type-icon.ts';
-import { getAccountFullPath } from './account-path.ts';
-import { rowButton } from './register-buttons.ts';
-import { memoOf, type RegisterLine, register } from './register-state.ts';
+import { lineTemplate } from './register-line.ts';
+import { type RegisterLine, register } from './register-state.ts';
 
 type Row = HTMLTableRowElement;
 
@@ -23,15 +20,11 @@ export function registerBody(): HTMLTableSectionElement {
 
 export function drawRegister(): void {
   const body = registerBody();
-  const focused = body.contains(document.activeElement) ? document.activeElement!.closest<Row>('.register-line') : null;
-  const focusedAction = document.activeElement?.getAttribute('data-action');
+  const giveFocusBack = rememberFocus(body);
   arrange(body, placeTypedRows(body, makeLines()));
   syncTaxColumn();
   showLatestBalance(body);
-  const lines = [...body.querySelectorAll<Row>('.register-line')];
-  const next = lines.find((row) => row.dataset.lineId === focused?.dataset.lineId);
-  (next ?? lines.at(-1))?.setAttribute('tabindex', '0');
-  (next?.querySelector<HTMLElement>(`[data-action="${focusedAction}"]`) ?? next)?.focus({ preventScroll: true });
+  giveFocusBack();
 }
 
 /** Cells that reach across the tax column are one column narrower while it is hidden. */
@@ -44,6 +37,24 @@ export function syncTaxColumn(): void {
 
 export function focusLine(lineId: string | undefined): void {
   registerBody().querySelector<Row>(`.register-line[data-line-id="${lineId}"]`)?.focus();
+}
+
+/** The focus goes back to the same place in the same line or, when the line is gone, to the one in its place. */
+function rememberFocus(body: HTMLTableSectionElement): () => void {
+  const active = document.activeElement!;
+  const row = body.contains(active)
+    ? active.closest<Row>('.register-line')
+    : // The row of an edit loses the focus while it is being saved.
+      active === document.body && body.querySelector<Row>('.saved[data-line-id]');
+  const index = row ? [...body.rows].indexOf(row) : -1;
+  return () => {
+    const lines = [...body.querySelectorAll<Row>('.register-line')];
+    lines.at(-1)?.setAttribute('tabindex', '0');
+    if (!row) return;
+    const next = lines.find(({ dataset }) => dataset.lineId === row.dataset.lineId) ?? body.rows[index] ?? lines.at(-1);
+    const button = next?.querySelector<HTMLElement>(`[data-action="${active.getAttribute('data-action')}"]`);
+    (button ?? next)?.focus({ preventScroll: true });
+  };
 }
 
 /** The row for the next entry shows the balance that it will change. */
@@ -117,46 +128,4 @@ function emptyTemplate(): TemplateResult {
           <button type="button" class="btn-link" data-action="clear-filters">Show all lines</button>`
       : 'Nothing has been posted to this account yet. Type the first entry below.'
   }</td></tr>`;
-}
-
-const statuses = [
-  { sign: '○', title: 'Not reconciled' },
-  { sign: '◐', title: 'Pending' },
-  { sign: '✓', title: 'Reconciled' },
-];
-
-function lineTemplate(line: RegisterLine): TemplateResult {
-  const status = statuses[line.is_reconciled] ?? statuses[0]!;
-  const offset = getAccountFullPath(line.offset_account_id ?? line.offset_account_name);
-  return html`<tr class="register-line ${line.is_voided ? 'voided' : ''}" tabindex="-1" data-line-id=${line.id}
-    data-transaction-id=${line.transaction_id}>
-    <td>${formatDateDisplay(line.transaction_date)}</td>
-    ${clipped(line.entity_name)}${clipped(line.reference)}
-    <td class="clip" title=${line.transaction_type ?? ''}>${typeIcon(line.transaction_type)}
-      <span class="reg-type">${line.transaction_type}</span></td>
-    ${clipped(memoOf(line))}
-    <td class="amount">${amount(line.credit_amount)}</td>
-    <td class="amount">${amount(line.debit_amount)}</td>
-    <td class="cell-tax-col"></td>
-    <td class="clip" title=${typeof offset === 'string' ? offset : line.offset_account_name}>${line.offset_account_name}</td>
-    <td class="cell-balance amount">${formatCurrency(line.balance)}</td>
-    <td class="register-status">${lineButton('status', status.title, `status-${line.is_reconciled}`, status.sign)}</td>
-    <td class="cell-actions">${lineButton('edit', 'Edit Transaction')}${lineButton('copy', 'Copy Transaction')}${lineButton(
-      'delete',
-      'Delete Transaction',
-    )}</td>
-  </tr>`;
-}
-
-/** Out of the Tab order: the keys of the line do the same, and a hundred lines would have hundreds of stops. */
-function lineButton(action: string, title: string, classes = action, sign?: string): TemplateResult {
-  return rowButton(action, title, { classes, sign, isTabStop: false });
-}
-
-function clipped(text: string | null): TemplateResult {
-  return html`<td class="clip" title=${text ?? ''}>${text}</td>`;
-}
-
-function amount(value: string): string {
-  return Number(value) === 0 ? '' : formatCurrency(value).replace('$', '');
 }

@@ -38,6 +38,7 @@ import {
   type PageDirection,
   registerPageNav,
   reloadRegister,
+  scrollToNewest,
 } from './register-loading.ts';
 import { watchRegisterMenu } from './register-menu.ts';
 import { amountLabels, register } from './register-state.ts';
@@ -100,10 +101,9 @@ watchRegisterRows(registerBody());
 watchRegisterMenu();
 
 registerView('register', {
-  async onShow({ isOpened = false } = {}) {
-    if (!register.account) return showContent('accounts');
-    await loadRegisterTransactions(register.account.id, register.filters, !isOpened);
-    if (isOpened && state.role !== 'viewer') addExcelStyleRegisterRow();
+  async onShow({ isLoading = false } = {}) {
+    if (!register.account) showNoAccount();
+    else if (!isLoading) await reloadRegister();
   },
 });
 onJournalChanged(() => {
@@ -140,9 +140,13 @@ export async function openAccountRegister(
     openingBalance: 0,
   });
   showHeadings();
-  // The pickers of the entry row need them as soon as something is typed.
+  // The lines are on their way while the view comes on screen.
+  const isLoaded = loadRegisterTransactions(id, register.filters);
+  await Promise.all([isLoaded, showContent('register', { isLoading: true })]);
+  scrollToNewest();
+  if (state.role !== 'viewer') addExcelStyleRegisterRow();
+  // The pickers of that row need them as soon as something is typed.
   for (const list of [customerList, vendorList, accountList]) void list.load();
-  await showContent('register', { isOpened: true });
 }
 
 /** Closes the register and shows the chart of accounts where it was left. */
@@ -163,6 +167,13 @@ async function readAccount(id: number): Promise<Account | null> {
     console.error('Account of the register:', error);
     return null;
   }
+}
+
+function showNoAccount(): void {
+  title.textContent = 'Account Register';
+  document.getElementById('registerAccountInfo')!.textContent =
+    'Open an account in the chart of accounts to see its lines.';
+  registerBody().replaceChildren();
 }
 
 function showHeadings(): void {
