@@ -31,5 +31,9 @@ export function evaluateAmountField(field: HTMLInputElement): void {
     if (isPlain) return compact;
     return cents < 0 ? typed : String(centsToNumber(cents));
   });
-  if (field.value === typed) field.dispatchEvent(new Event('input', { bubbles: true }));
+  if (field.value !== typed) return;
+  // Nobody edited anything: closing the form has no reason to ask.
+  field.dataset.unguarded = '';
+  field.dispatchEvent(new Event('input', { bubbles: true }));
+  delete field.dataset.unguarded;
 }

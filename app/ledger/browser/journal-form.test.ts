@@ -126,6 +126,25 @@ test('a stored entry is changed or deleted, and what was typed is never dropped 
   });
   const { body: stored } = await books.get(`/api/transactions/${body.id}`);
   await call('openGeneralJournalModal', stored);
+  await line(2).locator('.journal-debit').focus();
+  for (const field of ['debit', 'credit', 'memo']) {
+    assert.equal(
+      await line(2)
+        .locator(`.journal-${field}`)
+        .evaluate((element) => element === document.activeElement),
+      true,
+    );
+    await keyboard.press('Tab');
+  }
+  assert.equal(
+    await line(3)
+      .getByRole('combobox')
+      .evaluate((element) => element === document.activeElement),
+    true,
+  );
+  assert.equal(await call('closeModal', 'generalJournalModal'), true, 'looking at an entry is no change');
+
+  await call('openGeneralJournalModal', stored);
   await page.locator('#journalDescription').fill('January');
   void call('openGeneralJournalModal');
   await page.getByRole('button', { name: 'Keep editing' }).click();

@@ -25,6 +25,12 @@ export function getAccountAPARType(accountId: number | string | null): ControlKi
   return null;
 }
 
+/** What to say of a line on this account that names nobody; null where that is fine. */
+export function nameRequirement(accountId: number | string): string | null {
+  const kind = getAccountAPARType(accountId);
+  return kind && `${kinds[kind].party} name is required when the account is ${kinds[kind].account}.`;
+}
+
 /** Lets the name fields of the table's lines suggest parties, each from its first focus on. */
 export function watchLineNames(table: JournalLineTable, addParty: (field: HTMLInputElement, typed: string) => void) {
   table.container.addEventListener(
@@ -75,11 +81,7 @@ export function findMissingName(table: JournalLineTable): { field: HTMLInputElem
     updateNameRequirement(table, line);
     const kind = getAccountAPARType(account.value);
     if (!kind || !name || name.value.trim() !== '' || !(debit.value.trim() || credit.value.trim())) continue;
-    const { party, account: accountName } = kinds[kind];
-    missing = {
-      field: name,
-      sentence: `Line ${index + 1}: ${party} name is required when the account is ${accountName}.`,
-    };
+    missing = { field: name, sentence: `Line ${index + 1}: ${nameRequirement(account.value)}` };
   }
   return missing;
 }
