@@ -108,7 +108,10 @@ async function loadList(kind: TrackingKind): Promise<void> {
   await trackingLists[kind].list.reload();
 }
 
-/** After a change that the server has taken: the list, the fields of entry forms and the dimension's values follow. */
+/**
+ * After a change that the server has taken: the list, the fields of entry forms and the dimension's values follow. A form
+ * that saves doesn't wait for it, since a list that can't be read would look like a failed save.
+ */
 async function reloadAfterChange(kind: TrackingKind): Promise<void> {
   await Promise.all([loadList(kind), loadTrackingDimensions()]);
 }
@@ -159,7 +162,7 @@ async function save(): Promise<boolean> {
   const entry = { name, parent_id: Number(field('classLocationParent').value) || null };
   await request(id ? 'PUT' : 'POST', id ? `${path}/${id}` : path, entry);
   showNotice(`${word} ${id ? 'updated' : 'created'}`, 'success');
-  await reloadAfterChange(kind);
+  void reloadAfterChange(kind);
   return true;
 }
 

@@ -3,7 +3,7 @@
 import { draw, drawInPlace, html } from '../../frame/browser/draw.ts';
 import { complainAbout } from '../../frame/browser/form.ts';
 import { confirmDialog, mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
-import { showFailure, showNotice } from '../../frame/browser/notice.ts';
+import { showNotice } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../frame/browser/state.ts';
 import type { CustomFieldDefinition } from './custom-fields.ts';
@@ -83,17 +83,13 @@ export async function showCustomFieldDefinitions(container: HTMLElement): Promis
   await loadCustomFieldDefinitions();
 }
 
-/** Lists the fields of the kind of record that the filter names. When that fails, the list stays as it was. */
+/** Lists the fields of the kind of record that the filter names. */
 export async function loadCustomFieldDefinitions(): Promise<void> {
   const entityType = field('customFieldEntityFilter')?.value;
-  try {
-    const query = entityType ? `?entityType=${entityType}` : '';
-    const answer = await request<CustomFieldDefinition[]>('GET', `/api/custom-fields/definitions${query}`);
-    // Another kind has been chosen meanwhile.
-    if (field('customFieldEntityFilter')?.value === entityType) renderCustomFieldDefinitions(answer);
-  } catch (error) {
-    console.error('The custom fields could not be loaded:', error);
-  }
+  const query = entityType ? `?entityType=${entityType}` : '';
+  const answer = await request<CustomFieldDefinition[]>('GET', `/api/custom-fields/definitions${query}`);
+  // Another kind may have been chosen meanwhile.
+  if (field('customFieldEntityFilter')?.value === entityType) renderCustomFieldDefinitions(answer);
 }
 
 export function renderCustomFieldDefinitions(listed: CustomFieldDefinition[]): void {
@@ -132,12 +128,8 @@ export async function deleteCustomFieldDefinition(id: number, name: string): Pro
     danger: true,
   });
   if (!agrees) return;
-  try {
-    await request('DELETE', `/api/custom-fields/definitions/${id}`);
-    showNotice(`Custom field "${name}" deleted`, 'success');
-  } catch (error) {
-    showFailure(error, 'Error deleting custom field: ');
-  }
+  await request('DELETE', `/api/custom-fields/definitions/${id}`);
+  showNotice(`Custom field "${name}" deleted`, 'success');
   await loadCustomFieldDefinitions();
 }
 
@@ -176,7 +168,7 @@ async function save(): Promise<boolean> {
     displayOrder: Number.parseInt(field('cfDisplayOrder').value, 10) || 0,
   });
   showNotice(`Custom field "${fieldName}" saved`, 'success');
-  await loadCustomFieldDefinitions();
+  void loadCustomFieldDefinitions();
   return true;
 }
 

@@ -4,6 +4,7 @@ import { complainAbout } from '../../frame/browser/form.ts';
 import { mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
+import { onCompanyChanged } from '../../frame/browser/state.ts';
 import { reloadTracking } from './class-location-fields.ts';
 import { type DimensionValue, dpFormatHierLabel, dpInvalidateValuesCache } from './dimension-pickers.ts';
 import { pathTo, possibleParents } from './hierarchy.ts';
@@ -27,6 +28,8 @@ mountModal({
 
 /** By dimension, as the panels last showed them. */
 const shownValues = new Map<number, DimensionValue[]>();
+
+onCompanyChanged(() => shownValues.clear());
 
 export async function loadDimensionValues(dimensionId: number): Promise<void> {
   const container = document.getElementById(`td-values-list-${dimensionId}`);
@@ -106,7 +109,7 @@ async function save(): Promise<boolean> {
     parent_id: Number(field('dimensionValueParent').value) || null,
   });
   showNotice('Saved', 'success');
-  await reloadAfterChange(dimensionId);
+  void reloadAfterChange(dimensionId);
   return true;
 }
 

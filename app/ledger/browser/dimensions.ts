@@ -139,7 +139,7 @@ async function save(): Promise<boolean> {
     is_required: field('customDimensionRequired').checked,
   });
   showNotice('Saved', 'success');
-  await loadTrackingDimensions();
+  void loadTrackingDimensions();
   return true;
 }
 

@@ -71,3 +71,37 @@ test('a rep is paid through a vendor, and keeps that vendor when it is out of us
   await agree('Deactivate');
   await row('Ada Lovelace (AL) inactive').waitFor();
 });
+
+test('documents offer the active reps, and keep their own', async () => {
+  const books = await owner.createCompany();
+  const [ada, bob] = [
+    (await books.post('/api/sales-reps', { name: 'Ada', initials: 'AL' })).body,
+    (await books.post('/api/sales-reps', { name: 'Bob' })).body,
+  ];
+  await books.patch(`/api/sales-reps/${bob.id}`, { is_active: false });
+  await signIn(books);
+  await page.waitForFunction(() => performance.getEntriesByName('usable').length > 0);
+  const offered = (selectedId: number | null) =>
+    page.evaluate(async (selectedId) => {
+      document.getElementById('row')?.remove();
+      document.body.insertAdjacentHTML(
+        'beforeend',
+        '<p id="row" class="dp-sales-rep-row"><select id="rep"></select></p>',
+      );
+      await (window as any).dpPopulateSalesRepDropdown('rep', selectedId);
+      const select = document.getElementById('rep') as HTMLSelectElement;
+      return {
+        texts: [...select.options].map(({ text }) => text),
+        value: select.value,
+        isShown: select.checkVisibility(),
+      };
+    }, selectedId);
+
+  const none = '-- No Sales Rep --';
+  assert.deepEqual(await offered(null), { texts: [none, 'Ada (AL)'], value: '', isShown: true });
+  assert.deepEqual(await offered(bob.id), { texts: [none, 'Ada (AL)', 'Bob'], value: String(bob.id), isShown: true });
+  await page.route('**/api/sales-reps', (route) => route.fulfill({ status: 500, json: { error: 'Out of order' } }));
+  assert.equal((await offered(ada.id)).value, String(ada.id));
+  assert.deepEqual(await offered(null), { texts: ['-- No reps --'], value: '', isShown: false });
+  await page.unroute('**/api/sales-reps');
+});

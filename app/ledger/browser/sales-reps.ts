@@ -159,7 +159,7 @@ async function save(): Promise<boolean> {
   const { bookings_updated: count } = saved;
   const bookings = `Updated ${count} unpaid booking${count === 1 ? '' : 's'} to ${percent}%.`;
   showNotice(appliesToBookings && count !== undefined ? `Saved. ${bookings}` : 'Saved', 'success');
-  await loadSalesReps();
+  void loadSalesReps();
   return true;
 }
 
