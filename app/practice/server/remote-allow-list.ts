@@ -6,22 +6,33 @@ import { comparablePath, isPathWithin } from '../../frame/server/path-rules.ts';
 const api = (names: string) => names.split(/\s+/).map((name) => `/api/${name}`);
 
 /** The books of one company, as the accountant's screens call them. */
-const books = api(
-  `companies/current company/invoice-payment-block settings/lock-date audit-log currencies exchange-rates
-  accounts account-subtypes transactions transaction-entries register-transactions memorized-transactions
-  tracking-dimensions tracking-locations tracking-settings classes custom-fields sales-reps date-presets
-  fiscal-year-close year-end repair review-repair diagnostic file-health accrual-schedules fixed-assets loans
-  customers customer-payments customer-statements invoices invoice-items invoice-payments invoice-templates
-  invoice-template-fields invoice-branding estimates sales-receipts payment-terms payment-schedule payment-plans
-  payments refunds email-templates revenue-recognition subscription-plans subscriptions projects time-entries
-  billing-rates mileage vendors vendor-credits bills bill-payments checks check-print-settings purchase-orders
-  other-payees receipts approvals tamrix bank-accounts bank-deposits bank-transfers bank-feeds bank-import
-  linked-bank-accounts staged-transactions transaction-matching matching-rules suggested-rules reconciliation
-  reconciliation-history reconciliation-sessions products product-categories items inventory assembly-components
-  reports memorized-reports dashboard export budgets forecasts forecast-scenarios forecast-adjustments
-  consolidation consolidation-groups consolidation-runs cfo boardroom tax tax-codes 1099
-  employees payroll/overview payroll/paycheck payroll/liabilities payroll/employee-ytd payroll/import`,
-);
+const books = [
+  // The company and what is common to all of its books.
+  ...api('companies/current company/invoice-payment-block settings/lock-date audit-log currencies exchange-rates'),
+  ...api('custom-fields date-presets entities sales-reps classes tracking-dimensions tracking-locations'),
+  ...api('tracking-settings'),
+  // The ledger.
+  ...api('accounting accounts account-subtypes transactions transaction-entries register-transactions'),
+  ...api('memorized-transactions fiscal-year-close year-end repair review-repair diagnostic file-health'),
+  ...api('accrual-schedules fixed-assets loans'),
+  // Sales.
+  ...api('customers customer-payments customer-statements invoices invoice-items invoice-payments invoice-templates'),
+  ...api('invoice-template-fields invoice-branding estimates sales-receipts payment-terms payment-schedule'),
+  ...api('payment-plans payments refunds email-templates revenue-recognition subscription-plans subscriptions'),
+  ...api('projects time-entries billing-rates mileage'),
+  // Purchases.
+  ...api('vendors vendor-credits bills bill-payments checks check-print-settings purchase-orders other-payees'),
+  ...api('receipts approvals tamrix products product-categories items inventory assembly-components'),
+  // Banking.
+  ...api('bank-accounts bank-deposits bank-transfers bank-feeds bank-import linked-bank-accounts'),
+  ...api('staged-transactions transaction-matching matching-rules suggested-rules reconciliation'),
+  ...api('reconciliation-history reconciliation-sessions'),
+  // Payroll, without the connection to its provider.
+  ...api('employees payroll/overview payroll/paycheck payroll/liabilities payroll/employee-ytd payroll/import'),
+  // Reports and planning.
+  ...api('reports memorized-reports dashboard export budgets forecasts forecast-scenarios forecast-adjustments'),
+  ...api('consolidation consolidation-groups consolidation-runs cfo boardroom tax tax-codes 1099'),
+];
 
 /** The accountant's tools beside the books; the practice's own staff is managed at the practice. */
 const accountantTools = api(
