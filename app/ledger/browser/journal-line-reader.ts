@@ -72,6 +72,7 @@ function findProblem(
 
 function readLine({ account, debit, credit, memo, name }: LineFields, stored: StoredLine | undefined): EntryLine {
   return {
+    id: stored?.id,
     accountId: Number(account.value),
     debitAmount: centsToNumber(centsOf(debit)),
     creditAmount: centsToNumber(centsOf(credit)),

@@ -101,7 +101,7 @@ export class JournalLineTable {
     const line = drawInto(this.container, this.template(this.count));
     const { account, debit, credit, memo, name } = this.fieldsOf(line);
     accountPicker(account);
-    if (content.accountId) chooseAccount(account, String(content.accountId), content.accountName);
+    if (content.accountId) chooseAccount(account, Number(content.accountId), content.accountName);
     debit.value = amountText(content.debit);
     credit.value = amountText(content.credit);
     memo.value = content.memo ?? '';
@@ -205,10 +205,10 @@ export class JournalLineTable {
   }
 }
 
-function chooseAccount(select: HTMLSelectElement, id: string, name: string | undefined): void {
+function chooseAccount(select: HTMLSelectElement, id: number, name: string | undefined): void {
   // An inactive account is not in the list, but the line keeps it.
-  if (name && !accountList.current().some((account) => String(account.id) === id)) select.add(new Option(name, id));
-  select.value = id;
+  if (name && !accountList.current().some((account) => account.id === id)) select.add(new Option(name, String(id)));
+  select.value = String(id);
 }
 
 function amountText(amount: number | string | null | undefined): string {

@@ -4,6 +4,8 @@ import { announceReopenedYears, confirmClosedYear, type ReopenedYear } from './c
 import { journalChanged } from './journal-changes.ts';
 
 export interface EntryLine {
+  /** The stored line that this one continues; its reconciliation marks stay with it. */
+  id?: number;
   accountId: number;
   /** An amount stands on one side; the other one is 0. */
   debitAmount: number;

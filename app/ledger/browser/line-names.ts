@@ -14,7 +14,8 @@ const kinds = {
 
 /** Whether the account collects what is owed to vendors (AP) or by customers (AR). */
 export function getAccountAPARType(accountId: number | string | null): ControlKind | null {
-  const account = accountList.current().find(({ id }) => String(id) === String(accountId));
+  const wanted = Number(accountId);
+  const account = accountList.current().find(({ id }) => id === wanted);
   if (!account) return null;
   const marker = (account.system_account_type ?? '').toLowerCase();
   const name = account.account_name.trim().toLowerCase();

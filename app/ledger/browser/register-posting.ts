@@ -84,6 +84,7 @@ function amountsOf(cents: number): Pick<EntryLine, 'debitAmount' | 'creditAmount
 
 function storedFields(line: StoredLine): Omit<EntryLine, 'debitAmount' | 'creditAmount'> {
   return {
+    id: line.id,
     accountId: line.account_id,
     description: line.memo,
     entityName: line.entity_name,

@@ -116,6 +116,31 @@ test('editing an entry keeps the text and the marks of the lines that were not e
   });
 });
 
+test('of two equal lines the one that stays keeps its own mark', async () => {
+  const { body } = await books.post('/api/transactions', {
+    transactionDate: '2026-01-10',
+    entries: [
+      { accountId: accounts.Rent, debitAmount: 100 },
+      { accountId: accounts.Checking, creditAmount: 50, description: 'Check 1' },
+      { accountId: accounts.Checking, creditAmount: 50, description: 'Check 2' },
+    ],
+  });
+  await query("UPDATE transaction_entries SET is_reconciled = 2 WHERE memo = 'Check 1'");
+  await call('openEditTransactionModal', (await books.get(`/api/transactions/${body.id}`)).body);
+  await page.getByTitle('Remove line').nth(1).click();
+  await page.locator('.debit-input-enhanced').nth(0).fill('50');
+  await saveButton.click();
+  await notice('Transaction updated');
+  const { body: entry } = await books.get(`/api/transactions/${body.id}`);
+  assert.deepEqual(
+    entry.entries.map((line: Record<string, unknown>) => [line.memo, line.is_reconciled]),
+    [
+      [null, 0],
+      ['Check 2', 0],
+    ],
+  );
+});
+
 test('a payee who is not on file keeps the focus, and is chosen by the first letters', async () => {
   await books.post('/api/vendors', { vendorName: 'Acme Supplies' });
   await call('openEnhancedTransactionModal');

@@ -211,48 +211,50 @@ function fillStored(entry: StoredEntry): void {
 
 async function save(): Promise<boolean> {
   const entries = readLines(table, messageId);
-  if (!entries) return false;
-  const missing = findMissingName(table);
-  const party = readParty(payee);
-  if (missing) return complainAboutLine(messageId, missing.sentence, missing.field);
-  if (party === undefined)
-    return complainAboutLine(
-      messageId,
-      `"${payee.value}" is not on file. Choose a name from the list, or add it.`,
-      payee,
-    );
-  const transactionDate = field('Date').value;
-  const saved = await saveEntry({
-    id: edited?.id,
-    storedDate: edited?.transaction_date,
-    transactionDate,
-    transactionType: editedText(field('Type'), edited?.transaction_type),
-    reference: editedText(field('Reference'), edited?.reference_number),
-    description: editedText(field('Memo'), edited?.description),
-    entityType: party?.type ?? null,
-    entityId: party?.id ?? null,
-    ...readTrackingFields('enhancedTransaction'),
-    intercompanyPartnerCompanyId: field('ICCheck').checked ? Number(field('ICPartner').value) || null : undefined,
-    entries,
-  });
+  if (!entries || !namesEverybody()) return false;
+  const saved = await saveEntry({ id: edited?.id, storedDate: edited?.transaction_date, ...readHeader(), entries });
   if (!saved) return false;
-  lastUsedDate = transactionDate;
+  lastUsedDate = field('Date').value;
   if (!(await saveCustomFieldValues('transactionCustomFields', 'transaction', saved.id))) {
     // The entry stands: saving once more changes it and posts no second one.
     edited ??= await request<StoredEntry>('GET', `/api/transactions/${saved.id}`);
     showMode('Edit Transaction', 'Update Transaction');
     return false;
   }
-  if (!goesOn) {
-    showNotice(edited ? 'Transaction updated' : 'Transaction saved', 'success');
-    return true;
-  }
+  if (goesOn) beginNext();
+  else showNotice(edited ? 'Transaction updated' : 'Transaction saved', 'success');
+  return !goesOn;
+}
+
+function beginNext(): void {
   resetTransactionModal();
   begin();
   markModalSaved(modalId);
   showNotice('Transaction saved! Ready for next entry.', 'success');
   field('Date').focus();
-  return false;
+}
+
+function readHeader() {
+  const party = readParty(payee);
+  return {
+    transactionDate: field('Date').value,
+    transactionType: editedText(field('Type'), edited?.transaction_type),
+    reference: editedText(field('Reference'), edited?.reference_number),
+    description: editedText(field('Memo'), edited?.description),
+    entityType: party?.type ?? null,
+    entityId: party?.id ?? null,
+    intercompanyPartnerCompanyId: field('ICCheck').checked ? Number(field('ICPartner').value) || null : undefined,
+    ...readTrackingFields('enhancedTransaction'),
+  };
+}
+
+/** False after telling the user which name is missing, or not on file. */
+function namesEverybody(): boolean {
+  const missing = findMissingName(table);
+  if (missing) return complainAboutLine(messageId, missing.sentence, missing.field);
+  if (readParty(payee) !== undefined) return true;
+  const sentence = `"${payee.value}" is not on file. Choose a name from the list, or add it.`;
+  return complainAboutLine(messageId, sentence, payee);
 }
 
 function showMode(title: string, saveText: string): void {

@@ -58,6 +58,7 @@ const headerColumns: Columns = {
 
 const lineColumns: Columns = {
   ...sharedColumns,
+  id: [readId, 'id'],
   memo: [readText, 'memo', 'description'],
   entity_name: [readText, 'entityName', 'entity_name'],
 };

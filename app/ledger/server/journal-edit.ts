@@ -115,7 +115,7 @@ async function readLines(client: Transaction, transactionId: number): Promise<St
   return rows.map(({ id, account_id, amount }) => ({ id, account_id, cents: toCents(amount)! }));
 }
 
-/** Which stored row each new line continues: one of its account, and of its amount before any other. */
+/** Which stored row of its account each new line continues: the one it names, else one of its amount, else any. */
 function matchLines(stored: readonly StoredLine[], lines: readonly BalancedLine[]): Map<BalancedLine, StoredLine> {
   const free = new Set(stored);
   const matches = new Map<BalancedLine, StoredLine>();
@@ -128,6 +128,7 @@ function matchLines(stored: readonly StoredLine[], lines: readonly BalancedLine[
       matches.set(line, row);
     }
   };
+  match((row, line) => row.id === line.id);
   match((row, line) => row.cents === line.cents);
   match(() => true);
   return matches;

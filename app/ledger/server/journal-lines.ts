@@ -5,6 +5,8 @@ import { badRequest } from '../../frame/server/refusal.ts';
 type Amount = number | string | null | undefined;
 
 export interface EntryLine {
+  /** The stored line that this one continues, for callers that edit an entry and know it. */
+  id?: number | null;
   account_id: number;
   /** A missing or unreadable amount counts as 0, one below 0 as the same amount on the other side. */
   debit?: Amount;
