@@ -5,15 +5,20 @@ let waiting = 0;
 
 export function showLoading(message = 'Loading...'): void {
   waiting += 1;
-  const text = document.getElementById('loading-message');
-  if (text) text.textContent = message;
-  else
+  if (!document.getElementById('loading-overlay'))
     drawInto(
       document.body,
       html`<div id="loading-overlay" role="status">
-        <div class="loading-box"><div class="spinner"></div><div id="loading-message">${message}</div></div>
+        <div class="loading-box"><div class="spinner"></div><div id="loading-message"></div></div>
       </div>`,
     );
+  tellProgress(message);
+}
+
+/** Says in the overlay how far the work is. */
+export function tellProgress(message: string): void {
+  const text = document.getElementById('loading-message');
+  if (text) text.textContent = message;
 }
 
 export function hideLoading(): void {

@@ -40,6 +40,12 @@ export async function requestFile(method: string, path: string, body?: unknown):
   return new File([content], fileNameOf(answer) ?? 'download', { type: content.type });
 }
 
+/** The text of an answer while it arrives, for one that may be larger than what fits into memory. */
+export async function requestText(path: string): Promise<ReadableStream<string>> {
+  const answer = await send('GET', path, undefined);
+  return answer.body!.pipeThrough(new TextDecoderStream());
+}
+
 /** True for a request that was given up on purpose; there is nothing to tell the user. */
 export function isAborted(error: unknown): boolean {
   return error instanceof Error && error.name === 'AbortError';

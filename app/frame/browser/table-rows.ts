@@ -1,5 +1,32 @@
+// Rows of tables that are worked with by mouse and by keys.
+
 /** Marks a row as the one selected row of its table. */
 export function selectTableRow(row: HTMLTableRowElement): void {
   for (const other of row.closest('table')?.querySelectorAll('tr.selected') ?? []) other.classList.remove('selected');
   row.classList.add('selected');
+}
+
+/**
+ * Makes the rows of a list one stop for Tab: the arrow keys, Home and End lead from row to row, and `buttons` says which
+ * button of the row a further key presses. Each row has a tabindex, the first one 0 and the others -1.
+ */
+export function watchRowKeys(list: HTMLElement, rowSelector: string, buttons: Record<string, string>): void {
+  list.addEventListener('keydown', (event) => {
+    const row = event.target as HTMLElement;
+    if (!row.matches(rowSelector) || event.ctrlKey || event.metaKey || event.altKey) return;
+    const rows = [...list.querySelectorAll<HTMLElement>(rowSelector)];
+    const index = rows.indexOf(row);
+    const next = { ArrowDown: index + 1, ArrowUp: index - 1, Home: 0, End: rows.length - 1 }[event.key];
+    const button = buttons[event.key];
+    if (next === undefined && !button) return;
+    event.preventDefault();
+    if (next === undefined) row.querySelector<HTMLElement>(button!)?.click();
+    else rows[next]?.focus();
+  });
+  list.addEventListener('focusin', ({ target }) => {
+    const row = (target as Element).closest(rowSelector);
+    if (!row) return;
+    for (const other of list.querySelectorAll(`${rowSelector}[tabindex="0"]`)) other.setAttribute('tabindex', '-1');
+    row.setAttribute('tabindex', '0');
+  });
 }

@@ -1,35 +1,49 @@
-// Lists whose rows can be ticked, to make many records active or inactive at once.
-import { accountList, customerList, type SharedList, vendorList } from '../../frame/browser/lists.ts';
+// Lists whose rows can be ticked, to do something with many records at once.
+import { html, type TemplateResult } from '../../frame/browser/draw.ts';
+import { accountList, customerList, vendorList } from '../../frame/browser/lists.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
 
-export type BulkSection = 'accounts' | 'customers' | 'vendors';
+/** The lists whose records can be made active or inactive. */
+const recordLists = { accounts: accountList, customers: customerList, vendors: vendorList };
+export type RecordSection = keyof typeof recordLists;
+export type BulkSection = RecordSection | 'transactions';
 
 interface BulkState {
+  /** Whether the list shows its boxes. */
   active: boolean;
   selected: Set<number>;
 }
 
-interface SectionElements {
-  /** Holds the rows with their boxes. */
-  containerId: string;
-  list: SharedList<any>;
-}
-
-const sections: Record<BulkSection, SectionElements> = {
-  accounts: { containerId: 'accountTreeContainer', list: accountList },
-  customers: { containerId: 'customersMultiSelectView', list: customerList },
-  vendors: { containerId: 'vendorsMultiSelectView', list: vendorList },
+/** The elements that hold the rows with their boxes. */
+const containerIds: Record<BulkSection, string> = {
+  accounts: 'accountTreeContainer',
+  customers: 'customersMultiSelectView',
+  vendors: 'vendorsMultiSelectView',
+  transactions: 'transactionsTable',
 };
 
 export const multiSelectState: Record<BulkSection, BulkState> = {
   accounts: { active: false, selected: new Set() },
   customers: { active: false, selected: new Set() },
   vendors: { active: false, selected: new Set() },
+  transactions: { active: true, selected: new Set() },
 };
 
+/** The bar with what can be done to the selected records of a list; it shows while the mode is on. */
+export function bulkBar(section: RecordSection): TemplateResult {
+  return html`<div id="${section}BulkBar" class="bulk-bar" role="group" aria-label="Selected ${section}">
+    <label class="checkbox"><input type="checkbox" id="${section}SelectAll" @change=${() => toggleBulkSelectAll(section)}>
+      Select all</label>
+    <span id="${section}BulkCount" role="status">0 selected</span>
+    <button type="button" class="btn btn-small" @click=${() => setSelectionActive(section, true)}>Make active</button>
+    <button type="button" class="btn btn-small" @click=${() => setSelectionActive(section, false)}>Make inactive</button>
+    <button type="button" class="btn btn-small btn-quiet" @click=${() => clearMultiSelection(section)}>Clear</button>
+  </div>`;
+}
+
 /** Enters or leaves the mode. Each time the selection starts empty. */
-export function setMultiSelect(section: BulkSection, isActive: boolean): void {
+export function setMultiSelect(section: RecordSection, isActive: boolean): void {
   multiSelectState[section].active = isActive;
   document.getElementById(`${section}BulkBar`)?.classList.toggle('visible', isActive);
   clearMultiSelection(section);
@@ -51,23 +65,32 @@ export function clearMultiSelection(section: BulkSection): void {
 }
 
 export function selectAll(section: BulkSection, isSelected: boolean): void {
+  for (const box of rowBoxes(section)) box.checked = isSelected;
+  takeSelection(section);
+}
+
+/** Selects exactly the records whose rows are ticked on screen. */
+export function takeSelection(section: BulkSection): void {
   const { selected } = multiSelectState[section];
   selected.clear();
-  for (const box of allBoxes(section)) {
-    box.checked = isSelected;
-    const id = rowId(box);
-    if (isSelected && id) selected.add(id);
-  }
+  for (const box of rowBoxes(section)) if (box.checked) selected.add(rowId(box));
   updateBulkCount(section);
 }
 
+/** Says how many records are selected; the boxes that stand for all rows follow. */
 export function updateBulkCount(section: BulkSection): void {
   const count = document.getElementById(`${section}BulkCount`);
   if (count) count.textContent = `${multiSelectState[section].selected.size} selected`;
+  const rows = rowBoxes(section);
+  const ticked = rows.filter((box) => box.checked).length;
+  for (const box of allBoxes(section).filter((box) => !rowId(box))) {
+    box.checked = ticked > 0 && ticked === rows.length;
+    box.indeterminate = ticked > 0 && ticked < rows.length;
+  }
 }
 
 /** Makes the selected records active or inactive, and says which ones the server left as they were. */
-export async function setSelectionActive(section: BulkSection, isActive: boolean): Promise<void> {
+export async function setSelectionActive(section: RecordSection, isActive: boolean): Promise<void> {
   const ids = [...multiSelectState[section].selected];
   if (ids.length === 0) {
     showNotice('Select at least one row first', 'warning');
@@ -85,21 +108,26 @@ export async function setSelectionActive(section: BulkSection, isActive: boolean
   if (warning) showNotice(`${warning}\n${names}`, 'warning', message, 10_000);
   else showNotice(message, 'success');
   clearMultiSelection(section);
-  await sections[section].list.reload();
+  await recordLists[section].reload();
 }
 
-/** The boxes of the rows, and the two that stand for all of them: in the table's head and in the bar. */
+/** The boxes of the rows, and those that stand for all of them: in the table's head and in the bar. */
 function allBoxes(section: BulkSection): HTMLInputElement[] {
-  const container = document.getElementById(sections[section].containerId);
+  const container = document.getElementById(containerIds[section]);
   const inTable = container?.querySelectorAll<HTMLInputElement>('input[type="checkbox"]') ?? [];
   const inBar = selectAllBox(section);
   return inBar ? [...inTable, inBar] : [...inTable];
+}
+
+function rowBoxes(section: BulkSection): HTMLInputElement[] {
+  return allBoxes(section).filter(rowId);
 }
 
 function selectAllBox(section: BulkSection): HTMLInputElement | null {
   return document.getElementById(`${section}SelectAll`) as HTMLInputElement | null;
 }
 
+/** 0 for a box that stands for no record of its own. */
 function rowId(box: HTMLElement): number {
   const { accountId, itemId } = box.closest<HTMLElement>('[data-account-id], [data-item-id]')?.dataset ?? {};
   return Number(accountId ?? itemId ?? 0);

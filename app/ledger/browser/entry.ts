@@ -13,7 +13,14 @@ export const entry: AreaEntry = {
       contentId: 'accountsContent',
       title: 'Chart of Accounts',
       group: 'Accounting',
-      load: () => import('./chart-of-accounts.ts'),
+      load: loadChart,
+    },
+    {
+      view: 'transactions',
+      contentId: 'transactionsContent',
+      title: 'Transactions',
+      group: 'Accounting',
+      load: () => import('./transactions-hub.ts'),
     },
     { view: 'register', contentId: 'registerContent', title: 'Account Register', load: () => import('./register.ts') },
   ],
@@ -22,6 +29,7 @@ export const entry: AreaEntry = {
     { id: 'editAccountModal', load: () => import('./account-edit.ts') },
     { id: 'enhancedTransactionModal', load: () => import('./transaction-form.ts') },
     { id: 'generalJournalModal', load: () => import('./journal-form.ts') },
+    { id: 'importTransactionsModal', load: () => import('./transaction-import.ts') },
     { id: 'quickCreateModal', load: () => import('./quick-create.ts') },
     { id: 'classLocationModal', load: () => import('./classes-locations.ts') },
     { id: 'customDimensionModal', load: () => import('./dimensions.ts') },
@@ -45,7 +53,31 @@ export const entry: AreaEntry = {
       names: ['deleteJournalEntryFromModal', 'loadJournalEntities', 'openGeneralJournalModal', 'saveJournalEntry'],
       load: () => import('./journal-form.ts'),
     },
-    { names: ['deleteTransaction', 'editTransaction'], load: () => import('./transaction-editing.ts') },
+    {
+      names: ['deleteTransaction', 'editTransaction', 'openAdvancedTransactionEditor'],
+      load: () => import('./transaction-editing.ts'),
+    },
+    {
+      names: [
+        'applyTransactionFilters',
+        'clearTransactionFilters',
+        'displayTransactions',
+        'loadTransactions',
+        'toggleAllTransactions',
+        'toggleReconciliationStatus',
+        'updateSelectedTransactions',
+      ],
+      load: () => import('./transactions-hub.ts'),
+    },
+    { names: ['populateEntityFilters'], load: () => import('./transaction-filters.ts') },
+    { names: ['bulkOperations', 'executeBulkOperation'], load: () => import('./transaction-bulk.ts') },
+    {
+      names: ['exportSelectedTransactions', 'exportTransactions', 'exportTransactionsToCSV'],
+      load: () => import('./transaction-export.ts'),
+    },
+    { names: ['importTransactions'], load: () => import('./transaction-import.ts') },
+    { names: ['parseCSVDate', 'parseCSVTransaction'], load: () => import('./transaction-csv.ts') },
+    { names: ['createQuickEntry'], load: () => import('./quick-entry.ts') },
     { names: ['goBackToAccounts', 'openAccountRegister'], load: () => import('./register.ts') },
     { names: ['loadRegisterTransactions'], load: () => import('./register-loading.ts') },
     {
@@ -177,3 +209,9 @@ export const entry: AreaEntry = {
     loadAccounts: () => accountList.reload(),
   },
 };
+
+/** The accounts are on their way while the screen is, which then waits for the same answer and shows its failure. */
+function loadChart(): Promise<unknown> {
+  accountList.load(true).catch(() => {});
+  return import('./chart-of-accounts.ts');
+}

@@ -1,28 +1,40 @@
 // Opening stored transactions for change, and removing them, from whatever list shows them.
 import { confirmDialog } from '../../frame/browser/dialogs.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
+import { publishedFunction } from '../../frame/browser/publish.ts';
 import { request } from '../../frame/browser/request.ts';
+import { currentView } from '../../frame/browser/view.ts';
 import { confirmReconciledEdit } from '../../reconciliation/browser/reconciled-guard.ts';
 import { announceReopenedYears, confirmClosedYear, type ReopenedYear } from './closed-year.ts';
 import { journalChanged } from './journal-changes.ts';
 import type { StoredEntry } from './journal-lines.ts';
 
-/** Opens an entry of two lines in its row of the register on screen, every other one in the form for transactions. */
+/**
+ * Opens a transaction in the screen that suits it: an entry of two lines in its row of the register on screen, the payment
+ * of an invoice in its own dialog, every other one in the form for transactions.
+ */
 export async function editTransaction(transactionId: number): Promise<void> {
-  const entry = await readTransaction(transactionId);
-  if (!entry || !(await confirmReconciledEdit(transactionId, 'edit'))) return;
-  if (entry.entries.length === 2) {
+  const entry = await readTransaction(transactionId, 'Failed to load transaction for editing: ');
+  if (!entry || (await openInvoicePayment(entry)) || isOwned(entry)) return;
+  if (!(await confirmReconciledEdit(transactionId, 'edit'))) return;
+  if (entry.entries.length === 2 && currentView() === 'register') {
     const { editTransactionInline } = await import('./register-entry.ts');
     if (editTransactionInline(transactionId, entry)) return;
   }
-  const { openEditTransactionModal } = await import('./transaction-form.ts');
-  await openEditTransactionModal(entry);
+  await openForm(entry);
+}
+
+/** Opens a transaction with all of its lines, whatever their number. */
+export async function openAdvancedTransactionEditor(transactionId: number): Promise<void> {
+  if (!(await confirmReconciledEdit(transactionId, 'edit'))) return;
+  const entry = await readTransaction(transactionId, 'Failed to open transaction editor: ');
+  if (entry && !isOwned(entry)) await openForm(entry);
 }
 
 /** Resolves to true only when the transaction is gone. */
 export async function deleteTransaction(transactionId: number): Promise<boolean> {
-  const entry = await readTransaction(transactionId);
-  if (!entry || !(await confirmReconciledEdit(transactionId, 'delete'))) return false;
+  const entry = await readTransaction(transactionId, 'Error: ');
+  if (!entry || isOwned(entry) || !(await confirmReconciledEdit(transactionId, 'delete'))) return false;
   const agrees = await confirmDialog({
     title: 'Delete transaction',
     message: 'Are you sure you want to delete this transaction? This action cannot be undone.',
@@ -37,19 +49,38 @@ export async function deleteTransaction(transactionId: number): Promise<boolean>
     announceReopenedYears(answer);
     return true;
   } catch (error) {
-    showFailure(error);
+    showFailure(error, 'Error: ');
     return false;
   }
 }
 
-/** Null when it can't be changed here: the user has been told why. */
-async function readTransaction(transactionId: number): Promise<StoredEntry | null> {
+/** Null when it can't be read: the user has been told why. */
+async function readTransaction(transactionId: number, failure: string): Promise<StoredEntry | null> {
   try {
-    const entry = await request<StoredEntry>('GET', `/api/transactions/${transactionId}`);
-    if (!entry.owner_refusal) return entry;
-    showNotice(entry.owner_refusal, 'info');
+    return await request<StoredEntry>('GET', `/api/transactions/${transactionId}`);
   } catch (error) {
-    showFailure(error, 'Failed to load transaction for editing: ');
+    showFailure(error, failure);
+    return null;
   }
-  return null;
+}
+
+/** True, with the server's word on it, for an entry that only its document may change. */
+function isOwned({ owner_refusal: refusal }: StoredEntry): boolean {
+  if (refusal) showNotice(refusal, 'info');
+  return refusal !== null;
+}
+
+/** False when the entry is no payment of an invoice, or nothing here can show one. */
+async function openInvoicePayment({ id, transaction_type: type }: StoredEntry): Promise<boolean> {
+  const openPayment = publishedFunction('openEditPaymentModal');
+  if (type !== 'Invoice Payment' || !openPayment) return false;
+  const [payment] = await request<{ id: number }[]>('GET', `/api/invoice-payments?transaction_id=${id}`);
+  if (payment) await openPayment(payment.id);
+  else showNotice('Invoice payment details not found', 'error');
+  return true;
+}
+
+async function openForm(entry: StoredEntry): Promise<void> {
+  const { openEditTransactionModal } = await import('./transaction-form.ts');
+  await openEditTransactionModal(entry);
 }
