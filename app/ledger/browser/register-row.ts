@@ -4,6 +4,7 @@ import { drawInto, html, nothing, type TemplateResult } from '../../frame/browse
 import { complainAbout } from '../../frame/browser/form.ts';
 import { formatCurrency } from '../../frame/browser/format.ts';
 import { centsToDecimal, parseAmount } from '../../frame/common/money.ts';
+import { nameRequirement } from './line-names.ts';
 import { readParty, writeParty } from './party-field.ts';
 import { rowButton } from './register-buttons.ts';
 import {
@@ -16,6 +17,7 @@ import {
 import type { Payee, Share, TypedRow } from './register-posting.ts';
 import { readShares, splitHint } from './register-splits.ts';
 import { amountLabels, register } from './register-state.ts';
+import { addedTax, netOfTax, taxFields, wireRegisterTax, withTax } from './register-tax.ts';
 
 export interface RowStart {
   date: string;
@@ -46,8 +48,9 @@ export function makeRow(start: RowStart): HTMLTableRowElement {
   if (start.payee) writeParty(payee, start.payee.name, start.payee.type, start.payee.id);
   payee.dataset.stored = payee.value;
   attachAccountPicker(account, start.account);
-  row.addEventListener('focusin', ({ target }) => selectText(target as HTMLInputElement));
+  selectOnFocus(row);
   row.addEventListener('input', ({ target }) => keepOneAmount(row, target as HTMLInputElement));
+  wireRegisterTax(row);
   return row;
 }
 
@@ -64,12 +67,15 @@ export function fieldOf(row: HTMLTableRowElement, name: string): HTMLInputElemen
 export function readRow(row: HTMLTableRowElement): TypedRow | null {
   const date = fieldOf(row, 'date');
   if (!date.value) return complainAbout(date, 'Enter the date') || null;
-  const cents = readCents(row);
-  if (cents === null) return null;
-  const payee = readRowPayee(row, cents);
-  if (payee === false) return null;
-  const shares = readShares(row, cents) ?? readOtherAccount(row, cents);
-  if (!shares) return null;
+  const typedCents = readCents(row);
+  if (typedCents === null) return null;
+  const sign = Math.sign(typedCents);
+  const net = sign * netOfTax(row);
+  const parts = row.dataset.splitGroup ? readShares(row, net) : readOtherAccount(row, net);
+  const shares = parts && withTax(row, parts, net);
+  const payee = shares && readRowPayee(row, sign, shares);
+  if (!shares || payee === false) return null;
+  const cents = typedCents + sign * addedTax(row);
   return {
     date: date.value,
     reference: fieldOf(row, 'ref').value.trim(),
@@ -98,14 +104,17 @@ function readCents(row: HTMLTableRowElement): number | null {
 }
 
 /** False after a complaint. */
-function readRowPayee(row: HTMLTableRowElement, cents: number): TypedRow['payee'] | false {
+function readRowPayee(row: HTMLTableRowElement, sign: number, shares: readonly Share[]): TypedRow['payee'] | false {
   const field = fieldOf(row, 'payee');
   const name = field.value.trim();
   if (row.dataset.transactionId && name === field.dataset.stored) return undefined;
-  const party = readParty(field, cents < 0 ? 'vendor' : 'customer');
+  const party = readParty(field, sign < 0 ? 'vendor' : 'customer');
   if (party === undefined)
     return complainAbout(field, `"${name}" is not on file. Choose a name from the list, or add it there.`);
-  return party && { ...party, name };
+  if (party) return { ...party, name };
+  const accountIds = [register.account!.id, ...shares.map(({ accountId }) => accountId)];
+  const requirement = accountIds.map(nameRequirement).find((sentence) => sentence !== null);
+  return requirement ? complainAbout(field, requirement) : null;
 }
 
 function readOtherAccount(row: HTMLTableRowElement, cents: number): Share[] | null {
@@ -122,8 +131,18 @@ function readOtherAccount(row: HTMLTableRowElement, cents: number): Share[] | nu
 }
 
 /** Typing replaces what a field holds. A date is typed part by part. */
-function selectText(field: HTMLInputElement): void {
-  if (field.matches('.excel-edit-payment, .excel-edit-deposit, .excel-edit-memo, .excel-edit-ref')) field.select();
+function selectOnFocus(row: HTMLTableRowElement): void {
+  const isText = (target: EventTarget | null): target is HTMLInputElement =>
+    target instanceof HTMLInputElement && target.type === 'text';
+  row.addEventListener('focusin', ({ target }) => {
+    if (isText(target)) target.select();
+  });
+  row.addEventListener('mousedown', (event) => {
+    if (!isText(event.target) || document.activeElement === event.target) return;
+    // The press would put the cursor between the letters and take the selection back.
+    event.preventDefault();
+    event.target.focus();
+  });
 }
 
 /** A row is a payment or a deposit, never both. */
@@ -151,7 +170,7 @@ function rowTemplate(start: RowStart, number: number): TemplateResult {
       .value=${start.memo ?? ''}></td>
     <td>${amountField('excel-edit-payment register-credit', paymentLabel, -cents)}</td>
     <td>${amountField('excel-edit-deposit register-debit', depositLabel, cents)}</td>
-    <td class="cell-tax-col"></td>
+    <td class="cell-tax-col">${transactionId ? nothing : taxFields()}</td>
     <td><input type="text" id="accountInput_${number}" class="excel-edit-input excel-edit-account account-select"
       aria-label="Account" placeholder="Type or select account..."
       ><div id="accountDropdown_${number}"></div></td>

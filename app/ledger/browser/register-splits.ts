@@ -5,6 +5,7 @@ import { formatMoney, parseAmount } from '../../frame/common/money.ts';
 import { rowButton } from './register-buttons.ts';
 import { attachAccountPicker, type NamedAccount, readAccount } from './register-pickers.ts';
 import type { Share } from './register-posting.ts';
+import { netOfTax } from './register-tax.ts';
 
 type Row = HTMLTableRowElement;
 
@@ -85,8 +86,7 @@ export function splitEntryRow(line: Row): Row | null {
 
 /** The cents that the split lines must add up to. */
 export function registerSplitNet(entryRow: Row): number {
-  const amounts = entryRow.querySelectorAll<HTMLInputElement>('.register-debit, .register-credit');
-  return [...amounts].reduce((sum, field) => sum + (parseAmount(field.value) ?? 0), 0);
+  return netOfTax(entryRow);
 }
 
 export function updateRegisterSplitRemaining(entryRow: Row): void {
@@ -99,12 +99,11 @@ export function updateRegisterSplitRemaining(entryRow: Row): void {
 }
 
 /**
- * The shares of a split row, with the sign of `cents`. Undefined for a row that is not split; null when one of them is
- * incomplete, or when they don't add up: the user is told at the field.
+ * The shares of a split row, with the sign of `cents`. Null when one of them is incomplete, or when they don't add up: the
+ * user is told at the field.
  */
-export function readShares(entryRow: Row, cents: number): Share[] | null | undefined {
+export function readShares(entryRow: Row, cents: number): Share[] | null {
   const lines = registerSplitRows(entryRow);
-  if (lines.length === 0) return undefined;
   const shares: Share[] = [];
   for (const line of lines) {
     const share = readShare(line, Math.sign(cents));

@@ -43,6 +43,7 @@ import {
 import { watchRegisterMenu } from './register-menu.ts';
 import { amountLabels, register } from './register-state.ts';
 import { registerBody } from './register-table.ts';
+import { applyRegisterTaxColumnVisibility } from './register-tax.ts';
 
 addStyles(styles);
 // Those that other screens call before a register was opened stand in the area's entry.
@@ -140,6 +141,7 @@ export async function openAccountRegister(
     openingBalance: 0,
   });
   showHeadings();
+  applyRegisterTaxColumnVisibility();
   // The lines are on their way while the view comes on screen.
   const isLoaded = loadRegisterTransactions(id, register.filters);
   await Promise.all([isLoaded, showContent('register', { isLoading: true })]);
