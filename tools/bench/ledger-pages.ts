@@ -9,6 +9,7 @@ import { measureJournalForms } from './journal-forms.ts';
 import { openPage } from './pages.ts';
 import { startProcess } from './processes.ts';
 import { median, report } from './report.ts';
+import { measureTransactionsHub } from './transactions-hub.ts';
 
 const runs = 9;
 
@@ -26,6 +27,7 @@ export async function run(): Promise<void> {
     const books = await fillBooks(company.companyId);
     await measureChart(browser, addresses.url, company);
     await measureRegister(browser, addresses.url, company, books);
+    await measureTransactionsHub(browser, addresses.url, company, books);
     await measureJournalForms(browser, addresses.url, company);
   } finally {
     await browser.close();
