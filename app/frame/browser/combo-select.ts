@@ -104,8 +104,7 @@ function followChoice(select: HTMLSelectElement, field: ComboField): void {
     attributeFilter: ['disabled'],
   });
   select.addEventListener('change', refresh);
-  // A form is emptied after its reset event, and nothing else tells of it.
-  select.form?.addEventListener('reset', () => setTimeout(refresh));
+  if (select.form) followResets(select.form);
   // Forms focus their first field, and labels press it; both mean the field that can be seen.
   select.focus = (options) => field.focus(options);
   select.addEventListener('click', () => field.focus());
@@ -114,6 +113,20 @@ function followChoice(select: HTMLSelectElement, field: ComboField): void {
     field.setCustomValidity(select.validationMessage);
     field.reportValidity();
   });
+}
+
+const followedForms = new WeakSet<HTMLFormElement>();
+
+/** One listener for each form: its lines and their selects come and go. */
+function followResets(form: HTMLFormElement): void {
+  if (followedForms.has(form)) return;
+  followedForms.add(form);
+  // A form is emptied after its reset event, and nothing else tells of it.
+  form.addEventListener('reset', () =>
+    setTimeout(() => {
+      for (const select of form.querySelectorAll('select')) sync(select);
+    }),
+  );
 }
 
 function listenToField(field: ComboField): void {
