@@ -1,6 +1,7 @@
 // What can be done with the rows of the register, with the mouse and with the keys.
 import { showFailure } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
+import { watchRowKeys } from '../../frame/browser/table-rows.ts';
 import { openAdvancedFromEditRegister, openAdvancedFromRegister } from './register-advanced.ts';
 import {
   addRegisterTransactionQuickEntry,
@@ -44,9 +45,6 @@ const actions: Record<string, (button: HTMLElement, row: Row) => unknown> = {
   'clear-filters': clearRegisterFilters,
 };
 
-/** Keys on a line that has the focus itself, by the button that does the same. */
-const lineKeys: Record<string, string> = { Enter: 'edit', Delete: 'delete', ' ': 'status' };
-
 /** Follows all rows of the register, those to come too. */
 export function watchRegisterRows(body: HTMLTableSectionElement): void {
   body.addEventListener('click', ({ target }) => {
@@ -59,21 +57,15 @@ export function watchRegisterRows(body: HTMLTableSectionElement): void {
   });
   body.addEventListener('keydown', (event) => {
     const row = rowOf(event.target as Element);
-    if (row.matches('.register-line')) handleLineKey(event, row);
-    else handleTypingKey(event, row);
+    if (!row.matches('.register-line')) handleTypingKey(event, row);
+    else if (event.key === 'Insert') addRegisterTransactionQuickEntry(row);
   });
   body.addEventListener('input', ({ target }) => {
     noteTyping(target as Element);
     const row = rowOf(target as Element);
     if (row.matches('.register-entry-row')) updateRegisterSplitRemaining(row);
   });
-  body.addEventListener('focusin', ({ target }) => {
-    const row = (target as Element).closest('.register-line');
-    if (!row) return;
-    // One line at a time can be reached with Tab; the arrows go on from there.
-    for (const other of body.querySelectorAll('.register-line[tabindex="0"]')) other.setAttribute('tabindex', '-1');
-    row.setAttribute('tabindex', '0');
-  });
+  watchRowKeys(body, '.register-line', { Enter: '.edit', Delete: '.delete', ' ': '[data-action="status"]' });
 }
 
 /** Goes on to the next status of a line: not reconciled, pending, reconciled, and around. */
@@ -87,18 +79,6 @@ export async function toggleReconciliationStatusRegister(lineId: number, current
     return;
   }
   await reloadRegister();
-}
-
-function handleLineKey(event: KeyboardEvent, row: Row): void {
-  if (event.target !== row || event.ctrlKey || event.metaKey || event.altKey) return;
-  const lines = [...row.parentElement!.querySelectorAll<Row>('.register-line')];
-  const index = lines.indexOf(row);
-  const goTo = { ArrowDown: index + 1, ArrowUp: index - 1, Home: 0, End: lines.length - 1 }[event.key];
-  if (goTo !== undefined) lines[goTo]?.focus();
-  else if (event.key === 'Insert') addRegisterTransactionQuickEntry(row);
-  else if (lineKeys[event.key]) press(row, lineKeys[event.key]!);
-  else return;
-  event.preventDefault();
 }
 
 /** Enter saves the row and Escape leaves it, from every field of it. Buttons keep their own Enter. */

@@ -16,6 +16,6 @@ const signs: Record<string, string | TemplateResult> = {
 /** With the id of an entry the button belongs to the row that edits it. */
 export function rowButton(action: string, title: string, transactionId?: number): TemplateResult {
   const marker = transactionId ? `excel-edit-${action}-btn` : `register-${action}-btn`;
-  return html`<button type="button" class="excel-register-action-btn ${marker}" data-action=${action}
+  return html`<button type="button" class="row-button excel-register-action-btn ${marker}" data-action=${action}
     data-txn-id=${transactionId ?? nothing} title=${title} aria-label=${title}>${signs[action]}</button>`;
 }

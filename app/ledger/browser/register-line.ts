@@ -1,11 +1,11 @@
 // A saved line of the register. Its markup is as plain as it can be: a page has a hundred of them, and is drawn anew after
 // each entry.
-import { html, type TemplateResult } from '../../frame/browser/draw.ts';
+import { html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
 import { formatCurrency } from '../../frame/browser/format.ts';
 import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
 import { typeIcon } from '../../frame/browser/type-icon.ts';
 import { getAccountFullPath } from './account-path.ts';
-import { memoOf, type RegisterLine } from './register-state.ts';
+import { mayWrite, memoOf, type RegisterLine } from './register-state.ts';
 
 const statuses = [
   { sign: '○', title: 'Not reconciled' },
@@ -30,16 +30,19 @@ export function lineTemplate(line: RegisterLine): TemplateResult {
     <td class="cell-tax-col"></td>
     <td class="clip" title=${offsetPath(line)}>${line.offset_account_name}</td>
     <td class="cell-balance amount">${formatCurrency(line.balance)}</td>
-    <td class="register-status"><button type="button" tabindex="-1" class="excel-register-action-btn status-${line.is_reconciled}"
-      data-action="status" title=${status.title} aria-label=${status.title}>${status.sign}</button></td>
-    <td class="cell-actions"><button type="button" tabindex="-1" class="excel-register-action-btn edit" data-action="edit"
-      title="Edit Transaction">✎</button><button type="button" tabindex="-1" class="excel-register-action-btn copy"
-      data-action="copy" title="Copy Transaction"><svg viewBox="0 0 24 24" width="14" height="14" fill="none"
-      stroke="currentColor" stroke-width="2" aria-hidden="true"><path d="M9 9h11v11H9zM6 15H4V4h11v2"></path></svg></button><button
-      type="button" tabindex="-1" class="excel-register-action-btn delete" data-action="delete"
-      title="Delete Transaction">✕</button></td>
+    <td class="register-status"><button type="button" tabindex="-1" ?disabled=${!mayWrite()}
+      class="row-button excel-register-action-btn status-${line.is_reconciled}" data-action="status" title=${status.title}
+      aria-label=${status.title}>${status.sign}</button></td>
+    <td class="cell-actions">${mayWrite() ? lineButtons : nothing}</td>
   </tr>`;
 }
+
+const lineButtons = html`<button type="button" tabindex="-1" class="row-button excel-register-action-btn edit"
+    data-action="edit" title="Edit Transaction">✎</button><button type="button" tabindex="-1"
+    class="row-button excel-register-action-btn copy" data-action="copy" title="Copy Transaction"><svg viewBox="0 0 24 24"
+    width="14" height="14" fill="none" stroke="currentColor" stroke-width="2" aria-hidden="true"
+    ><path d="M9 9h11v11H9zM6 15H4V4h11v2"></path></svg></button><button type="button" tabindex="-1"
+    class="row-button excel-register-action-btn delete" data-action="delete" title="Delete Transaction">✕</button>`;
 
 function offsetPath({ offset_account_id: id, offset_account_name: name }: RegisterLine): string {
   const path = getAccountFullPath(id ?? name);

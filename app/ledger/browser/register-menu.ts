@@ -1,7 +1,7 @@
 // The register's own menu under the right mouse button or the menu key.
 import { drawInto, html } from '../../frame/browser/draw.ts';
 import { addRegisterTransactionQuickEntry } from './register-entry.ts';
-import { register } from './register-state.ts';
+import { mayWrite, register } from './register-state.ts';
 
 const edgeGap = 8;
 
@@ -32,7 +32,7 @@ export function hideRegisterContextMenu(): void {
 export function watchRegisterMenu(): void {
   document.addEventListener('contextmenu', (event) => {
     const row = (event.target as Element).closest<HTMLTableRowElement>('#registerTableBody > tr');
-    if (!row || !register.account) return;
+    if (!row || !register.account || !mayWrite()) return;
     event.preventDefault();
     targetRow = row;
     show(event.clientX, event.clientY);

@@ -1,6 +1,6 @@
 // What a row of the register stands for in the journal.
 import { centsToNumber } from '../../frame/common/money.ts';
-import type { EntryLine, EntryToSave, StoredEntry, StoredLine } from './journal-lines.ts';
+import { type EntryLine, type EntryToSave, type StoredEntry, storedFields } from './journal-lines.ts';
 import { memoOf } from './register-state.ts';
 
 /** A share of the entry that goes to another account than the register's. */
@@ -80,17 +80,4 @@ function partyOf(payee: Payee | null): Pick<EntryLine, 'entityName' | 'entityTyp
 
 function amountsOf(cents: number): Pick<EntryLine, 'debitAmount' | 'creditAmount'> {
   return { debitAmount: centsToNumber(Math.max(cents, 0)), creditAmount: centsToNumber(Math.max(-cents, 0)) };
-}
-
-function storedFields(line: StoredLine): Omit<EntryLine, 'debitAmount' | 'creditAmount'> {
-  return {
-    id: line.id,
-    accountId: line.account_id,
-    description: line.memo,
-    entityName: line.entity_name,
-    entityType: line.entity_type,
-    entityId: line.entity_id,
-    classId: line.class_id,
-    locationId: line.location_id,
-  };
 }

@@ -3,7 +3,7 @@
 import { draw, html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
 import { formatCurrency } from '../../frame/browser/format.ts';
 import { lineTemplate } from './register-line.ts';
-import { type RegisterLine, register } from './register-state.ts';
+import { mayWrite, type RegisterLine, register } from './register-state.ts';
 
 type Row = HTMLTableRowElement;
 
@@ -126,6 +126,6 @@ function emptyTemplate(): TemplateResult {
     isFiltered
       ? html`No line matches these filters.
           <button type="button" class="btn-link" data-action="clear-filters">Show all lines</button>`
-      : 'Nothing has been posted to this account yet. Type the first entry below.'
+      : `Nothing has been posted to this account yet.${mayWrite() ? ' Type the first entry below.' : ''}`
   }</td></tr>`;
 }

@@ -357,3 +357,94 @@ test('a long register opens at its newest page and lines, and keeps its place wh
   await lines.nth(40).getByTitle('Pending').waitFor();
   assert.equal(await scroll.evaluate((element) => element.scrollTop), 1000);
 });
+
+test('a payee and an account that are not on file yet are created from the row', async () => {
+  await openRegister('Checking');
+  await page.keyboard.type('Zeta Ltd');
+  await press('ArrowDown', 'Enter');
+  await page.locator('#quickCreateModal').getByRole('button', { name: 'Create' }).click();
+  await page.waitForFunction(() => document.activeElement?.matches('.excel-edit-payee'));
+  await typeRow('', '', '', '', '75', '', 'Tools');
+  await press('ArrowDown', 'Enter');
+  const form = page.locator('#newAccountModal');
+  await form.locator('#accountType').selectOption('Expense');
+  await form.getByRole('button', { name: 'Create Account' }).click();
+  await page.waitForFunction(() =>
+    document.activeElement?.matches('.excel-edit-account[data-account-id]:not([data-account-id=""])'),
+  );
+  await press('Enter');
+  await lines.first().waitFor();
+  assert.deepEqual(await readBalances(books.companyId), { Checking: -75, Tools: 75 });
+  const { rows } = await query(
+    `SELECT vendor_name FROM vendors JOIN transactions entry ON entry.entity_id = vendors.id AND entity_type = 'vendor'
+     WHERE entry.company_id = $1`,
+    [books.companyId],
+  );
+  assert.deepEqual(rows, [{ vendor_name: 'Zeta Ltd' }]);
+});
+
+test('a half typed entry moves into the form for transactions, and is asked for before it gets lost', async () => {
+  await openRegister('Checking');
+  await typeRow('baker', '9', '', 'Order', '', '300', 'sales');
+  await page.getByRole('button', { name: '← Chart of Accounts' }).click();
+  await page.getByRole('button', { name: 'Keep editing' }).click();
+  await entryRow.getByRole('button', { name: 'Advanced (Multi-account)' }).click();
+  const form = page.locator('#enhancedTransactionModal');
+  await form.getByText('Transaction Balanced ✓').waitFor();
+  await form.getByRole('button', { name: 'Save Transaction' }).click();
+  await lines.first().waitFor();
+  assert.deepEqual(await readBalances(books.companyId), { Checking: 300, Sales: 300 });
+  assert.match((await texts())[0]!, /Baker 9 .*Order/);
+});
+
+test('the register is printed with all lines that its filters leave', async () => {
+  await post(
+    [1000, 'Sales', { description: 'Sale', transactionDate: '2025-12-31' }],
+    [-300.5, 'Rent', { description: 'Office', transactionDate: '2026-01-05' }],
+    [20, 'Sales', { description: 'Tip', transactionDate: '2026-01-06' }],
+  );
+  await openRegister('Checking');
+  await page.getByLabel('From').fill('2026-01-01');
+  await lines.nth(2).waitFor({ state: 'detached' });
+  const [paper] = await Promise.all([
+    page.waitForEvent('popup'),
+    page.getByRole('button', { name: 'Print', exact: true }).click(),
+  ]);
+  await paper.locator('tfoot').waitFor();
+  assert.deepEqual(await paper.locator('tr').allInnerTexts(), [
+    'Date\tNum\tType\tPayee\tMemo\tDecrease\tIncrease\tBalance',
+    'Opening balance\t\t\t$1,000.00',
+    '1/5/2026\t\tGeneral Journal\t\tOffice\t$300.50\t\t$699.50',
+    '1/6/2026\t\tGeneral Journal\t\tTip\t\t$20.00\t$719.50',
+    'Total\t$300.50\t$20.00\t$719.50',
+  ]);
+  await paper.close();
+});
+
+test('the dates chosen last are those of the next register too', async () => {
+  await post([10, 'Sales', { transactionDate: '2019-05-05' }]);
+  await openRegister('Checking');
+  assert.equal(await lines.count(), 1);
+  await page.getByLabel('Dates').selectOption('this-year');
+  await page.getByText('No line matches these filters.').waitFor();
+  await openRegister('Sales');
+  await entryRow.waitFor();
+  assert.equal(await page.getByLabel('Dates').inputValue(), 'this-year');
+  assert.equal(await lines.count(), 0);
+});
+
+test('a viewer reads the register and is offered nothing to write', async () => {
+  await post([10, 'Sales']);
+  await signIn(await books.addMember('viewer'));
+  await page.locator('#accountTreeContainer tr').first().waitFor();
+  await openRegister('Checking');
+  await lines.first().waitFor();
+  assert.equal(await entryRow.count(), 0);
+  assert.equal(
+    await page
+      .locator('#registerContent')
+      .getByRole('button', { name: /New entry|Edit|Delete|Copy/ })
+      .count(),
+    0,
+  );
+});

@@ -4,7 +4,7 @@ import { addStyles, drawInto, html } from '../../frame/browser/draw.ts';
 import { type Account, accountList, customerList, vendorList } from '../../frame/browser/lists.ts';
 import { publish } from '../../frame/browser/publish.ts';
 import { isAborted, request } from '../../frame/browser/request.ts';
-import { onCompanyChanged, state } from '../../frame/browser/state.ts';
+import { onCompanyChanged } from '../../frame/browser/state.ts';
 import { unsavedChanges } from '../../frame/browser/unsaved-changes.ts';
 import { currentView, mountView, registerView, showContent } from '../../frame/browser/view.ts';
 import { onJournalChanged } from './journal-changes.ts';
@@ -41,7 +41,7 @@ import {
   scrollToNewest,
 } from './register-loading.ts';
 import { watchRegisterMenu } from './register-menu.ts';
-import { amountLabels, register } from './register-state.ts';
+import { amountLabels, mayWrite, register } from './register-state.ts';
 import { registerBody } from './register-table.ts';
 import { applyRegisterTaxColumnVisibility } from './register-tax.ts';
 
@@ -146,7 +146,7 @@ export async function openAccountRegister(
   const isLoaded = loadRegisterTransactions(id, register.filters);
   await Promise.all([isLoaded, showContent('register', { isLoading: true })]);
   scrollToNewest();
-  if (state.role !== 'viewer') addExcelStyleRegisterRow();
+  if (mayWrite()) addExcelStyleRegisterRow();
   // The pickers of that row need them as soon as something is typed.
   for (const list of [customerList, vendorList, accountList]) void list.load();
 }
@@ -182,6 +182,7 @@ function showHeadings(): void {
   const { id, name, account_type: type } = register.account!;
   const [payment, deposit] = amountLabels(type);
   title.textContent = name;
+  document.getElementById('registerAddLine')!.classList.toggle('hidden', !mayWrite());
   document.getElementById('registerAccountInfo')!.textContent = `Account #${id} - Transaction History`;
   document.getElementById('registerPaymentHead')!.textContent = payment;
   document.getElementById('registerDepositHead')!.textContent = deposit;
