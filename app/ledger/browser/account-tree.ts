@@ -1,5 +1,6 @@
-// The chart of accounts as tables: by type, with details, or as a plain list under the classes of accounts. Rows carry
-// no listeners of their own, so that a chart of thousands is drawn in an instant; the screen around them listens.
+// The chart of accounts as tables: by type, with details, or as a plain list under the classes of accounts. So that a
+// chart of thousands is drawn in an instant, rows carry no listeners (the screen around them listens) and are made of
+// few templates: one more within each row slows the drawing by a tenth.
 import { accountLabel, type PlacedAccount } from '../../frame/browser/account-order.ts';
 import { html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
 import { formatCurrency } from '../../frame/browser/format.ts';
@@ -26,8 +27,8 @@ function accountRow({ account, depth }: PlacedAccount, typeClass: string): Templ
   return html`<tr class=${`account-row ${levelClass} ${typeClass}${inactiveClass(account)}`} style=${levelStyle(depth)}
     data-account-id=${account.id} data-account-name=${account.account_name}>
     <td>${account.account_number}</td>
-    ${nameCell(account, depth)}
-    ${balanceCell(account)}
+    <td class="chart-name" title=${account.account_name}>${nameInTree(account, depth)}${inactiveBadge(account)}</td>
+    <td class="amount">${balanceInTree(account)}</td>
     ${actionsCell('Register')}
   </tr>`;
 }
@@ -89,9 +90,10 @@ function quickListRow({ account, depth }: PlacedAccount): TemplateResult {
   return html`<tr class=${`account-row${inactiveClass(account)}`} style=${levelStyle(Math.min(depth, 3))}
     data-account-id=${account.id} data-account-name=${account.account_name}>
     <td>${account.account_number}</td>
-    ${nameCell(account, depth, depth > 0 ? ` quicklist-indent-${Math.min(depth, 3)}` : '')}
+    <td class=${`chart-name${depth > 0 ? ` quicklist-indent-${Math.min(depth, 3)}` : ''}`}
+      title=${account.account_name}>${nameInTree(account, depth)}${inactiveBadge(account)}</td>
     <td>${account.account_type}</td>
-    ${balanceCell(account)}
+    <td class="amount">${balanceInTree(account)}</td>
     ${actionsCell('Reg')}
   </tr>`;
 }
@@ -118,16 +120,13 @@ export function categoryHeader(name: string): TemplateResult {
   return html`<tr class=${`chart-category ${typeColourClass(name)}`}><th scope="rowgroup">${name}</th></tr>`;
 }
 
-export function nameCell(account: Account, depth: number, indentClass = ''): TemplateResult {
-  return html`<td class=${`chart-name${indentClass}`} title=${account.account_name}>${depth > 0 ? '↳ ' : ''}${
-    account.is_active === false ? '❌ ' : ''
-  }${account.account_name}${inactiveBadge(account)}</td>`;
+export function nameInTree(account: Account, depth: number): string {
+  return `${depth > 0 ? '↳ ' : ''}${account.is_active === false ? '❌ ' : ''}${account.account_name}`;
 }
 
 /** Of a parent with everything below it. */
-export function balanceCell(account: Account): TemplateResult {
-  const balance = account.has_children ? account.total_with_children : account.balance;
-  return html`<td class="amount">${formatCurrency(balance)}</td>`;
+export function balanceInTree(account: Account): string {
+  return formatCurrency(account.has_children ? account.total_with_children : account.balance);
 }
 
 export function inactiveClass(account: Account): string {
@@ -138,7 +137,7 @@ export function levelStyle(depth: number): string | typeof nothing {
   return depth === 0 ? nothing : `--level: ${depth}`;
 }
 
-function inactiveBadge(account: Account) {
+export function inactiveBadge(account: Account) {
   return account.is_active === false ? html` <span class="badge">(Inactive)</span>` : nothing;
 }
 

@@ -8,12 +8,13 @@ import { request } from '../../frame/browser/request.ts';
 import { accountCategories } from './account-categories.ts';
 import { compareAccountsByOrder } from './account-display.ts';
 import {
-  balanceCell,
+  balanceInTree,
   categoryHeader,
   chartTable,
+  inactiveBadge,
   inactiveClass,
   levelStyle,
-  nameCell,
+  nameInTree,
   rowGroup,
 } from './account-tree.ts';
 import { multiSelectState } from './bulk-selection.ts';
@@ -46,9 +47,9 @@ function renderMultiSelectRow({ account, depth }: PlacedAccount): TemplateResult
     <td><input type="checkbox" class="bulk-select-cb" data-account-id=${account.id} aria-label=${account.account_name}
       .checked=${multiSelectState.accounts.selected.has(account.id)}></td>
     <td>${account.account_number}</td>
-    ${nameCell(account, depth)}
+    <td class="chart-name" title=${account.account_name}>${nameInTree(account, depth)}${inactiveBadge(account)}</td>
     <td>${account.account_type}</td>
-    ${balanceCell(account)}
+    <td class="amount">${balanceInTree(account)}</td>
     <td>${account.is_active === false ? 'Inactive' : 'Active'}</td>
     <td><button type="button" class="btn-link" data-action="up" title="Move up" aria-label="Move up">▲</button>
       <button type="button" class="btn-link" data-action="down" title="Move down" aria-label="Move down">▼</button></td>

@@ -8,14 +8,7 @@ import { readStored, writeStored } from '../../frame/browser/storage.ts';
 import { currentView, mountView, registerView } from '../../frame/browser/view.ts';
 import { accountCategories } from './account-categories.ts';
 import { detailedView, organizedView, quickListView } from './account-tree.ts';
-import {
-  clearMultiSelection,
-  selectAll,
-  setMultiSelect,
-  setSelectionActive,
-  toggleBulkSelectAll,
-  toggleItemSelection,
-} from './bulk-selection.ts';
+import { bulkBar, selectAll, setMultiSelect, toggleItemSelection } from './bulk-selection.ts';
 import { moveAccountInOrder, multiSelectView } from './chart-multi-select.ts';
 import styles from './chart-of-accounts.css' with { type: 'text' };
 import { chartSections } from './chart-sections.ts';
@@ -33,6 +26,7 @@ export type ChartView = keyof typeof viewNames;
 
 const storageKey = 'coaViewPreference';
 const searchDelayMs = 100;
+const newForMs = 1_000;
 
 let shownView: ChartView = storedView();
 /** The account that sub-accounts are added to. */
@@ -53,14 +47,7 @@ mountView('accounts', {
     <button type="button" class="btn" id="toggleInactiveBtn" @click=${toggleInactiveAccounts}>Show Inactive</button>
     <button type="button" class="btn" id="addSubAccountBtn" @click=${addSubAccount}>Add sub-account</button>
     <button type="button" class="btn btn-primary" @click=${addAccount}>New account</button>`,
-  body: html`<div id="accountsBulkBar" class="bulk-bar" role="group" aria-label="Selected accounts">
-      <label class="checkbox"><input type="checkbox" id="accountsSelectAll"
-        @change=${() => toggleBulkSelectAll('accounts')}> Select all</label>
-      <span id="accountsBulkCount">0 selected</span>
-      <button type="button" class="btn btn-small" @click=${() => setSelectionActive('accounts', true)}>Make active</button>
-      <button type="button" class="btn btn-small" @click=${() => setSelectionActive('accounts', false)}>Make inactive</button>
-      <button type="button" class="btn btn-small btn-quiet" @click=${() => clearMultiSelection('accounts')}>Clear</button>
-    </div>
+  body: html`${bulkBar('accounts')}
     <div id="accountTreeContainer" @click=${handleClick} @change=${handleTick}></div>`,
 });
 
@@ -111,7 +98,9 @@ export async function addSubAccount(): Promise<void> {
 }
 
 async function readChart(): Promise<void> {
-  const accounts = accountList.reload();
+  // The answer that was asked for together with this screen is new enough.
+  const isNew = Date.now() - accountList.lastLoaded < newForMs;
+  const accounts = accountList.load(!isNew);
   // What was read before is good to work with until the newest balances are there.
   drawChart();
   try {
@@ -119,6 +108,8 @@ async function readChart(): Promise<void> {
   } finally {
     if (accountList.lastLoaded === 0) drawChart();
   }
+  // Most people go on to a register. One that can't be loaded now is asked for again by their click.
+  import('./register.ts').catch(() => {});
 }
 
 async function addAccount(): Promise<void> {
@@ -211,7 +202,8 @@ function searchSoon(): void {
   searchTimer = setTimeout(drawChart, searchDelayMs);
 }
 
-function storedView(): ChartView {
+/** The view that was chosen last. */
+export function storedView(): ChartView {
   const stored = readStored(storageKey);
   return stored === 'detailed' || stored === 'quicklist' ? stored : 'organized';
 }
