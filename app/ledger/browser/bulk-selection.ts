@@ -2,6 +2,7 @@
 import { html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { accountList, customerList, vendorList } from '../../frame/browser/lists.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
+import { publish } from '../../frame/browser/publish.ts';
 import { request } from '../../frame/browser/request.ts';
 
 /** The lists whose records can be made active or inactive. */
@@ -29,6 +30,8 @@ export const multiSelectState: Record<BulkSection, BulkState> = {
   vendors: { active: false, selected: new Set() },
   transactions: { active: true, selected: new Set() },
 };
+
+publish({ multiSelectState });
 
 /** The bar with what can be done to the selected records of a list; it shows while the mode is on. */
 export function bulkBar(section: RecordSection): TemplateResult {
@@ -90,7 +93,7 @@ export function updateBulkCount(section: BulkSection): void {
 }
 
 /** Makes the selected records active or inactive, and says which ones the server left as they were. */
-export async function setSelectionActive(section: RecordSection, isActive: boolean): Promise<void> {
+async function setSelectionActive(section: RecordSection, isActive: boolean): Promise<void> {
   const ids = [...multiSelectState[section].selected];
   if (ids.length === 0) {
     showNotice('Select at least one row first', 'warning');
