@@ -29,6 +29,7 @@ test('a refused creation leaves nothing behind', async () => {
     { companyName: ' ' },
     { companyName: 'A', fiscal_year_end: '02-30' },
     { companyName: 'x'.repeat(300) },
+    { companyName: 'A', default_income_account_id: 1 },
   ]) {
     assert.equal((await owner.post('/api/companies/create', body)).status, 400);
   }

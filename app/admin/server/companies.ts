@@ -47,13 +47,6 @@ export async function openBooks(
 
 export async function updateCompany(companyId: number, details: CompanyDetails, actor: Actor): Promise<CompanyRow> {
   return transaction(async (client) => {
-    if (details.default_income_account_id) {
-      const account = await client.query('SELECT 1 FROM accounts WHERE id = $1 AND company_id = $2', [
-        details.default_income_account_id,
-        companyId,
-      ]);
-      if (account.rowCount === 0) throw badRequest('The default income account is not one of this company');
-    }
     const company = await storeDetails(client, companyId, details);
     auditAfterCommit(
       client,
@@ -132,6 +125,13 @@ async function setActive(client: Runner, companyId: number, isActive: boolean): 
 
 /** Reports that were computed under the old settings are no longer shown: the data version moves on. */
 async function storeDetails(client: Runner, companyId: number, details: CompanyDetails): Promise<CompanyRow> {
+  if (details.default_income_account_id) {
+    const account = await client.query('SELECT 1 FROM accounts WHERE id = $1 AND company_id = $2', [
+      details.default_income_account_id,
+      companyId,
+    ]);
+    if (account.rowCount === 0) throw badRequest('The default income account is not one of this company');
+  }
   // The names come from the list of editable fields, never from the request.
   const assignments = Object.keys(details).map((column, index) => `${column} = $${index + 2}`);
   const { rows } = await client.query<CompanyRow>(

@@ -3,7 +3,7 @@ import { fieldsOf } from '../../frame/common/field-rules.ts';
 import { badRequest, forbidden } from '../../frame/server/refusal.ts';
 import type { CompanyCall, Route } from '../../frame/server/routes.ts';
 import { emailMethods, saveEmailSettings, saveReminderSettings, usualReminders } from './mail-settings.ts';
-import { requireMemberRole } from './member-routes.ts';
+import { requireManagingPerson } from './member-routes.ts';
 
 export const mailSettingsRoutes: Route[] = [
   {
@@ -40,10 +40,10 @@ export const mailSettingsRoutes: Route[] = [
   },
 ];
 
-/** A membership without a role doesn't count here, nor does a key's or a remote accountant's access. */
+/** A membership without a role doesn't count here. */
 function requireManager(call: CompanyCall, what: string): void {
   if (!call.company.role_name) throw forbidden('Access denied to this company');
-  requireMemberRole(call, ['admin', 'manager'], `Only admins and managers can update ${what}`);
+  requireManagingPerson(call, ['admin', 'manager'], `Only admins and managers can update ${what}`);
 }
 
 function readReminders(body: unknown) {

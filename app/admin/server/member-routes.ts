@@ -76,8 +76,8 @@ export const memberRoutes: Route[] = [
     },
   },
   // The settings of a company open this to managers, the console of the installation to administrators only.
-  roleChange('PUT', managers, 'Only admins and managers can change user roles'),
-  roleChange('PATCH', ['admin'], 'Only admins can change user roles'),
+  roleChange('PUT', managers, 'Only admins and managers can change user roles', 'Failed to update user role'),
+  roleChange('PATCH', ['admin'], 'Only admins can change user roles', 'Failed to change user role'),
   {
     method: 'DELETE',
     path: '/api/companies/:companyId/users/:userId',
@@ -94,13 +94,13 @@ export const memberRoutes: Route[] = [
   },
 ];
 
-function roleChange(method: 'PUT' | 'PATCH', roles: string[], refusal: string): Route {
+function roleChange(method: 'PUT' | 'PATCH', roles: string[], refusal: string, failure: string): Route {
   return {
     method,
     path: '/api/companies/:companyId/users/:userId/role',
     access: 'userAdmin',
     writes: 'ownRule',
-    failure: 'Failed to update user role',
+    failure,
     handle: async (call) => {
       const roleId = requireRoleId(call);
       requireManagingPerson(call, roles, refusal);
@@ -116,11 +116,11 @@ export function requireMembership(call: CompanyCall): void {
 }
 
 /** A membership without a role works in the books, but manages nobody. */
-export function requireMemberRole(call: CompanyCall, roles: string[], sentence: string): void {
+function requireMemberRole(call: CompanyCall, roles: string[], sentence: string): void {
   if (!roles.includes(call.company.role_name ?? '')) throw forbidden(sentence);
 }
 
-function requireManagingPerson(call: CompanyCall, roles: string[], sentence: string): void {
+export function requireManagingPerson(call: CompanyCall, roles: string[], sentence: string): void {
   requireLocalPerson(call);
   requireMemberRole(call, roles, sentence);
 }

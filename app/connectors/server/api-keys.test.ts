@@ -59,6 +59,14 @@ test('only the holder of the whole key learns why it opens nothing', async () =>
   assert.deepEqual(await refusal(`${secret.slice(0, -1)}x`), [401, 'Invalid API key']);
 });
 
+test('a key may do no more than its owner may by now', async () => {
+  const manager = await books.addMember('manager');
+  const { secret } = (await manager.post(keysPath, { name: 'Web shop', scopes: 'write' })).body;
+  assert.equal((await callWith(secret, 'POST', '/api/customers')).status, 400);
+  await query('UPDATE company_users SET role_id = 5 WHERE user_id = $1', [manager.userId]);
+  assert.equal((await callWith(secret, 'POST', '/api/customers')).status, 403);
+});
+
 test('administrators and managers make keys, others are told so', async () => {
   const manager = await books.addMember('manager');
   assert.equal((await manager.post(keysPath, { name: 'x'.repeat(200) })).body.key.name.length, 120);

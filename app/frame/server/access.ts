@@ -2,7 +2,7 @@
 import { apiKeyCaller, isApiKey } from '../../connectors/server/api-keys.ts';
 import { remoteCaller } from '../../practice/server/remote-callers.ts';
 import type { CompanyRow, OutsideCaller } from './callers.ts';
-import { findCompany, getCompaniesByUser } from './companies.ts';
+import { findCompany, findOwnCompany } from './companies.ts';
 import { prepared, query } from './database.ts';
 import { isAdminOfCompany, isInstallationAdminRequest } from './guards.ts';
 import { badRequest, forbidden, Refusal } from './refusal.ts';
@@ -24,7 +24,6 @@ export async function admit(route: Route, call: Call): Promise<Call> {
   const { call: signedIn } = admission;
   switch (route.access) {
     case 'signedIn':
-    case 'upload':
       return signedIn;
     case 'installationAdmin':
       if (!isInstallationAdminRequest(signedIn)) throw forbidden(installationAdminRefusal());
@@ -69,8 +68,8 @@ const findSession = prepared(`
   SELECT c.*, m.role_id, r.role_name,
          u.id AS caller_id, u.username AS caller_username, u.is_primary_admin AS caller_is_primary_admin,
          s.id AS caller_session_id,
-         (s.last_activity_at < now() - interval '1 minute' OR s.company_id IS DISTINCT FROM c.id)
-           AS caller_session_is_stale
+         (s.last_activity_at < now() - interval '1 minute'
+           OR s.company_id IS DISTINCT FROM COALESCE(c.id, s.company_id)) AS caller_session_is_stale
   FROM active_sessions s
   JOIN users u ON u.id = s.user_id AND u.is_active
   LEFT JOIN company_users m ON m.user_id = u.id AND m.company_id = $2
@@ -120,8 +119,14 @@ async function bridge(call: Call, userId: number, companyId: number): Promise<Ad
 }
 
 async function outside(call: Call, caller: OutsideCaller): Promise<Admission> {
-  const company = await findCompany(caller.companyId);
-  return { call: signedIn(call, caller), company: company?.is_active ? company : null };
+  return { call: signedIn(call, caller), company: await boundCompany(caller) };
+}
+
+/** A key may do no more than its owner may by now. A remote accountant's rights are those of the grant. */
+async function boundCompany({ user, companyId, isApiKeyRequest }: OutsideCaller): Promise<CompanyRow | null> {
+  if (isApiKeyRequest) return findOwnCompany(user.id, companyId);
+  const company = await findCompany(companyId);
+  return company?.is_active ? company : null;
 }
 
 function signedIn(call: Call, caller: Omit<OutsideCaller, 'companyId'> & { companyId: number | null }): SignedInCall {
@@ -141,18 +146,13 @@ async function companyContext({ call, company }: Admission): Promise<CompanyCall
   if (!company) throw forbidden('This company is no longer available to you.', { code: 'COMPANY_UNAVAILABLE' });
   const pathCompany = call.params.companyId;
   if (!pathCompany || Number(pathCompany) === company.id) return inCompany(call, company);
-  const other = call.boundCompanyId === null ? await ownCompany(call.user.id, pathCompany) : undefined;
+  const other = call.boundCompanyId === null && (await findOwnCompany(call.user.id, readId(pathCompany)));
   if (other) return inCompany(call, other);
   console.log(
     `🚫 Company in path (${pathCompany}) is not one user ${call.user.id} may use ` +
       `(verified company ${company.id}) — ${call.method} ${call.path}`,
   );
   throw forbidden('Access denied to this company', { code: 'ACCESS_DENIED' });
-}
-
-async function ownCompany(userId: number, pathCompany: string): Promise<CompanyRow | undefined> {
-  const companies = await getCompaniesByUser(userId);
-  return companies.find((company) => company.id === readId(pathCompany));
 }
 
 /** A membership without a role works in its company like an administrator's. */
@@ -167,7 +167,7 @@ async function companyForUserAdministration(call: SignedInCall): Promise<Company
   return company && inCompany(call, { ...company, role_name: 'admin' });
 }
 
-function guarded(route: Route & { access?: 'company' | 'userAdmin' }, call: CompanyCall): CompanyCall {
+function guarded(route: Route & { access?: 'company' | 'upload' | 'userAdmin' }, call: CompanyCall): CompanyCall {
   const { roles, writes = 'members', method } = route;
   const readsOnly = call.user.isRemoteAccountant === true && call.user.accessLevel !== 'full';
   const barred = writes === 'members' ? readsOnly || call.userRole === 'viewer' : writes === 'ownRule' && readsOnly;

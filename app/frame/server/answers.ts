@@ -25,10 +25,14 @@ function refusalOf(error: unknown): Refusal | null {
   const { code = '', statusCode } = error as { code?: string; statusCode?: number };
   if (isConnectionError(error))
     return new Refusal(503, 'The database cannot be reached at the moment. Please try again in a few seconds.');
-  if (code === 'FST_ERR_CTP_BODY_TOO_LARGE' || code === 'FST_REQ_FILE_TOO_LARGE')
-    return new Refusal(413, 'This is too large to be sent at once.');
-  if (statusCode && statusCode >= 400 && statusCode < 500)
-    return new Refusal(statusCode, 'The request could not be read.');
+  // Only the HTTP layer's own refusals: what another service answered to this server says nothing about the caller.
+  if (code.startsWith('FST_') && statusCode && statusCode < 500) {
+    const isTooLarge = statusCode === 413;
+    return new Refusal(
+      statusCode,
+      isTooLarge ? 'This is too large to be sent at once.' : 'The request could not be read.',
+    );
+  }
   // Texts too long, numbers out of range, texts that are no number or date, bytes that no text may hold, and pages
   // before the first.
   if (/^22(001|003|007|008|P02|P05|021|01W|01X)$/.test(code))

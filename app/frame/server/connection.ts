@@ -33,6 +33,7 @@ export async function attemptFailover(lost: pg.Pool): Promise<pg.Pool | null> {
   return settle(async () => {
     if (pool !== lost) return pool;
     const target: Side = active === 'primary' ? 'fallback' : 'primary';
+    console.log(`Query failed on ${active}, attempting failover...`);
     console.log(`Attempting failover to ${target}...`);
     if (await testConnection(settingsOf(target), target)) {
       console.log(`✓ Failover to ${target} successful`);
@@ -41,10 +42,6 @@ export async function attemptFailover(lost: pg.Pool): Promise<pg.Pool | null> {
     console.error(`Failover to ${target} also failed`);
     return null;
   });
-}
-
-export function activeConnectionType(): Side {
-  return active;
 }
 
 /** Ends the pool; the next statement makes a new one from the settings as they are then. */
@@ -62,7 +59,7 @@ export function isConnectionError(error: unknown): boolean {
     /^(ECONNREFUSED|ECONNRESET|ECONNABORTED|ETIMEDOUT|EPIPE|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH)$/.test(
       code,
     ) ||
-    /^(08...|57P0[123])$/.test(code) ||
+    /^(08...|53300|57P0[123])$/.test(code) ||
     /^(Connection terminated|timeout expired|timeout exceeded when trying to connect|Client has encountered a connection error)/.test(
       message,
     )

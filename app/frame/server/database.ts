@@ -37,6 +37,7 @@ export async function query<Row = any>(
       return runStatement<Row>(client, text, params);
     });
   } catch (error) {
+    if (isOutdatedPlan(error)) return withConnection(pool, (client) => runStatement<Row>(client, statement, params));
     if (!isConnectionError(error)) throw error;
     const other = await attemptFailover(pool);
     // Both addresses are one database: what may already have been written there must not be written twice.
@@ -105,7 +106,7 @@ export async function withOwnConnection<T>(work: (client: Runner) => Promise<T>)
 }
 
 async function withConnection<T>(pool: pg.Pool, work: (client: pg.PoolClient) => Promise<T>): Promise<T> {
-  const client = await pool.connect();
+  const client = await pool.connect().catch(logAndThrow);
   let lost: Error | undefined;
   const noteLoss = (error: Error) => {
     lost = error;
@@ -114,7 +115,7 @@ async function withConnection<T>(pool: pg.Pool, work: (client: pg.PoolClient) =>
   try {
     return await work(client);
   } catch (error) {
-    if (isConnectionError(error)) lost ??= error as Error;
+    if (isConnectionError(error) || isOutdatedPlan(error)) lost ??= error as Error;
     throw error;
   } finally {
     client.off('error', noteLoss);
@@ -138,10 +139,22 @@ async function runStatement<Row>(
       warnOfSlowStatement(elapsedMs, answer, statement, params);
     return { rows: answer.rows as Row[], rowCount: answer.rowCount ?? 0 };
   } catch (error) {
-    const { code = '', message } = error as { code?: string; message: string };
-    console.error('Database query error:', code, message);
-    throw error;
+    return logAndThrow(error);
   }
+}
+
+function logAndThrow(error: unknown): never {
+  const { code = '', message } = error as { code?: string; message: string };
+  console.error('Database query error:', code, message);
+  throw error;
+}
+
+/**
+ * A newer server has given a table another column since this connection prepared the statement. Nothing has run, and
+ * the connection would refuse the statement for as long as it lives.
+ */
+function isOutdatedPlan(error: unknown): boolean {
+  return (error as { routine?: string }).routine === 'RevalidateCachedQuery';
 }
 
 function warnOfSlowStatement(

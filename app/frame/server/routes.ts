@@ -36,7 +36,7 @@ export interface CompanyCall extends SignedInCall {
   userRole: string;
 }
 
-export interface UploadCall extends SignedInCall {
+export interface UploadCall extends CompanyCall {
   /** Deleted when the answer has been sent. */
   files: UploadedFile[];
 }
@@ -63,7 +63,9 @@ interface CompanyRules {
 export type Route =
   /** A signed-in member of the company that the request names. */
   | (RouteBase & CompanyRules & { access?: 'company'; handle(call: CompanyCall): unknown })
-  /** The same, and the primary administrator in every company: for the routes that manage a company's users. */
+  /** The same, with files; the token may also come as the form field `token`. */
+  | (RouteBase & CompanyRules & { access: 'upload'; handle(call: UploadCall): unknown })
+  /** A member, and the primary administrator in every company: for the routes that manage a company's users. */
   | (RouteBase & CompanyRules & { access: 'userAdmin'; handle(call: CompanyCall): unknown })
   /** An administrator of the company that the path names as `:companyId`, or the primary administrator. */
   | (RouteBase & { access: 'companyAdmin'; handle(call: SignedInCall): unknown })
@@ -71,8 +73,6 @@ export type Route =
   | (RouteBase & { access: 'signedIn'; handle(call: SignedInCall): unknown })
   /** The primary administrator of the installation. */
   | (RouteBase & { access: 'installationAdmin'; handle(call: SignedInCall): unknown })
-  /** Anybody signed in, with files; the token may also come as the form field `token`. */
-  | (RouteBase & { access: 'upload'; handle(call: UploadCall): unknown })
   /** Everybody. */
   | (RouteBase & { access: 'public'; handle(call: Call): unknown });
 

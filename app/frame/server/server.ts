@@ -41,7 +41,8 @@ export interface ServerOptions {
 }
 
 const bodyLimit = 5 * 1024 * 1024;
-const fileLimit = 100 * 1024 * 1024;
+/** Of one upload. Its sender is known only when all of it has arrived. */
+const formLimits = { fileSize: 100 * 1024 * 1024, files: 20, fields: 200 };
 
 /** Brings the database up to date and listens. Rejects when either fails; nothing is left open then. */
 export async function startServer(options: ServerOptions): Promise<RunningServer> {
@@ -85,7 +86,7 @@ async function createApp(routes: readonly Route[], pages?: string): Promise<Fast
   app.setErrorHandler((error, _request, reply) => sendFailure(reply, error));
   app.setNotFoundHandler((_request, reply) => reply.status(404).send({ error: 'There is nothing at this address.' }));
   await guardOrigins(app);
-  await app.register(multipart, { limits: { fileSize: fileLimit } });
+  await app.register(multipart, { limits: formLimits });
   if (pages) await serveStaticFiles(app, pages);
   for (const route of routes) addRoute(app, route);
   return app;
