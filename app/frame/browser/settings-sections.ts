@@ -11,6 +11,7 @@ export const settingsSections: readonly SettingsSection[] = [
   { id: 'accountant-access', label: 'Accountant Access', group: 'People' },
   { id: 'company-information', label: 'Company Information', group: 'Company' },
   { id: 'preferences', label: 'Company Preferences', group: 'Company' },
+  { id: 'year-end', label: 'Year End', group: 'Company' },
   { id: 'lock-date', label: 'Lock Date', group: 'Company' },
   { id: 'reminders', label: 'Payment Reminders', group: 'Company' },
   { id: 'audit-log', label: 'Audit Log', group: 'Company' },

@@ -29,8 +29,12 @@ export const entry: AreaEntry = {
     { id: 'editAccountModal', load: () => import('./account-edit.ts') },
     { id: 'enhancedTransactionModal', load: () => import('./transaction-form.ts') },
     { id: 'generalJournalModal', load: () => import('./journal-form.ts') },
+    { id: 'entityTypeSelectionModal', load: () => import('./entity-type-choice.ts') },
     { id: 'importTransactionsModal', load: () => import('./transaction-import.ts') },
     { id: 'quickCreateModal', load: () => import('./quick-create.ts') },
+    { id: 'transferFundsModal', load: () => import('./transfer-form.ts') },
+    { id: 'voidTransactionModal', load: () => import('./void-entry.ts') },
+    { id: 'yearEndClosePromptModal', load: () => import('./year-end-prompt.ts') },
     { id: 'classLocationModal', load: () => import('./classes-locations.ts') },
     { id: 'customDimensionModal', load: () => import('./dimensions.ts') },
     { id: 'dimensionValueModal', load: () => import('./dimension-values.ts') },
@@ -77,12 +81,66 @@ export const entry: AreaEntry = {
     },
     { names: ['importTransactions'], load: () => import('./transaction-import.ts') },
     { names: ['parseCSVDate', 'parseCSVTransaction'], load: () => import('./transaction-csv.ts') },
+    { names: ['cancelEntityTypeSelection', 'selectEntityType'], load: () => import('./entity-type-choice.ts') },
     { names: ['createQuickEntry'], load: () => import('./quick-entry.ts') },
+    {
+      names: ['openNewCustomerModal', 'openNewVendorModal', 'saveQuickCreate'],
+      load: () => import('./quick-create.ts'),
+    },
+    {
+      names: ['openTransferFundsModal', 'saveTransfer', 'updateTransferAccountDropdowns'],
+      load: () => import('./transfer-form.ts'),
+    },
+    {
+      names: [
+        'confirmVoidTransaction',
+        'loadRecentTransactionsForVoid',
+        'openVoidTransactionModal',
+        'selectTransactionToVoid',
+      ],
+      load: () => import('./void-entry.ts'),
+    },
+    {
+      names: [
+        'autoCloseYears',
+        'clearYearEndReminder',
+        'closeSelectedYearsFromPrompt',
+        'dismissYearEndPrompt',
+        'isYearEndReminderActive',
+        'setYearEndReminder',
+        'showUnclosedYearsModal',
+        'showYearEndClosePrompt',
+      ],
+      load: () => import('./year-end-prompt.ts'),
+    },
+    {
+      names: ['executeYearEndClose', 'loadFiscalYearClosings', 'reopenAllFiscalYears', 'reopenFiscalYear'],
+      load: () => import('./year-end.ts'),
+    },
+    { names: ['recalculateAccountBalances'], load: () => import('./balance-repair.ts') },
+    {
+      names: ['clearFinancialLockDate', 'loadFinancialLockDate', 'saveFinancialLockDate'],
+      load: () => import('./lock-date-settings.ts'),
+    },
     { names: ['goBackToAccounts', 'openAccountRegister'], load: () => import('./register.ts') },
     { names: ['loadRegisterTransactions'], load: () => import('./register-loading.ts') },
     {
       names: ['printAccountRegisterReport', 'printAccountRegisterReportSimple'],
       load: () => import('./register-print.ts'),
+    },
+    {
+      names: [
+        'handleMultiSelectCb',
+        'renderCustomerMultiSelectView',
+        'renderVendorMultiSelectView',
+        'toggleMultiSelect',
+        'toggleMultiSelectAllItems',
+      ],
+      load: () => import('./party-multi-select.ts'),
+    },
+    {
+      names: ['clearMultiSelection', 'toggleBulkSelectAll', 'toggleItemSelection', 'updateBulkCount'],
+      load: () => import('./bulk-selection.ts'),
     },
     { names: ['moveAccountInOrder'], load: () => import('./chart-multi-select.ts') },
     {
@@ -170,12 +228,29 @@ export const entry: AreaEntry = {
   ],
   quickActions: [
     { label: 'Journal entry', run: async () => (await import('./journal-form.ts')).openGeneralJournalModal() },
+    { label: 'Transfer', run: async () => (await import('./transfer-form.ts')).openTransferFundsModal() },
+    { label: 'Void a transaction', run: async () => (await import('./void-entry.ts')).openVoidTransactionModal() },
   ],
   settings: [
     {
       section: 'my-preferences',
       title: 'Accounts in lists',
       show: async (container) => (await import('./account-display-settings.ts')).showAccountDisplaySettings(container),
+    },
+    {
+      section: 'year-end',
+      title: 'Fiscal years',
+      show: async (container) => (await import('./year-end.ts')).showYearEndSettings(container),
+    },
+    {
+      section: 'year-end',
+      title: 'Account balances',
+      show: async (container) => (await import('./balance-repair.ts')).showBalanceRepair(container),
+    },
+    {
+      section: 'lock-date',
+      title: 'Closed periods',
+      show: async (container) => (await import('./lock-date-settings.ts')).showLockDateSettings(container),
     },
     {
       section: 'tracking-dimensions',

@@ -91,3 +91,17 @@ export async function saveEntry({ id, storedDate, ...entry }: EntryToSave): Prom
   announceReopenedYears(saved);
   return saved;
 }
+
+/** What a stored line is sent with again when its entry is edited, besides its amount. */
+export function storedFields(line: StoredLine): Omit<EntryLine, 'debitAmount' | 'creditAmount'> {
+  return {
+    id: line.id,
+    accountId: line.account_id,
+    description: line.memo,
+    entityName: line.entity_name,
+    entityType: line.entity_type,
+    entityId: line.entity_id,
+    classId: line.class_id,
+    locationId: line.location_id,
+  };
+}

@@ -1,8 +1,9 @@
 // A small form that puts a customer or vendor on file without leaving the entry that names them.
+import { requireCompanySelection } from '../../frame/browser/company-switch.ts';
 import { html } from '../../frame/browser/draw.ts';
 import { customerList, vendorList } from '../../frame/browser/lists.ts';
-import { mountModal, openModal } from '../../frame/browser/modal.ts';
-import { showNotice } from '../../frame/browser/notice.ts';
+import { mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
+import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { publishValue } from '../../frame/browser/publish.ts';
 import { request } from '../../frame/browser/request.ts';
 import type { PartyType } from './party-field.ts';
@@ -13,15 +14,16 @@ export interface CreatedParty {
   name: string;
 }
 
-type QuickCreateCallback = (type: PartyType, name: string, id: number) => unknown;
-
 const types = [
   { type: 'customer', label: 'Customer', list: customerList },
   { type: 'vendor', label: 'Vendor', list: vendorList },
 ] as const;
 
-/** Set by code outside the bundle before it opens the form; it serves the next record that is created. */
-let quickCreateCallback: QuickCreateCallback | null = null;
+// Code outside the bundle sets these before it opens the form. Each serves one new record.
+let prefilledName: string | null = null;
+let quickCreateCallback: ((type: PartyType, name: string, id: number) => unknown) | null = null;
+const onCreated: Record<PartyType, ((name: string) => unknown) | null> = { customer: null, vendor: null };
+
 let created: CreatedParty | null = null;
 let finish: ((party: CreatedParty | null) => void) | null = null;
 
@@ -46,17 +48,29 @@ const modal = mountModal({
     field('quickCreateName').value = name;
     field('quickCreateEmail').value = '';
   },
-  save: saveQuickCreate,
+  save,
   onClose: () => {
     finish?.(created);
     finish = null;
+    if (created) tellWhoWaits(created);
   },
 });
 publishValue(
   'quickCreateCallback',
   () => quickCreateCallback,
-  (callback: QuickCreateCallback | null) => (quickCreateCallback = callback),
+  (callback: typeof quickCreateCallback) => (quickCreateCallback = callback),
 );
+publishValue(
+  '_prefilledEntityName',
+  () => prefilledName,
+  (name: string | null) => (prefilledName = name),
+);
+for (const { type, label } of types)
+  publishValue(
+    `_on${label}Created`,
+    () => onCreated[type],
+    (callback: (typeof onCreated)[PartyType]) => (onCreated[type] = callback),
+  );
 
 /** Resolves to the new customer or vendor, which the shared lists already hold, or to null when the user gives up. */
 export async function openQuickCreate(type: PartyType | null, typedName: string): Promise<CreatedParty | null> {
@@ -68,7 +82,22 @@ export async function openQuickCreate(type: PartyType | null, typedName: string)
   return answer;
 }
 
-async function saveQuickCreate(): Promise<boolean> {
+/** Opens the form for a customer, with the name that was typed where one was missing. */
+export const openNewCustomerModal = () => openFor('customer');
+
+export const openNewVendorModal = () => openFor('vendor');
+
+/** Creates the record that stands in the form and closes it when that worked. */
+export const saveQuickCreate = () => saveModal('quickCreateModal');
+
+async function openFor(type: PartyType): Promise<boolean> {
+  if (!requireCompanySelection(`${type} creation`)) return false;
+  const name = prefilledName ?? '';
+  prefilledName = null;
+  return openModal('quickCreateModal', type, name);
+}
+
+async function save(): Promise<boolean> {
   const name = field('quickCreateName').value.trim();
   const email = field('quickCreateEmail').value.trim();
   const kind = types.find(({ type }) => typeButton(type).classList.contains('selected'));
@@ -77,14 +106,25 @@ async function saveQuickCreate(): Promise<boolean> {
     return false;
   }
   const { type, label, list } = kind;
-  const answer = await request('POST', `/api/${type}s`, { [`${type}Name`]: name, email });
-  created = { type, id: answer[`${type}Id`], name };
+  try {
+    const answer = await request('POST', `/api/${type}s`, { [`${type}Name`]: name, email });
+    created = { type, id: answer[`${type}Id`], name };
+  } catch (error) {
+    showFailure(error, 'Error: ');
+    return false;
+  }
   showNotice(`${label} created successfully!`, 'success');
-  await list.reload();
-  const callback = quickCreateCallback;
-  quickCreateCallback = null;
-  await callback?.(type, name, created.id);
+  // The record is on file whether or not the list can be read: the form must not offer to create it again.
+  await list.reload().catch((error) => console.error('The list of names could not be read again:', error));
   return true;
+}
+
+function tellWhoWaits({ type, name, id }: CreatedParty): void {
+  const [forEither, forType] = [quickCreateCallback, onCreated[type]];
+  quickCreateCallback = null;
+  onCreated[type] = null;
+  forEither?.(type, name, id);
+  forType?.(name);
 }
 
 function chooseType(chosen: PartyType | null): void {

@@ -10,8 +10,8 @@ import { journalChanged } from './journal-changes.ts';
 import type { StoredEntry } from './journal-lines.ts';
 
 /**
- * Opens a transaction in the screen that suits it: an entry of two lines in its row of the register on screen, the payment
- * of an invoice in its own dialog, every other one in the form for transactions.
+ * Opens a transaction in the screen that suits it: an entry of two lines in its row of the register on screen, a transfer
+ * or the payment of an invoice in its own form, every other one in the form for transactions.
  */
 export async function editTransaction(transactionId: number): Promise<void> {
   const entry = await readTransaction(transactionId, 'Failed to load transaction for editing: ');
@@ -21,7 +21,10 @@ export async function editTransaction(transactionId: number): Promise<void> {
     const { editTransactionInline } = await import('./register-entry.ts');
     if (editTransactionInline(transactionId, entry)) return;
   }
-  await openForm(entry);
+  if (entry.transaction_type === 'Transfer' && entry.entries.length === 2) {
+    const { openTransferFundsModal } = await import('./transfer-form.ts');
+    await openTransferFundsModal(entry);
+  } else await openForm(entry);
 }
 
 /** Opens a transaction with all of its lines, whatever their number. */
