@@ -12,11 +12,11 @@ import {
   validatePhone,
 } from '../../frame/common/field-rules.ts';
 
-export const reportingStandards = ['gaap', 'ifrs', 'fasb_958', 'gasb'];
-export const accountingMethods = ['accrual', 'cash'];
+const reportingStandards = ['gaap', 'ifrs', 'fasb_958', 'gasb'];
+const accountingMethods = ['accrual', 'cash'];
 
 export type CompanyDetails = Partial<Record<CompanyField, unknown>>;
-export type CompanyField = keyof typeof fieldRules;
+type CompanyField = keyof typeof fieldRules;
 
 const fieldRules = {
   name: (value: unknown): Rule => [hasLength(value, 1, 255), 'Please enter a company name of at most 255 characters'],

@@ -16,10 +16,6 @@ export function addMonths(date: string, months: number): string {
   return Temporal.PlainDate.from(date).add({ months }).toString();
 }
 
-export function daysBetween(earlier: string, later: string): number {
-  return Temporal.PlainDate.from(earlier).until(later, { largestUnit: 'day' }).days;
-}
-
 /** The date of that day in that month, lowered to the month's last day when the month is shorter. */
 export function dayInMonth(year: number, month: number, day: number): string {
   return Temporal.PlainDate.from({ year, month, day }, { overflow: 'constrain' }).toString();

@@ -94,17 +94,17 @@ test('viewers read and never write, and roles open what they are meant for', asy
 });
 
 test('an upload proves its session in a header or in the form, and leaves no file behind', async () => {
-  const send = async (token: string, headers: Record<string, string> = {}) => {
+  const upload = async (body: FormData | string, headers: Record<string, string> = {}) => {
+    const allHeaders = { 'X-Company-ID': String(books.companyId), ...headers };
+    const answer = await fetch(`${server.url}/test/files`, { method: 'POST', headers: allHeaders, body });
+    return [answer.status, await answer.json()];
+  };
+  const send = (token: string, headers?: Record<string, string>) => {
     const form = new FormData();
     form.append('file', new Blob(['a receipt']), '../../receipt.txt');
     form.append('note', 'lunch');
     form.append('token', token);
-    const answer = await fetch(`${server.url}/test/files`, {
-      method: 'POST',
-      headers: { 'X-Company-ID': String(books.companyId), ...headers },
-      body: form,
-    });
-    return [answer.status, await answer.json()];
+    return upload(form, headers);
   };
   const received = [200, ['lunch', 'a receipt']];
   assert.deepEqual(await send('', { Authorization: `Bearer ${owner.token}` }), received);
@@ -113,6 +113,8 @@ test('an upload proves its session in a header or in the form, and leaves no fil
   await visitor.post('/api/logout');
   assert.equal((await send(visitor.token))[0], 401);
   assert.equal((await send(''))[0], 401);
+  const brokenOff = '--end\r\nContent-Disposition: form-data; name="file"; filename="a"\r\n\r\nhalf a rec';
+  assert.equal((await upload(brokenOff, { 'Content-Type': 'multipart/form-data; boundary=end' }))[0], 400);
   // The files go behind the answer's back.
   while (readdirSync(uploads).length > 0) await delay(5);
 });

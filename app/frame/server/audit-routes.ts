@@ -8,6 +8,7 @@ const largestPage = 500;
 
 export const auditRoutes: Route[] = [
   { method: 'GET', path: '/api/audit-log', failure, handle: searchAuditLog },
+  { method: 'GET', path: '/api/audit-log/kinds', failure, handle: readKinds },
   { method: 'GET', path: '/api/audit-log/:entityType/:entityId', failure, handle: readEntityHistory },
 ];
 
@@ -36,6 +37,27 @@ async function searchAuditLog({ companyId, query: asked }: CompanyCall) {
     query<{ count: number }>(`SELECT count(*) ${matching}`, values),
   ]);
   return { entries: page.rows, total: total.rows[0]?.count ?? 0, limit, offset };
+}
+
+/** What the company's log can be filtered by. Each step leaps to the next value in the index, however long the log is. */
+async function readKinds({ companyId }: CompanyCall) {
+  const { rows } = await query<{ entityTypes: string[]; actions: string[] }>(
+    `WITH RECURSIVE entity_types AS (
+       SELECT min(entity_type) AS name FROM accounting_audit_log WHERE company_id = $1
+       UNION ALL
+       SELECT (SELECT min(entity_type) FROM accounting_audit_log WHERE company_id = $1 AND entity_type > name)
+       FROM entity_types WHERE name IS NOT NULL
+     ), actions AS (
+       SELECT min(action) AS name FROM accounting_audit_log WHERE company_id = $1
+       UNION ALL
+       SELECT (SELECT min(action) FROM accounting_audit_log WHERE company_id = $1 AND action > name)
+       FROM actions WHERE name IS NOT NULL
+     )
+     SELECT ARRAY(SELECT name FROM entity_types WHERE name IS NOT NULL) AS "entityTypes",
+       ARRAY(SELECT name FROM actions WHERE name IS NOT NULL) AS actions`,
+    [companyId],
+  );
+  return rows[0];
 }
 
 async function readEntityHistory({ companyId, params }: CompanyCall) {

@@ -43,6 +43,10 @@ test('changes are found by who, what and when, within their company', async () =
   assert.deepEqual(summaries((await books.get('/api/audit-log/account/7')).body), [
     'Account renamed by a remote accountant',
   ]);
+  assert.deepEqual((await books.get('/api/audit-log/kinds')).body, {
+    entityTypes: ['account', 'customer', 'lock_date'],
+    actions: ['update'],
+  });
 });
 
 test('a long log comes in pages', async () => {

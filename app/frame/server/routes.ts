@@ -1,6 +1,5 @@
 // How an area declares what it answers. Every route says here who may call it; what it doesn't say is closed.
 import type { FastifyReply, FastifyRequest } from 'fastify';
-import type { z } from 'zod';
 import type { CheckedBody } from '../common/field-rules.ts';
 import type { Caller, CompanyRow } from './callers.ts';
 import { badRequest, notFound } from './refusal.ts';
@@ -90,15 +89,6 @@ export class Answer {
 }
 
 export const created = (body: unknown): Answer => new Answer(201, body);
-
-/** Checks the shape of what was sent; the first complaint is the refusal. */
-export function readBody<Schema extends z.ZodType>(body: unknown, schema: Schema): z.output<Schema> {
-  const result = schema.safeParse(body ?? {});
-  if (result.success) return result.data;
-  const [issue] = result.error.issues;
-  const field = issue?.path.join('.');
-  throw badRequest(field ? `${field}: ${issue?.message}` : (issue?.message ?? 'The request can not be read.'));
-}
 
 /** The body as its check cleaned it; the first rule that it breaks is the refusal. */
 export function acceptedBody<Body>(checked: CheckedBody<Body>): Body {

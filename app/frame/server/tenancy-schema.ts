@@ -133,6 +133,7 @@ export const tenancySchema: SchemaSection[] = [
       );
       CREATE INDEX IF NOT EXISTS accounting_audit_log_company ON accounting_audit_log (company_id, created_at DESC, id DESC);
       CREATE INDEX IF NOT EXISTS accounting_audit_log_entity ON accounting_audit_log (company_id, entity_type, entity_id);
+      CREATE INDEX IF NOT EXISTS accounting_audit_log_action ON accounting_audit_log (company_id, action);
       CREATE INDEX IF NOT EXISTS accounting_audit_log_user ON accounting_audit_log (user_id) WHERE user_id IS NOT NULL;`,
   },
 ];

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type {} from '@fastify/multipart';
 import type { FastifyRequest } from 'fastify';
-import { Refusal } from './refusal.ts';
+import { badRequest, Refusal } from './refusal.ts';
 
 export interface UploadedFile {
   field: string;
@@ -44,6 +44,9 @@ export async function receiveForm(request: FastifyRequest): Promise<ReceivedForm
     return form;
   } catch (error) {
     await form.discard();
-    throw error;
+    // A full disk has a code. Without one it is the form that ended too early or is none.
+    throw error instanceof Refusal || (error as { code?: string }).code
+      ? error
+      : badRequest('The files did not arrive complete. Please send them again.');
   }
 }
