@@ -1,7 +1,7 @@
 // What the list of transactions is narrowed down by.
 
 import { ComboSelect } from '../../frame/browser/combo-select.ts';
-import { draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
+import { html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { customerList, vendorList } from '../../frame/browser/lists.ts';
 import { accountPicker } from '../../frame/browser/picker.ts';
 import { parseAmount } from '../../frame/common/money.ts';
@@ -74,17 +74,16 @@ export async function populateEntityFilters(): Promise<void> {
   fillEntityFilter();
 }
 
+/** Plain options: a large company has thousands of them. */
 function fillEntityFilter(): void {
   const select = field('entityFilter');
   if (!select) return;
   const { value } = select;
-  draw(select, [
-    html`<option value="">All Entities</option>`,
-    ...customerList
-      .current()
-      .map(({ id, customer_name: name }) => entityOption(`customer-${id}`, `${name} (Customer)`)),
-    ...vendorList.current().map(({ id, vendor_name: name }) => entityOption(`vendor-${id}`, `${name} (Vendor)`)),
-  ]);
+  select.replaceChildren(
+    new Option('All Entities', ''),
+    ...customerList.current().map(({ id, customer_name: name }) => new Option(`${name} (Customer)`, `customer-${id}`)),
+    ...vendorList.current().map(({ id, vendor_name: name }) => new Option(`${name} (Vendor)`, `vendor-${id}`)),
+  );
   select.value = value;
 }
 
@@ -92,8 +91,6 @@ function amountField(id: string, label: string, placeholder: string): TemplateRe
   return html`<input type="text" inputmode="decimal" id=${id} class="form-input amount-field amount" aria-label=${label}
     placeholder=${placeholder}>`;
 }
-
-const entityOption = (value: string, text: string) => html`<option value=${value}>${text}</option>`;
 
 function field(name: FilterName): HTMLInputElement {
   return document.getElementById(fieldIds[name]) as HTMLInputElement;

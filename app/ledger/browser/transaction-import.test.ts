@@ -77,3 +77,28 @@ test('the good lines of a file are posted once, the others are named with what i
   await dialog.getByRole('button', { name: 'Cancel' }).click();
   await page.getByText('1–5 of 5').waitFor();
 });
+
+test('a line without an answer from the server is not posted again by itself', async () => {
+  const books = await owner.createCompany();
+  await openBooks(books.companyId);
+  await signIn(books, '/?view=transactions');
+  await page.getByRole('button', { name: 'Import CSV' }).click();
+  const lines = Array.from({ length: 9 }, (_, index) => `2026-03-0${index + 1},Büro ${index + 1},Travel,10,`);
+  // The letters of an older spreadsheet.
+  await choose('trips.csv', Buffer.from(['Date,Description,Account,Debit,Credit', ...lines].join('\n'), 'latin1'));
+  await dialog.getByText('Ready: 9').waitFor();
+  assert.match(await line('Büro 1'), /Travel\tChecking/);
+
+  // The transactions arrive, their answers don't.
+  await page.route('/api/transactions', async (route) => {
+    await route.fetch();
+    await route.abort();
+  });
+  await dialog.getByRole('button', { name: 'Import' }).click();
+  await dialog.getByText('Ready: 3').waitFor();
+  assert.equal(await dialog.getByText('No answer came').count(), 6);
+  await page.unroute('/api/transactions');
+  await dialog.getByRole('button', { name: 'Import' }).click();
+  await dialog.getByText('Imported: 3').waitFor();
+  assert.deepEqual(await readBalances(books.companyId), { Checking: -90, Travel: 90 });
+});

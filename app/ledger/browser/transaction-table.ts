@@ -52,6 +52,8 @@ export function drawTransactions(transactions: readonly ListedTransaction[], emp
   const body = document.getElementById('transactionsTableBody');
   if (!body) return;
   listed = transactions;
+  const rows = () => [...body.querySelectorAll<HTMLElement>('.transaction-row')];
+  const focusedIndex = rows().findIndex((row) => row.contains(document.activeElement));
   drawInPlace(
     body,
     transactions.length > 0
@@ -59,6 +61,8 @@ export function drawTransactions(transactions: readonly ListedTransaction[], emp
       : html`<tr><td colspan="10"><div class="empty-state">${empty}</div></td></tr>`,
   );
   takeSelection('transactions');
+  // The keyboard goes on beside a transaction that is gone.
+  if (focusedIndex >= 0 && !body.contains(document.activeElement)) (rows()[focusedIndex] ?? rows().at(-1))?.focus();
 }
 
 function rowTemplate(entry: ListedTransaction, index: number): TemplateResult {

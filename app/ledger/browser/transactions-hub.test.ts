@@ -52,7 +52,9 @@ test('pages, filters and the search show what they say', async () => {
      SELECT count(*) FROM entry`,
     [books.companyId],
   );
-  await post('Train to Zürich', 'Travel', 1250.5, '2025-12-01');
+  const train = await post('Train to Zürich', 'Travel', 1250.5, '2025-12-01');
+  const { body: vendor } = await books.post('/api/vendors', { vendorName: 'Rail & Co' });
+  await query("UPDATE transactions SET entity_type = 'vendor', entity_id = $1 WHERE id = $2", [vendor.vendorId, train]);
   await openHub();
   const place = page.locator('#transactionsPages [role="status"]');
   assert.equal(await place.innerText(), '1–100 of 121');
@@ -81,10 +83,17 @@ test('pages, filters and the search show what they say', async () => {
   await button('Clear the filters').click();
   await page.getByText('1–100 of 121').waitFor();
 
-  await page.getByRole('combobox', { name: 'Account' }).fill('trav');
-  await page.keyboard.press('Enter');
-  await page.getByText('1–1 of 1').waitFor();
-  assert.deepEqual(await descriptions(), ['Train to Zürich']);
+  for (const [list, typed] of [
+    ['Account', 'trav'],
+    ['Customer or vendor', 'rail'],
+  ] as const) {
+    await page.getByRole('combobox', { name: list }).fill(typed);
+    await page.keyboard.press('Enter');
+    await page.getByText('1–1 of 1').waitFor();
+    assert.deepEqual(await descriptions(), ['Train to Zürich']);
+    await button('Clear').click();
+    await page.getByText('1–100 of 121').waitFor();
+  }
 });
 
 test('what is ticked on the page is reviewed, copied and deleted at once', async () => {
@@ -149,11 +158,39 @@ test('a transaction is opened, marked and deleted from its row, unless the books
   await notice('Error: Cannot delete transactions on or before the lock date (2025-12-31)');
   assert.equal(await rows.count(), 2);
 
+  await rows.first().getByRole('button', { name: 'Void' }).click();
+  await dialog.getByText('If you VOID it').waitFor();
+  await page.keyboard.press('Escape');
   await rows.first().getByRole('button', { name: 'Delete' }).click();
   await dialog.getByRole('button', { name: 'Continue' }).click();
   await dialog.getByRole('button', { name: 'Delete' }).click();
   await page.getByText('1–1 of 1').waitFor();
   assert.deepEqual(await descriptions(), ['Old rent']);
+});
+
+test('templates begin a transaction with the accounts of their names', async () => {
+  await query("UPDATE accounts SET account_name = 'Office Expenses' WHERE id = $1", [accounts.Rent]);
+  await query("UPDATE accounts SET account_name = 'Cash' WHERE id = $1", [accounts.Savings]);
+  await openHub();
+  await button('Expense').click();
+  const lines = page.locator('.transaction-entry-row');
+  await lines.nth(1).waitFor();
+  await page.waitForFunction(() => !document.querySelector('#enhancedTransactionModal[aria-busy]'));
+  const read = () =>
+    lines.evaluateAll((lines) =>
+      lines.map((line) => [
+        Number(line.querySelector('select')!.value),
+        line.querySelector<HTMLInputElement>('.memo-input-enhanced')!.value,
+      ]),
+    );
+  assert.deepEqual(await read(), [
+    [accounts.Rent, 'Business expense'],
+    [accounts.Savings, 'Cash payment'],
+  ]);
+  assert.equal(await field('Type').inputValue(), 'Expense');
+  await page.keyboard.press('Escape');
+  await page.evaluate(() => (window as any).createQuickEntry('unknown'));
+  assert.deepEqual(await read(), []);
 });
 
 test('an export holds all that matches, and no spreadsheet runs what is in it', async () => {

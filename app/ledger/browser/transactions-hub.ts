@@ -2,7 +2,7 @@
 import { addStyles, drawInPlace, html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { type Pagination, pageControls } from '../../frame/browser/pagination.ts';
-import { publishedFunction, publishValue } from '../../frame/browser/publish.ts';
+import { publishValue } from '../../frame/browser/publish.ts';
 import { request } from '../../frame/browser/request.ts';
 import { onCompanyChanged, state } from '../../frame/browser/state.ts';
 import { selectTableRow, watchRowKeys } from '../../frame/browser/table-rows.ts';
@@ -192,7 +192,7 @@ const actions: Record<string, (id: number, row: HTMLElement) => unknown> = {
   edit: editTransaction,
   advanced: openAdvancedTransactionEditor,
   delete: deleteTransaction,
-  void: (id) => publishedFunction('selectTransactionToVoid')?.(id),
+  void: async (id) => (await import('./void-entry.ts')).selectTransactionToVoid(id),
   mark: (id, row) => toggleReconciliationStatus(id, Number(row.dataset.status)),
 };
 
