@@ -1,7 +1,8 @@
 // The main page: the frame, and what every area offers there.
 import './frame/browser/styles.css';
+import { entry as admin } from './admin/browser/entry.ts';
 import { startPage } from './frame/browser/start.ts';
 import { entry as ledger } from './ledger/browser/entry.ts';
 import { entry as reconciliation } from './reconciliation/browser/entry.ts';
 
-startPage([ledger, reconciliation]);
+startPage([ledger, reconciliation, admin]);

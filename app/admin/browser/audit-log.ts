@@ -105,11 +105,11 @@ function entryTemplate(entry: AuditEntry): TemplateResult {
   const { created_at: time, username, entity_type: type, entity_id: id, action, changes } = entry;
   const text = formatAuditChanges(changes);
   return html`<tr>
-    <td>${new Date(time).toLocaleString()}</td>
+    <td class="clip">${new Date(time).toLocaleString()}</td>
     <td class="clip" title=${entry.user_email ?? ''}>${username ?? '—'}</td>
-    <td>${labelOf(action)}</td>
-    <td>${labelOf(type)}${id === null ? '' : ` #${id}`}</td>
-    <td class="clip" title=${text}>${text === '' ? html`<span class="text-muted">—</span>` : text}</td>
+    <td class="clip">${labelOf(action)}</td>
+    <td class="clip">${labelOf(type)}${id === null ? '' : ` #${id}`}</td>
+    <td>${text === '' ? html`<span class="text-muted">—</span>` : text}</td>
   </tr>`;
 }
 

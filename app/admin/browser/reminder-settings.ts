@@ -13,6 +13,8 @@ const usualDaysBefore = 3;
 const overdueDays = [7, 14, 30];
 const messageMs = 3000;
 
+let messageTimer: ReturnType<typeof setTimeout> | undefined;
+
 /** Draws the block of the settings. */
 export async function showReminderSettings(container: HTMLElement): Promise<void> {
   draw(
@@ -49,6 +51,7 @@ export async function loadReminderSettings(): Promise<void> {
 
 export async function saveReminderSettings(): Promise<void> {
   showOptions();
+  clearTimeout(messageTimer);
   const message = document.getElementById('reminderSaveMessage')!;
   try {
     await request('PUT', address(), {
@@ -57,7 +60,7 @@ export async function saveReminderSettings(): Promise<void> {
       days_after_due: overdueDays.filter((days) => field(`reminderOverdue${days}`).checked),
     });
     message.textContent = '✓ Reminder settings saved';
-    setTimeout(() => (message.textContent = ''), messageMs);
+    messageTimer = setTimeout(() => (message.textContent = ''), messageMs);
   } catch (error) {
     console.error('The reminder settings could not be saved:', error);
     message.textContent = '✗ Failed to save settings';
