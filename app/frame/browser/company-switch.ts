@@ -57,8 +57,8 @@ export function takeCompany(company: Company): void {
 /** Asks about each unsaved form, and closes them all only when none of them keeps the user. */
 export async function closeOpenModalsBeforeCompanySwitch(): Promise<boolean> {
   const forms = openDialogs().filter((dialog) => dialog.id !== 'companyModal');
-  for (const { id } of forms) {
-    if (!(await unsavedChanges.checkBeforeClose(id))) return false;
+  for (const id of unsavedChanges.dirtyForms()) {
+    if (id !== 'companyModal' && !(await unsavedChanges.checkBeforeClose(id))) return false;
   }
   for (const form of forms) dropModal(form);
   return true;

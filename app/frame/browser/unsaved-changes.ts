@@ -35,6 +35,11 @@ export const unsavedChanges = {
     return [...forms.values()].some((form) => form.isDirty);
   },
 
+  /** The forms with edits, those in views too. */
+  dirtyForms(): string[] {
+    return [...forms.keys()].filter((id) => unsavedChanges.isDirty(id));
+  },
+
   /** Asks when there are edits. True when the form may close. */
   async checkBeforeClose(modalId: string): Promise<boolean> {
     if (!unsavedChanges.isDirty(modalId)) return true;

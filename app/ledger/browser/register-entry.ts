@@ -207,8 +207,9 @@ async function send(row: Row, entry: EntryToSave): Promise<boolean> {
     else part.inert = true;
   }
   try {
-    const isSaved = (await saveEntry(entry)) !== null;
-    if (isSaved) {
+    const saved = await saveEntry(entry);
+    if (saved) {
+      row.dataset.savedId = String(saved.id);
       row.classList.add('saved');
       noteSaved(row);
       return true;

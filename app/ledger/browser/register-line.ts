@@ -4,18 +4,13 @@ import { html, nothing, type TemplateResult } from '../../frame/browser/draw.ts'
 import { formatCurrency } from '../../frame/browser/format.ts';
 import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
 import { typeIcon } from '../../frame/browser/type-icon.ts';
+import { reconciliationMarks } from '../../reconciliation/browser/reconciliation-marks.ts';
 import { getAccountFullPath } from './account-path.ts';
 import { mayWrite, memoOf, type RegisterLine } from './register-state.ts';
 
-const statuses = [
-  { sign: '○', title: 'Not reconciled' },
-  { sign: '◐', title: 'Pending' },
-  { sign: '✓', title: 'Reconciled' },
-];
-
 /** Its buttons are out of the Tab order: the keys of the line do the same, and there would be hundreds of stops. */
 export function lineTemplate(line: RegisterLine): TemplateResult {
-  const status = statuses[line.is_reconciled] ?? statuses[0]!;
+  const status = reconciliationMarks[line.is_reconciled] ?? reconciliationMarks[0];
   const memo = memoOf(line);
   return html`<tr class=${line.is_voided ? 'register-line voided' : 'register-line'} tabindex="-1" data-line-id=${line.id}
     data-transaction-id=${line.transaction_id}>

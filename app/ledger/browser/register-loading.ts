@@ -1,9 +1,10 @@
 // Reads the lines of the open register and puts them on screen, page by page.
 import { formatNumber } from '../../frame/browser/format.ts';
+import { showNotice } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
 import type { StoredEntry } from './journal-lines.ts';
 import { type RegisterFilters, type RegisterLine, register } from './register-state.ts';
-import { drawRegister } from './register-table.ts';
+import { drawRegister, registerBody } from './register-table.ts';
 
 interface RegisterAnswer {
   transactions: RegisterLine[];
@@ -43,7 +44,16 @@ export async function loadRegisterTransactions(
   }
   register.totalPages = totalPages;
   updateRegisterPagination(answer.pagination);
+  tellHiddenEntries(answer.transactions);
   displayRegisterTransactions(answer.transactions, answer.opening_balance, keepsScroll);
+}
+
+/** A new entry that isn't on this page would seem to be lost. */
+function tellHiddenEntries(lines: readonly RegisterLine[]): void {
+  const saved = [...registerBody().querySelectorAll<HTMLElement>('.register-entry-row.saved')];
+  const shown = new Set(lines.map((line) => String(line.transaction_id)));
+  if (saved.some((row) => !shown.has(row.dataset.savedId!)))
+    showNotice('Saved. The new entry is on another page, or hidden by the filters.', 'info');
 }
 
 /** A page of the lines that the register's filters leave; page 1 holds the newest. */

@@ -388,6 +388,10 @@ test('a half typed entry moves into the form for transactions, and is asked for 
   await typeRow('baker', '9', '', 'Order', '', '300', 'sales');
   await page.getByRole('button', { name: '← Chart of Accounts' }).click();
   await page.getByRole('button', { name: 'Keep editing' }).click();
+  await page.getByRole('button', { name: 'Switch company' }).click();
+  await page.locator('.company-item').first().click();
+  await page.getByRole('button', { name: 'Keep editing' }).click();
+  await page.keyboard.press('Escape');
   await entryRow.getByRole('button', { name: 'Advanced (Multi-account)' }).click();
   const form = page.locator('#enhancedTransactionModal');
   await form.getByText('Transaction Balanced ✓').waitFor();
@@ -431,6 +435,11 @@ test('the dates chosen last are those of the next register too', async () => {
   await entryRow.waitFor();
   assert.equal(await page.getByLabel('Dates').inputValue(), 'this-year');
   assert.equal(await lines.count(), 0);
+  await entryRow.locator('.excel-edit-date').fill('2019-05-06');
+  await entryRow.locator('.excel-edit-payee').focus();
+  await typeRow('', '', '', '', '5', '', 'Checking');
+  await press('Enter');
+  await page.getByText('Saved. The new entry is on another page, or hidden by the filters.').waitFor();
 });
 
 test('a viewer reads the register and is offered nothing to write', async () => {

@@ -115,15 +115,22 @@ onCompanyChanged(() => {
   register.account = null;
 });
 
-/** Opens the register of an account. Without `directOnly` it holds the lines of the accounts below it too. */
+/**
+ * Opens the register of an account. Without `directOnly` it holds the lines of the accounts below it too. A register in
+ * which something is typed stays open until the user has decided about that.
+ */
 export async function openAccountRegister(
   accountId: number | string,
   accountName = '',
   { directOnly = false }: { directOnly?: boolean } = {},
 ): Promise<void> {
-  if (!(await unsavedChanges.checkBeforeClose(unsavedRows))) return;
-  if (currentView() === 'accounts') accountsScrollPosition = contentArea().scrollTop;
   const id = Number(accountId);
+  const isTypedIn = unsavedChanges.isDirty(unsavedRows);
+  if (isTypedIn && (id === register.account?.id || !(await unsavedChanges.checkBeforeClose(unsavedRows)))) {
+    await showContent('register');
+    return;
+  }
+  if (currentView() === 'accounts') accountsScrollPosition = contentArea().scrollTop;
   const account = accountList.current().find((candidate) => candidate.id === id) ?? (await readAccount(id));
   dropTypedRows();
   registerBody().replaceChildren();
