@@ -17,11 +17,14 @@ export function watchRowKeys(list: HTMLElement, rowSelector: string, buttons: Re
     const rows = [...list.querySelectorAll<HTMLElement>(rowSelector)];
     const index = rows.indexOf(row);
     const next = { ArrowDown: index + 1, ArrowUp: index - 1, Home: 0, End: rows.length - 1 }[event.key];
-    const button = buttons[event.key];
-    if (next === undefined && !button) return;
+    const selector = buttons[event.key];
+    if (next === undefined && !selector) return;
     event.preventDefault();
-    if (next === undefined) row.querySelector<HTMLElement>(button!)?.click();
-    else rows[next]?.focus();
+    if (next !== undefined) rows[next]?.focus();
+    else {
+      const button = row.querySelector<HTMLElement>(selector!);
+      if (button?.checkVisibility()) button.click();
+    }
   });
   list.addEventListener('focusin', ({ target }) => {
     const row = (target as Element).closest(rowSelector);

@@ -3,6 +3,7 @@ import { drawInPlace, html, nothing, repeat, type TemplateResult } from '../../f
 import { formatCurrency } from '../../frame/browser/format.ts';
 import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
 import { typeIcon } from '../../frame/browser/type-icon.ts';
+import { reconciliationMarks } from '../../reconciliation/browser/reconciliation-marks.ts';
 import { multiSelectState, takeSelection } from './bulk-selection.ts';
 
 /** An entry as the list of transactions answers it. */
@@ -24,12 +25,6 @@ const reviews: Record<string, TemplateResult> = {
   reviewed: html`<span class="badge badge-success">Reviewed</span>`,
   flagged: html`<span class="badge badge-warning">Flagged</span>`,
 };
-
-const marks = [
-  { sign: '○', title: 'Not reconciled' },
-  { sign: '◐', title: 'Pending' },
-  { sign: '✓', title: 'Reconciled' },
-];
 
 export function tableHead(): TemplateResult {
   return html`<tr>
@@ -66,7 +61,7 @@ export function drawTransactions(transactions: readonly ListedTransaction[], emp
 }
 
 function rowTemplate(entry: ListedTransaction, index: number): TemplateResult {
-  const mark = marks[entry.reconciliation_status] ?? marks[0]!;
+  const mark = reconciliationMarks[entry.reconciliation_status] ?? reconciliationMarks[0];
   const name = `${formatDateDisplay(entry.transaction_date)} ${entry.description ?? ''}`;
   return html`<tr class="transaction-row ${entry.is_voided ? 'voided' : ''}" tabindex=${index === 0 ? 0 : -1}
     data-transaction-id=${entry.id} data-item-id=${entry.id} data-status=${entry.reconciliation_status}>
@@ -81,8 +76,8 @@ function rowTemplate(entry: ListedTransaction, index: number): TemplateResult {
     <td>${reviews[entry.review_status] ?? nothing}</td>
     <td class="cell-actions">${rowAction('mark', mark.sign, mark.title, `status-${entry.reconciliation_status}`)}</td>
     <td class="cell-actions">${rowAction('edit', '✎', 'Edit')}${
-      entry.is_voided ? nothing : rowAction('void', '⊘', 'Void')
-    }${rowAction('delete', '✕', 'Delete')}</td>
+      entry.is_voided ? nothing : rowAction('void', '⊘', 'Void', 'writes')
+    }${rowAction('delete', '✕', 'Delete', 'delete writes')}</td>
   </tr>`;
 }
 

@@ -168,6 +168,14 @@ test('a transaction is opened, marked and deleted from its row, unless the books
   assert.deepEqual(await descriptions(), ['Old rent']);
 });
 
+test('viewers read and export, and are offered nothing to write', async () => {
+  await post('Office rent', 'Rent', 800);
+  await signIn(await books.addMember('viewer'), '/?view=transactions');
+  await rows.getByRole('checkbox').check();
+  const offered = await page.locator('#transactionsContent').getByRole('button').allInnerTexts();
+  assert.equal(offered.join('|'), 'Export CSV|Clear| General Journal|○|✎|Export|«|‹|›|»');
+});
+
 test('templates begin a transaction with the accounts of their names', async () => {
   await query("UPDATE accounts SET account_name = 'Office Expenses' WHERE id = $1", [accounts.Rent]);
   await query("UPDATE accounts SET account_name = 'Cash' WHERE id = $1", [accounts.Savings]);

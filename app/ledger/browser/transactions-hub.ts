@@ -35,13 +35,13 @@ const shown = { filters: {} as TransactionFilters, page: 1 };
 let latestRequest = 0;
 let filterTimer: ReturnType<typeof setTimeout> | undefined;
 
-mountView('transactions', {
+const section = mountView('transactions', {
   actions: html`
-    <button type="button" class="btn btn-quiet" @click=${() => newQuickEntry('cash-sale')}>Cash sale</button>
-    <button type="button" class="btn btn-quiet" @click=${() => newQuickEntry('expense')}>Expense</button>
-    <button type="button" class="btn" @click=${openImport}>Import CSV</button>
+    <button type="button" class="btn btn-quiet writes" @click=${() => newQuickEntry('cash-sale')}>Cash sale</button>
+    <button type="button" class="btn btn-quiet writes" @click=${() => newQuickEntry('expense')}>Expense</button>
+    <button type="button" class="btn writes" @click=${openImport}>Import CSV</button>
     <button type="button" class="btn" @click=${exportTransactions}>Export CSV</button>
-    <button type="button" class="btn btn-primary" @click=${newTransaction}>New Transaction</button>`,
+    <button type="button" class="btn btn-primary writes" @click=${newTransaction}>New Transaction</button>`,
   body: html`
     <div id="transactionFilters" class="toolbar" role="search" @input=${filterSoon} @change=${filterSoon}>
       ${filterFields}
@@ -57,10 +57,9 @@ mountView('transactions', {
     <div class="toolbar transactions-foot">
       <div id="transactionsBulkBar" class="toolbar" role="group" aria-label="Selected transactions">
         <span role="status"><span id="transactionsBulkCount"></span> on this page</span>
-        ${bulkButton('Mark reviewed', 'Mark as Reviewed')}${bulkButton('Duplicate', 'Duplicate Selected')}${bulkButton(
-          'Export',
-          'Export Selected',
-        )}${bulkButton('Delete', 'Delete Selected')}
+        ${bulkButton('Mark reviewed', 'Mark as Reviewed', 'writes')}
+        ${bulkButton('Duplicate', 'Duplicate Selected', 'writes')}${bulkButton('Export', 'Export Selected')}
+        ${bulkButton('Delete', 'Delete Selected', 'writes')}
       </div>
       <span class="spacer"></span>
       <nav id="transactionsPages" class="toolbar" aria-label="Pages"></nav>
@@ -77,6 +76,8 @@ publishValue('selectedTransactions', () => [...multiSelectState.transactions.sel
 
 registerView('transactions', {
   async onShow() {
+    // Viewers are offered nothing that the server would refuse them.
+    section.classList.toggle('read-only', state.role === 'viewer');
     void populateEntityFilters();
     await showPage(shown.page);
   },
@@ -210,8 +211,8 @@ function openByDoubleClick({ target }: Event): void {
   if (!(target as Element).closest('button, input')) row?.querySelector<HTMLElement>('[data-action="edit"]')?.click();
 }
 
-function bulkButton(label: string, operation: string): TemplateResult {
-  return html`<button type="button" class="btn btn-small" @click=${() => executeBulkOperation(operation)}>${label}</button>`;
+function bulkButton(label: string, operation: string, marker = ''): TemplateResult {
+  return html`<button type="button" class="btn btn-small ${marker}" @click=${() => executeBulkOperation(operation)}>${label}</button>`;
 }
 
 async function newTransaction(): Promise<void> {
