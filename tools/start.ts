@@ -4,6 +4,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { watch } from 'node:fs';
 import { join } from 'node:path';
+import { stop } from 'esbuild';
 import { buildPages } from './build.ts';
 import { type PostgresServer, startPostgres } from './postgres.ts';
 
@@ -16,6 +17,7 @@ const [postgres] = await Promise.all([startDatabase(), buildPages()]).catch((err
   process.exit(1);
 });
 if (watching) rebuildOnChange();
+else await stop();
 const server = spawn(process.execPath, [...(watching ? ['--watch'] : []), 'app/main.ts'], {
   cwd: root,
   stdio: 'inherit',
@@ -24,6 +26,7 @@ const server = spawn(process.execPath, [...(watching ? ['--watch'] : []), 'app/m
   detached: process.platform !== 'win32',
 });
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => server.kill('SIGTERM'));
+if (process.env.npm_lifecycle_event) endWithParent();
 const [exitCode] = await once(server, 'exit');
 if (postgres && !(await postgres.isInUse())) await postgres.stop();
 process.exit(exitCode ?? 0);
@@ -32,6 +35,14 @@ process.exit(exitCode ?? 0);
 async function startDatabase(): Promise<PostgresServer | null> {
   if (Object.keys(process.env).some((name) => name.startsWith('DB_'))) return null;
   return startPostgres(join(root, 'data', 'postgres'));
+}
+
+/** Whoever ends npm ends only the shell between npm and us. */
+function endWithParent(): void {
+  const parentId = process.ppid;
+  setInterval(() => {
+    if (process.ppid !== parentId) server.kill('SIGTERM');
+  }, 1000).unref();
 }
 
 function rebuildOnChange(): void {
