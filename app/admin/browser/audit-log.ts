@@ -1,9 +1,12 @@
 // The block of the settings in which a company's audit log is searched.
-import { draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
+import { addStyles, draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { capitalize, formatNumber } from '../../frame/browser/format.ts';
 import { pageControls } from '../../frame/browser/pagination.ts';
 import { request } from '../../frame/browser/request.ts';
 import { formatAuditChanges } from '../common/audit-changes.ts';
+import styles from './audit-log.css' with { type: 'text' };
+
+addStyles(styles);
 
 interface AuditEntry {
   created_at: string;
@@ -44,12 +47,12 @@ export async function showAuditLog(container: HTMLElement): Promise<void> {
         <select class="form-select" id="auditLogEntityType" aria-label="Kind of record">
           ${choices('All records', kinds.entityTypes)}</select>
         <select class="form-select" id="auditLogAction" aria-label="Action">${choices('All actions', kinds.actions)}</select>
-        <label for="auditLogStartDate">From</label><input class="form-input" type="date" id="auditLogStartDate">
-        <label for="auditLogEndDate">To</label><input class="form-input" type="date" id="auditLogEndDate">
+        <input class="form-input" type="date" id="auditLogStartDate" aria-label="From"> –
+        <input class="form-input" type="date" id="auditLogEndDate" aria-label="To">
         <button type="submit" class="btn btn-primary">Search</button>
         <button type="button" class="btn btn-quiet" @click=${clearAuditLogFilters}>Clear</button>
       </div>
-      <div class="table-wrap"><table class="table">
+      <div class="table-wrap"><table class="table audit-log">
         <thead><tr><th>Time</th><th>User</th><th>Action</th><th>Record</th><th>Changes</th></tr></thead>
         <tbody id="auditLogTableBody"></tbody>
       </table></div>
@@ -105,10 +108,10 @@ function entryTemplate(entry: AuditEntry): TemplateResult {
   const { created_at: time, username, entity_type: type, entity_id: id, action, changes } = entry;
   const text = formatAuditChanges(changes);
   return html`<tr>
-    <td class="clip">${new Date(time).toLocaleString()}</td>
-    <td class="clip" title=${entry.user_email ?? ''}>${username ?? '—'}</td>
-    <td class="clip">${labelOf(action)}</td>
-    <td class="clip">${labelOf(type)}${id === null ? '' : ` #${id}`}</td>
+    <td>${new Date(time).toLocaleString()}</td>
+    <td class="clip" title=${[username, entry.user_email].filter(Boolean).join(', ')}>${username ?? '—'}</td>
+    <td>${labelOf(action)}</td>
+    <td>${labelOf(type)}${id === null ? '' : ` #${id}`}</td>
     <td>${text === '' ? html`<span class="text-muted">—</span>` : text}</td>
   </tr>`;
 }

@@ -50,7 +50,13 @@ export const entry: AreaEntry = {
     },
     { names: ['openAccountDisplaySettings'], load: () => import('./account-display-settings.ts') },
     {
-      names: ['openEnhancedTransactionModal', 'openEditTransactionModal', 'saveAndNewTransaction'],
+      names: [
+        'openEditTransactionModal',
+        'openEnhancedTransactionModal',
+        'openQuickAddAccountFromTransaction',
+        'openQuickAddEntityFromTransaction',
+        'saveAndNewTransaction',
+      ],
       load: () => import('./transaction-form.ts'),
     },
     {

@@ -12,7 +12,7 @@ import { showMessage } from '../../frame/browser/screens.ts';
 import { centsToDecimal, centsToNumber } from '../../frame/common/money.ts';
 import { renderCustomFieldsForEntity, saveCustomFieldValues } from './custom-fields.ts';
 import { fillTrackingFields, readTrackingFields, trackingFields } from './dimension-pickers.ts';
-import { openAfresh, saveByCtrlEnter, watchLineEntry } from './journal-line-entry.ts';
+import { addAccountTo, openAfresh, saveByCtrlEnter, watchLineEntry } from './journal-line-entry.ts';
 import { complainAboutLine, editedText, readLines } from './journal-line-reader.ts';
 import { JournalLineTable, lineSheet, showTotal, type Totals } from './journal-line-table.ts';
 import { type StoredEntry, saveEntry } from './journal-lines.ts';
@@ -142,6 +142,17 @@ export async function saveAndNewTransaction(): Promise<void> {
   } finally {
     goesOn = false;
   }
+}
+
+/** Opens the form for a new customer or vendor, who becomes the payee. */
+export function openQuickAddEntityFromTransaction(): Promise<void> {
+  return addParty(payee, '');
+}
+
+/** Opens the form for a new account, which is chosen on that line. */
+export async function openQuickAddAccountFromTransaction(lineNumber: number): Promise<void> {
+  const line = document.getElementById(`enhancedEntry${lineNumber}`);
+  if (line) await addAccountTo(table, line);
 }
 
 /** Appends a line. The account is an id or, as in templates, a name. */
