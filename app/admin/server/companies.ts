@@ -29,7 +29,7 @@ export async function createCompany(
 }
 
 /** A company that can be worked in at once: with its dimensions, and with the default accounts unless declined. */
-export async function openBooks(
+export async function createCompanyWithBooks(
   details: CompanyDetails & { name: string },
   withDefaultChart: boolean,
   actor: Actor,

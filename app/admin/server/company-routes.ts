@@ -7,8 +7,8 @@ import { isInstallationAdminRequest, memberCompanyIds, requireLocalPerson } from
 import { badRequest, forbidden } from '../../frame/server/refusal.ts';
 import { created, pathId, type Route, readId, type SignedInCall } from '../../frame/server/routes.ts';
 import { type CompanyDetails, checkCompanyDetails } from '../common/company-details.ts';
-import { archiveCompany, listCompanies, openBooks, restoreCompany, updateCompany } from './companies.ts';
-import { requireMembership } from './member-routes.ts';
+import { archiveCompany, createCompanyWithBooks, listCompanies, restoreCompany, updateCompany } from './companies.ts';
+import { requireMembership } from './member-guards.ts';
 
 export const companyRoutes: Route[] = [
   {
@@ -70,7 +70,7 @@ export const companyRoutes: Route[] = [
       requireLocalPerson(call);
       const { companyName, createDefaultAccounts, ...others } = fieldsOf(call.body);
       const details = readDetails({ ...others, name: companyName ?? '' });
-      const company = await openBooks(
+      const company = await createCompanyWithBooks(
         { ...details, name: String(details.name) },
         createDefaultAccounts !== false,
         actorOf(call),

@@ -3,7 +3,7 @@ import { fieldsOf } from '../../frame/common/field-rules.ts';
 import { badRequest, forbidden } from '../../frame/server/refusal.ts';
 import type { CompanyCall, Route } from '../../frame/server/routes.ts';
 import { emailMethods, saveEmailSettings, saveReminderSettings, usualReminders } from './mail-settings.ts';
-import { requireManagingPerson } from './member-routes.ts';
+import { requireManagingPerson } from './member-guards.ts';
 
 export const mailSettingsRoutes: Route[] = [
   {

@@ -2,9 +2,9 @@
 import { fieldsOf } from '../../frame/common/field-rules.ts';
 import { validateUserRegistration } from '../../frame/common/registration.ts';
 import { actorOf } from '../../frame/server/audit.ts';
-import { requireLocalPerson } from '../../frame/server/guards.ts';
-import { badRequest, forbidden } from '../../frame/server/refusal.ts';
+import { badRequest } from '../../frame/server/refusal.ts';
 import { type CompanyCall, pathId, type Route } from '../../frame/server/routes.ts';
+import { requireManagingPerson, requireMemberRole, requireMembership } from './member-guards.ts';
 import {
   addExistingUser,
   changeRole,
@@ -108,21 +108,6 @@ function roleChange(method: 'PUT' | 'PATCH', roles: string[], refusal: string, f
       return { success: true, message: 'User role updated successfully' };
     },
   };
-}
-
-/** Remote accountants have no membership here; a demo company is open to its visitors. */
-export function requireMembership(call: CompanyCall): void {
-  if (call.user.id <= 0 && !call.company.is_demo) throw forbidden('Access denied to this company');
-}
-
-/** A membership without a role works in the books, but manages nobody. */
-function requireMemberRole(call: CompanyCall, roles: string[], sentence: string): void {
-  if (!roles.includes(call.company.role_name ?? '')) throw forbidden(sentence);
-}
-
-export function requireManagingPerson(call: CompanyCall, roles: string[], sentence: string): void {
-  requireLocalPerson(call);
-  requireMemberRole(call, roles, sentence);
 }
 
 function requireRoleId(call: CompanyCall): unknown {

@@ -2,6 +2,7 @@
 import bcrypt from 'bcrypt';
 import { query } from '../../frame/server/database.ts';
 import { forbidden, notFound, Refusal } from '../../frame/server/refusal.ts';
+import { limitGuesses } from './attempts.ts';
 
 export const shortestPassword = 6;
 
@@ -27,7 +28,9 @@ export async function changeOwnPassword(userId: number, currentPassword: string,
   );
   const user = rows[0];
   if (!user) throw notFound('User not found');
-  if (!(await isPasswordOf(user, currentPassword))) throw new Refusal(401, 'Current password is incorrect');
+  const limits = [{ key: `password change of user ${userId}`, most: 10 }];
+  const isRight = await limitGuesses(limits, async () => (await isPasswordOf(user, currentPassword)) || undefined);
+  if (!isRight) throw new Refusal(401, 'Current password is incorrect');
   await storePassword(userId, newPassword, false);
   console.log(`Password changed by ${user.username} (user ${userId})`);
 }

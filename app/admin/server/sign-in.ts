@@ -1,9 +1,10 @@
 // Signing in. A user has one live session: whoever signs in elsewhere ends the older one and its window is told.
 import { query, type Runner, transaction } from '../../frame/server/database.ts';
-import { describeDevice, notifySessionTakeover } from '../../frame/server/events.ts';
+import { notifySessionTakeover } from '../../frame/server/events.ts';
 import { forbidden, Refusal } from '../../frame/server/refusal.ts';
 import { openSession } from '../../frame/server/sessions.ts';
 import { type Limit, limitGuesses, networkOf } from './attempts.ts';
+import { describeDevice } from './devices.ts';
 import { isPasswordOf } from './passwords.ts';
 
 /** What the page keeps about who is signed in. */

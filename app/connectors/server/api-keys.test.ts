@@ -26,13 +26,15 @@ test('a key reads its own company within its scopes, and each use is counted', a
   const current = await callWith(secret, 'GET', '/api/companies/current', { 'X-Company-ID': String(others.companyId) });
   assert.deepEqual([current.status, current.body.currentCompany.id], [200, books.companyId]);
 
+  assert.equal((await callWith(secret, 'GET', `/api/accounts?company_id=${others.companyId}`)).status, 403);
+
   const managing = await callWith(secret, 'GET', keysPath);
   assert.deepEqual([managing.status, managing.body.permissionDenied], [403, true]);
   assert.match(managing.body.error, /^This endpoint is not available to API keys\. See https:/);
 
   const { keys } = (await books.get(keysPath)).body;
   const [listed] = keys;
-  assert.deepEqual([listed.id, listed.scopes, listed.request_count, 'key_hash' in listed], [id, 'read', 1, false]);
+  assert.deepEqual([listed.id, listed.scopes, listed.request_count, 'key_hash' in listed], [id, 'read', 2, false]);
   assert.ok(secret.startsWith(listed.key_prefix) && secret.length > listed.key_prefix.length + 20);
 });
 

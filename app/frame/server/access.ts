@@ -24,6 +24,7 @@ export async function admit(route: Route, call: Call): Promise<Call> {
   const { call: signedIn } = admission;
   switch (route.access) {
     case 'signedIn':
+      if (route.method !== 'GET' && readsOnly(signedIn)) throw forbidden(lacksPermission);
       return signedIn;
     case 'installationAdmin':
       if (!isInstallationAdminRequest(signedIn)) throw forbidden(installationAdminRefusal());
@@ -169,12 +170,18 @@ async function companyForUserAdministration(call: SignedInCall): Promise<Company
 
 function guarded(route: Route & { access?: 'company' | 'upload' | 'userAdmin' }, call: CompanyCall): CompanyCall {
   const { roles, writes = 'members', method } = route;
-  const readsOnly = call.user.isRemoteAccountant === true && call.user.accessLevel !== 'full';
-  const barred = writes === 'members' ? readsOnly || call.userRole === 'viewer' : writes === 'ownRule' && readsOnly;
-  if (method !== 'GET' && barred) throw forbidden('Insufficient permissions for this action');
+  const isBarred = (writes === 'members' && call.userRole === 'viewer') || (writes !== 'viewersToo' && readsOnly(call));
+  if (method !== 'GET' && isBarred) throw forbidden(lacksPermission);
   if (roles && call.userRole !== 'admin' && !roles.includes(call.userRole))
-    throw forbidden('Insufficient permissions for this action', { requiredRole: roles.join(' or ') });
+    throw forbidden(lacksPermission, { requiredRole: roles.join(' or ') });
   return call;
+}
+
+const lacksPermission = 'Insufficient permissions for this action';
+
+/** A remote accountant whom the client lets look only. */
+function readsOnly({ user }: SignedInCall): boolean {
+  return user.isRemoteAccountant === true && user.accessLevel !== 'full';
 }
 
 function installationAdminRefusal(): string {

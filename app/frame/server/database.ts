@@ -166,7 +166,7 @@ function warnOfSlowStatement(
   const text = statement.trim();
   console.warn(`⚠️ Slow query (${Math.round(elapsedMs)}ms, ${result.rowCount ?? 0} rows)`, {
     query: text.slice(0, 200),
-    params: /password|token|secret|credential|api_key|_hash|encrypted/i.test(text)
+    params: /password|token|secret|credential|api_key|_hash|encrypted|invitation_code/i.test(text)
       ? '[REDACTED]'
       : params.map((param) => (typeof param === 'string' && param.length > 50 ? `${param.slice(0, 50)}...` : param)),
   });

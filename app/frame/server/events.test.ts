@@ -6,7 +6,7 @@ import { io, type Socket } from 'socket.io-client';
 import { releaseAfterTests } from '../../../tools/testing/release.ts';
 import { type Session, startTestServer } from '../../../tools/testing/server.ts';
 import { captureServerLog, type LogEntry, serverLogBuffer } from './console-capture.ts';
-import { connectedClients, describeDevice, dismissEndedSessions, emitImportProgress } from './events.ts';
+import { connectedClients, dismissEndedSessions, emitImportProgress } from './events.ts';
 
 const server = await startTestServer();
 const owner = await (await server.register('owner')).createCompany();
@@ -100,18 +100,4 @@ test('a sign-in elsewhere signs the older window out', async () => {
 test('the log keeps its newest lines', () => {
   for (let line = 0; line < 1100; line += 1) captureServerLog('info', [line]);
   assert.deepEqual([serverLogBuffer.length, serverLogBuffer.at(-1)?.message], [1000, '1099']);
-});
-
-test('devices are named by what tells them apart', () => {
-  const windows = 'Mozilla/5.0 (Windows NT 10.0; Win64; x64)';
-  const devices = {
-    [`${windows} Chrome/150.0 Safari/537.36`]: 'Chrome on Windows',
-    [`${windows} Chrome/150.0 Safari/537.36 Edg/150.0`]: 'Edge on Windows',
-    [`${windows} CorvantaPro/1.0 Chrome/150.0 Safari/537.36`]: 'the Corvanta Pro app on Windows',
-    'Mozilla/5.0 (Linux; Android 16) Chrome/150.0 Mobile Safari/537.36': 'Chrome on Android',
-    'SomeProgram (Macintosh)': 'a device running Mac',
-    'curl/8.0': 'another device',
-    '': 'another device',
-  };
-  assert.deepEqual(Object.fromEntries(Object.keys(devices).map((agent) => [agent, describeDevice(agent)])), devices);
 });

@@ -46,8 +46,10 @@ test('an invited accountant reads and writes the books of one company and nothin
 
   const reader = await pair('rita', { level: 'read_only' });
   assert.equal((await reader.call('GET', '/api/tracking-dimensions')).status, 200);
-  const writing = await reader.call('POST', '/api/tracking-dimensions');
-  assert.deepEqual([writing.status, writing.body.error], [403, 'Insufficient permissions for this action']);
+  for (const path of ['/api/tracking-dimensions', '/api/exchange-rates/refresh']) {
+    const writing = await reader.call('POST', path);
+    assert.deepEqual([writing.status, writing.body.error], [403, 'Insufficient permissions for this action']);
+  }
 });
 
 test('access ends when its window has passed, for good', async () => {
