@@ -128,9 +128,7 @@ function conditionsOf(companyId: number, filters: EntryFilters): Conditions {
 }
 
 function searchConditions(text: string, bind: (value: unknown) => string): string[] {
-  const isPlain = /^[\x20-\x7e]*$/.test(text);
-  // Plain letters are compared several times faster without the rules of a language, and the same is found.
-  const pattern = `${bind(containing(text))}${isPlain ? ' COLLATE "C"' : ''}`;
+  const pattern = textPattern(text, bind);
   return [...waysToMatch('$1', pattern), hasLine(`(line.memo ILIKE ${pattern} OR line.entity_name ILIKE ${pattern})`)];
 }
 
@@ -156,9 +154,11 @@ function amountConditions(filters: EntryFilters, bind: (value: unknown) => strin
   return anyLine ? hasLine(conditions.join(' AND ')) : conditions.join(' AND ');
 }
 
-/** Whether a text stands in `entry` itself or in the name of its party. Both arguments are parameters such as '$1'. */
-export function entryMatchesSql(company: string, pattern: string): string {
-  return `(${waysToMatch(company, pattern).join(' OR ')})`;
+/** The ids of the entries that hold a text themselves or in the name of their party, to stand after IN. */
+export function entriesWithText(company: string, pattern: string, condition: string): string {
+  return waysToMatch(company, pattern)
+    .map((way) => `SELECT id FROM transactions entry WHERE company_id = ${company} AND ${condition} AND ${way}`)
+    .join(' UNION ALL ');
 }
 
 /** What doesn't depend on the entry is looked up once, not for each entry. */
@@ -182,7 +182,9 @@ const waysToMatch = (company: string, pattern: string) => [
   )`,
 ];
 
-/** The pattern for ILIKE that finds a text anywhere, taking its own % and _ as they are. */
-export function containing(text: string): string {
-  return `%${text.replace(/[\\%_]/g, '\\$&')}%`;
+/** What finds a text anywhere when it stands after ILIKE, taking the text's own % and _ as they are. */
+export function textPattern(text: string, bind: (value: unknown) => string): string {
+  const isPlain = /^[\x20-\x7e]*$/.test(text);
+  // Plain letters are compared several times faster without the rules of a language, and the same is found.
+  return `${bind(`%${text.replace(/[\\%_]/g, '\\$&')}%`)}${isPlain ? ' COLLATE "C"' : ''}`;
 }

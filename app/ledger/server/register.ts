@@ -6,7 +6,7 @@ import { type Runner, readSnapshot } from '../../frame/server/database.ts';
 import { notFound } from '../../frame/server/refusal.ts';
 import { DEBIT_INCREASE_TYPES_SQL, isDebitIncreaseType } from '../common/account-types.ts';
 import { partyNameSql } from './journal-read.ts';
-import { containing, entryMatchesSql } from './journal-search.ts';
+import { entriesWithText, textPattern } from './journal-search.ts';
 
 export interface RegisterFilters {
   dateFrom?: string;
@@ -55,12 +55,8 @@ export function readRegister(
 ): Promise<RegisterPage> {
   return readSnapshot(async (client) => {
     const account = await findAccounts(client, companyId, accountId, filters.directOnly ?? false);
-    const selection = selectLines(companyId, account.ids, filters);
-    const lines = await readLines(client, selection, limit, offset);
-    const { rows: counted } = await client.query<{ count: number }>(
-      `SELECT count(*) FROM ${selection.source}`,
-      selection.values,
-    );
+    const { ids, totalCount } = await findLines(client, companyId, account.ids, filters, limit, offset);
+    const lines = await readLines(client, account.ids, ids);
     const sign = isDebitIncreaseType(account.type) ? 1 : -1;
     let balance = account.cents;
     const transactions = lines.map(({ newer_amount, ...line }) => {
@@ -74,7 +70,7 @@ export function readRegister(
     return {
       transactions: transactions.reverse(),
       opening_balance: centsToNumber(sign * opening),
-      totalCount: counted[0]!.count,
+      totalCount,
     };
   });
 }
@@ -110,43 +106,76 @@ async function findAccounts(
   return { ids, type, cents: toCents(total)! };
 }
 
-/** The lines that the filters leave, as what follows FROM, with the values of its parameters. */
-interface Selection {
-  source: string;
-  values: unknown[];
-}
-
-function selectLines(companyId: number, accountIds: number[], filters: RegisterFilters): Selection {
-  const values: unknown[] = [accountIds];
+/** The lines of one page, by id, and how many there are in all. */
+async function findLines(
+  client: Runner,
+  companyId: number,
+  accountIds: number[],
+  filters: RegisterFilters,
+  limit: number,
+  offset: number,
+): Promise<{ ids: number[]; totalCount: number }> {
+  const values: unknown[] = [];
   const bind = (value: unknown) => `$${values.push(value)}`;
-  const conditions = ['line.account_id = ANY ($1)'];
+  const conditions = [`line.${isOneOf(accountIds, bind)}`];
   if (filters.dateFrom) conditions.push(`line.transaction_date >= ${bind(filters.dateFrom)}`);
   if (filters.dateTo) conditions.push(`line.transaction_date <= ${bind(filters.dateTo)}`);
   if (filters.hideReconciled) conditions.push('line.is_reconciled < 2');
   const search = filters.search?.trim();
-  if (!search) return { source: `transaction_entries line WHERE ${conditions.join(' AND ')}`, values };
-  const pattern = bind(containing(search));
-  conditions.push(
-    `(line.memo ILIKE ${pattern} OR line.entity_name ILIKE ${pattern} OR ${entryMatchesSql(bind(companyId), pattern)})`,
+  if (search) {
+    const pattern = textPattern(search, bind);
+    const ofAccounts = `entry.id IN (SELECT transaction_id FROM transaction_entries line WHERE ${conditions[0]})`;
+    const entries = entriesWithText(
+      bind(companyId),
+      pattern,
+      (await isLarge(client, accountIds)) ? 'true' : ofAccounts,
+    );
+    conditions.push(
+      `(line.memo ILIKE ${pattern} OR line.entity_name ILIKE ${pattern} OR line.transaction_id IN (${entries}))`,
+    );
+    // Enough to keep what a large account holds in memory.
+    await client.query("SET LOCAL work_mem = '64MB'");
+  }
+  // A search reads everything once for both answers; without one each is read from an index of its own accord.
+  const { rows } = await client.query<{ ids: number[]; total_count: number }>(
+    `WITH found AS ${search ? 'MATERIALIZED' : 'NOT MATERIALIZED'} (
+       SELECT id, transaction_date FROM transaction_entries line WHERE ${conditions.join(' AND ')}
+     )
+     SELECT (SELECT count(*) FROM found) AS total_count, ARRAY(
+       SELECT id FROM found ORDER BY transaction_date DESC, id DESC LIMIT ${Number(limit)} OFFSET ${Number(offset)}
+     ) AS ids`,
+    values,
   );
-  const joined = 'transaction_entries line JOIN transactions entry ON entry.id = line.transaction_id';
-  return { source: `${joined} WHERE ${conditions.join(' AND ')}`, values };
+  return { ids: rows[0]!.ids, totalCount: rows[0]!.total_count };
 }
 
-/** A page of lines, newest first, each with the sum of the lines between it and the one before it in the page. */
+/** Then all entries of the company are looked through sooner than those that have a line on the accounts. */
+async function isLarge(client: Runner, accountIds: number[]): Promise<boolean> {
+  const { rowCount } = await client.query(
+    'SELECT FROM transaction_entries WHERE account_id = ANY ($1) OFFSET 50000 LIMIT 1',
+    [accountIds],
+  );
+  return rowCount > 0;
+}
+
+/** The condition for lines of these accounts. Only when there is one does its index give the lines in their order. */
+function isOneOf(accountIds: number[], bind: (value: unknown) => string): string {
+  return accountIds.length === 1 ? `account_id = ${bind(accountIds[0])}` : `account_id = ANY (${bind(accountIds)})`;
+}
+
+/** These lines, newest first, each with the sum of all lines between it and the one before it. */
 async function readLines(
   client: Runner,
-  { source, values }: Selection,
-  limit: number,
-  offset: number,
+  accountIds: number[],
+  lineIds: number[],
 ): Promise<(Omit<RegisterLine, 'balance'> & { newer_amount: string })[]> {
+  const values: unknown[] = [lineIds];
+  const isOnAccounts = isOneOf(accountIds, (value) => `$${values.push(value)}`);
   const { rows } = await client.query(
-    `WITH page AS MATERIALIZED (
-       SELECT line.* FROM ${source}
-       ORDER BY line.transaction_date DESC, line.id DESC LIMIT ${Number(limit)} OFFSET ${Number(offset)}
-     ), step AS (
-       SELECT page.*, lag(transaction_date, 1, 'infinity') OVER newest AS newer_date, lag(id, 1, 0) OVER newest AS newer_id
-       FROM page WINDOW newest AS (ORDER BY transaction_date DESC, id DESC)
+    `WITH step AS (
+       SELECT *, lag(transaction_date, 1, 'infinity') OVER newest AS newer_date, lag(id, 1, 0) OVER newest AS newer_id
+       FROM transaction_entries WHERE id = ANY ($1)
+       WINDOW newest AS (ORDER BY transaction_date DESC, id DESC)
      )
      SELECT line.id, line.id AS entry_id, line.transaction_id, line.transaction_date,
        entry.reference_number AS reference, entry.transaction_type, COALESCE(line.entity_name, ${partyNameSql}) AS entity_name,
@@ -163,7 +192,7 @@ async function readLines(
      CROSS JOIN LATERAL (
        SELECT COALESCE(sum(between_them.debit - between_them.credit), 0) AS newer_amount
        FROM transaction_entries between_them
-       WHERE between_them.account_id = ANY ($1)
+       WHERE between_them.${isOnAccounts}
          AND (between_them.transaction_date, between_them.id) > (line.transaction_date, line.id)
          AND (between_them.transaction_date, between_them.id) <= (line.newer_date, line.newer_id)
      ) newer
