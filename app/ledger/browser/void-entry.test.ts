@@ -67,3 +67,26 @@ test('one of the latest transactions is voided after a question that shows it', 
   await question.waitFor({ state: 'hidden' });
   assert.deepEqual(await readBalances(books.companyId), {});
 });
+
+test('a void in a closed year asks before it reopens the year', async () => {
+  const books = await owner.createCompany();
+  const { accounts } = await openBooks(books.companyId);
+  const { body } = await books.post('/api/transactions', {
+    transactionDate: '2024-03-04',
+    entries: [
+      { accountId: accounts.Rent, debitAmount: 70 },
+      { accountId: accounts.Checking, creditAmount: 70 },
+    ],
+  });
+  await books.post('/api/accounting/close-year', { fiscalYearEnd: '2024-12-31' });
+  await signIn(books);
+  await page.waitForFunction(() => performance.getEntriesByName('usable').length > 0);
+  await page.evaluate((id) => (window as any).selectTransactionToVoid(id), body.id);
+  await voidIt();
+  await page.locator('#confirmModal').getByRole('button', { name: 'Cancel' }).click();
+  assert.ok(await question.isVisible());
+  await voidIt();
+  await page.getByRole('button', { name: 'Reopen 2024' }).click();
+  await notice('Fiscal year 2024 reopened');
+  assert.deepEqual(await readBalances(books.companyId), {});
+});

@@ -8,7 +8,8 @@ import { showNotice } from '../../frame/browser/notice.ts';
 import { RequestError } from '../../frame/browser/request.ts';
 import { state } from '../../frame/browser/state.ts';
 import { readStored, writeStored } from '../../frame/browser/storage.ts';
-import { changeYears, closeYear, readUnclosedYears, type UnclosedYear } from './year-end.ts';
+import type { UnclosedYear } from '../common/fiscal-years.ts';
+import { changeYears, closeYear, readUnclosedYears } from './year-end.ts';
 
 const modalId = 'yearEndClosePromptModal';
 const dayMs = 86_400_000;
@@ -16,7 +17,8 @@ const dayMs = 86_400_000;
 const modal = mountModal({
   id: modalId,
   title: 'Close Fiscal Years',
-  subtitle: 'These years are over. Closing them moves their net income to Retained Earnings.',
+  subtitle:
+    'These years are over. Closing one moves its net income, and that of earlier years still open, to Retained Earnings.',
   body: html`<div id="yearEndCloseYearsList" class="stack"></div>
     <div class="toolbar">
       <label class="checkbox"><input type="checkbox" id="yearEndRemindLater" @change=${offerDays}> Remind me later</label>

@@ -5,18 +5,8 @@ import { formatDateDisplay, toLocalDateStr } from '../../frame/browser/local-dat
 import { confirmDialog } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
+import type { UnclosedYear } from '../common/fiscal-years.ts';
 import { journalChanged } from './journal-changes.ts';
-
-/** A year that is over and whose income and expenses still stand in their accounts. */
-export interface UnclosedYear {
-  year: number;
-  fiscalYearEnd: string;
-  /** The first day that the closing would cover. */
-  startDate: string;
-  netIncome: number;
-  incomeAccounts: number;
-  expenseAccounts: number;
-}
 
 interface ClosedYear {
   fiscal_year_end: string;

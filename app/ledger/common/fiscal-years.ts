@@ -8,6 +8,18 @@ export interface FiscalYear {
   priorEnd: string;
 }
 
+/** A year that is over and whose income and expenses still stand in their accounts. */
+export interface UnclosedYear {
+  year: number;
+  fiscalYearEnd: string;
+  /** The first day that the closing would cover. */
+  startDate: string;
+  netIncome: number;
+  /** How many accounts the closing would bring to zero. */
+  incomeAccounts: number;
+  expenseAccounts: number;
+}
+
 /** The fiscal year that holds a date. A year end that is missing or no date counts as December 31. */
 export function fiscalYearContaining(date: string, yearEnd: string | null | undefined): FiscalYear {
   const [month, day] = yearEndParts(yearEnd);

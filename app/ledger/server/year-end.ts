@@ -7,6 +7,7 @@ import { database, type Transaction, transaction } from '../../frame/server/data
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { todayLocal } from '../../frame/server/today.ts';
 import { EXPENSE_TYPES_SQL, INCOME_TYPES_SQL } from '../common/account-types.ts';
+import type { UnclosedYear } from '../common/fiscal-years.ts';
 import { holdAccounts } from './balances.ts';
 import { coversDaySql, openDays, type ReopenedYear } from './closings.ts';
 import { assertYearEndOpen, completedFiscalYearEnds, resolveCloseYearPeriod } from './fiscal-years.ts';
@@ -137,16 +138,6 @@ export function reopenClosedYear(companyId: number, actor: Actor, yearEnd: strin
     auditAfterCommit(client, companyId, actor, 'fiscal_year', rows[0].id, 'reopen', summary);
     return { year: Number(yearEnd.slice(0, 4)), fiscalYearEnd: yearEnd };
   });
-}
-
-export interface UnclosedYear {
-  year: number;
-  fiscalYearEnd: string;
-  startDate: string;
-  netIncome: number;
-  /** How many accounts the closing would bring to zero. */
-  incomeAccounts: number;
-  expenseAccounts: number;
 }
 
 /** The years that are over and still open, oldest first; a year without income and expenses has nothing to close. */
