@@ -29,7 +29,7 @@ const reviews: Record<string, TemplateResult> = {
 export function tableHead(): TemplateResult {
   return html`<tr>
     <th class="col-box"><input type="checkbox" id="selectAllTransactions" aria-label="Select all transactions of this page"></th>
-    <th class="col-date">Date</th><th class="col-type">Type</th><th class="col-reference">Reference</th><th>Name</th>
+    <th class="col-date">Date</th><th class="col-type">Type</th><th class="col-reference">Reference</th><th class="col-name">Name</th>
     <th>Description</th><th class="col-amount amount">Amount</th><th class="col-review">Review</th>
     <th class="col-mark" title="Reconciled">✓</th><th class="col-actions"><span class="visually-hidden">Actions</span></th>
   </tr>`;

@@ -47,7 +47,7 @@ const section = mountView('transactions', {
       ${filterFields}
       <button type="button" class="btn btn-quiet" @click=${clearTransactionFilters}>Clear</button>
     </div>
-    <div class="table-wrap" id="transactionsScroll">
+    <div class="table-wrap fills-view" id="transactionsScroll">
       <table class="table" id="transactionsTable">
         <thead @change=${() => toggleAllTransactions()}>${tableHead()}</thead>
         <tbody id="transactionsTableBody" @click=${handleClick} @dblclick=${openByDoubleClick}
