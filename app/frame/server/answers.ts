@@ -20,19 +20,19 @@ export function sendFailure(reply: FastifyReply, error: unknown, failureSentence
   return reply.status(500).send({ error: failureSentence ?? 'Something went wrong on the server. Please try again.' });
 }
 
+const unreadable: Record<number, string> = {
+  413: 'This is too large to be sent at once.',
+  415: 'Please send the request as JSON, with the header "Content-Type: application/json".',
+};
+
 /** What the HTTP layer and the database say of a request that was wrong, in words for people. */
 function refusalOf(error: unknown): Refusal | null {
   const { code = '', statusCode } = error as { code?: string; statusCode?: number };
   if (isConnectionError(error))
     return new Refusal(503, 'The database cannot be reached at the moment. Please try again in a few seconds.');
   // Only the HTTP layer's own refusals: what another service answered to this server says nothing about the caller.
-  if (code.startsWith('FST_') && statusCode && statusCode < 500) {
-    const isTooLarge = statusCode === 413;
-    return new Refusal(
-      statusCode,
-      isTooLarge ? 'This is too large to be sent at once.' : 'The request could not be read.',
-    );
-  }
+  if (code.startsWith('FST_') && statusCode && statusCode < 500)
+    return new Refusal(statusCode, unreadable[statusCode] ?? 'The request could not be read.');
   // Texts too long, numbers out of range, texts that are no number or date, bytes that no text may hold, and pages
   // before the first.
   if (/^22(001|003|007|008|P02|P05|021|01W|01X)$/.test(code))

@@ -109,7 +109,9 @@ test('what is no request is refused with a sentence', async () => {
   const unreadable = 'The request could not be read.';
   assert.deepEqual(await post('{"name": "Ada'), [400, unreadable]);
   assert.deepEqual(await post('{"name": "Ada", "__proto__": {"admin": true}}'), [400, unreadable]);
-  assert.deepEqual(await post('<name>Ada</name>', 'text/xml'), [415, unreadable]);
+  const [status, sentence] = await post('<name>Ada</name>', 'text/xml');
+  assert.equal(status, 415);
+  assert.match(sentence, /as JSON/);
   assert.deepEqual(await post(`"${'x'.repeat(6_000_000)}"`), [413, 'This is too large to be sent at once.']);
   assert.deepEqual(await post('{}', undefined, '/api/nothing'), [404, 'There is nothing at this address.']);
 });
