@@ -9,7 +9,7 @@ import { unsavedChanges } from '../../frame/browser/unsaved-changes.ts';
 import { centsToDecimal, toCents } from '../../frame/common/money.ts';
 import { type EntryToSave, type StoredEntry, saveEntry } from './journal-lines.ts';
 import { changedEntry, newEntry } from './register-posting.ts';
-import { focusRow, makeRow, type RowStart, readRow } from './register-row.ts';
+import { fieldOf, focusRow, makeRow, type RowStart, readRow } from './register-row.ts';
 import { addRegisterSplitLine, setRegisterSplitMode, splitEntryRow } from './register-splits.ts';
 import { memoOf, type RegisterLine, register } from './register-state.ts';
 import { drawRegister, focusLine, lineOfRow, registerBody, syncTaxColumn, withCompanions } from './register-table.ts';
@@ -22,6 +22,7 @@ unsavedChanges.init(unsavedRows, saveTypedRows);
 
 /** What the rows that edit an entry have read of it. */
 const edited = new WeakMap<Row, { entry: StoredEntry; lineId: number }>();
+const savesUnderWay = new Set<Promise<boolean>>();
 
 /** Has a row for a new entry at the end of the register. What was typed into the one that is there stays. */
 export function addExcelStyleRegisterRow(start: Partial<RowStart> = {}): void {
@@ -113,10 +114,19 @@ export async function copyLine(line: RegisterLine): Promise<void> {
 
 /** To be called for everything that is typed into a row. */
 export function noteTyping(field: Element): void {
+  // Working out an amount that nobody changed is no edit.
+  if (field.matches('[data-unguarded]')) return;
   const row = rowOf(field);
   const entryRow = row.matches('.register-split-row') ? splitEntryRow(row) : row;
   if (entryRow) entryRow.dataset.typed = 'true';
   unsavedChanges.markDirty(unsavedRows);
+}
+
+/** Asks about what is typed and not saved. False when the user would rather go on with it. */
+export async function mayDropTypedRows(): Promise<boolean> {
+  // Saves under way decide first: asked now, the user might send the same entry again.
+  await Promise.all(savesUnderWay);
+  return unsavedChanges.checkBeforeClose(unsavedRows);
 }
 
 /** Drops all that is typed, as when another register opens. */
@@ -131,9 +141,10 @@ function begin(start: Partial<RowStart> = {}, after?: Row): Row {
     focusRow(open);
     return open;
   }
-  open?.remove();
+  if (open) removeRow(open);
+  const date = open ? fieldOf(open, 'date').value : todayLocal();
   const balance = register.lines.at(-1)?.balance ?? register.openingBalance;
-  const row = makeRow({ date: todayLocal(), balance, ...start });
+  const row = makeRow({ date, balance, ...start });
   const belowLine = after?.dataset.lineId ?? after?.dataset.belowLine;
   if (belowLine) row.dataset.belowLine = belowLine;
   if (after?.isConnected) after.after(row);
@@ -201,48 +212,59 @@ function readEntry(row: Row): EntryToSave | null {
 
 /** Answers whether the entry was saved. Its row goes as soon as the register shows the line. */
 async function send(row: Row, entry: EntryToSave): Promise<boolean> {
-  const parts = withCompanions(row);
-  for (const part of parts) {
+  for (const part of withCompanions(row)) {
     if (part.matches('.register-row-message')) part.remove();
     else part.inert = true;
   }
+  const save = transmit(row, entry);
+  savesUnderWay.add(save);
+  const isSaved = await save;
+  savesUnderWay.delete(save);
+  return isSaved;
+}
+
+async function transmit(row: Row, entry: EntryToSave): Promise<boolean> {
   try {
     const saved = await saveEntry(entry);
-    if (saved) {
-      row.dataset.savedId = String(saved.id);
-      row.classList.add('saved');
-      noteSaved(row);
-      return true;
+    if (!saved) {
+      takeBack(row);
+      return false;
     }
-    takeBack(row);
+    row.dataset.savedId = String(saved.id);
+    row.classList.add('saved');
+    noteSaved(row);
+    return true;
   } catch (error) {
-    takeBack(row, friendlyFetchError(error));
-    if (!row.isConnected) showFailure(error, 'The entry in the register was not saved: ');
+    if (row.isConnected) takeBack(row, friendlyFetchError(error));
+    else showFailure(error, 'The entry in the register was not saved: ');
+    return false;
   }
-  return false;
 }
 
 /** Gives a row that was not saved back to the user, who may have begun the next one. */
 function takeBack(row: Row, sentence?: string): void {
   for (const part of withCompanions(row)) part.inert = false;
-  if (sentence) {
-    const message = html`<tr class="register-row-message"><td colspan="12" data-full-span="12" role="alert">${sentence}</td></tr>`;
-    withCompanions(row)
-      .at(-1)!
-      .after(drawInto(document.createElement('tbody'), message));
-    syncTaxColumn();
-  }
+  if (sentence) showRefusal(row, sentence);
   row.classList.add('refused');
   const next = openRow();
   if (next?.dataset.typed) return;
-  if (!edited.has(row)) next?.remove();
+  if (next && !edited.has(row)) removeRow(next);
   focusRow(row);
+}
+
+function showRefusal(row: Row, sentence: string): void {
+  const message = drawInto(
+    document.createElement('tbody'),
+    html`<tr class="register-row-message"><td colspan="12" data-full-span="12" role="alert">${sentence}</td></tr>`,
+  );
+  withCompanions(row).at(-1)!.after(message);
+  syncTaxColumn();
 }
 
 /** Saves what is typed, for somebody who is about to leave it. */
 async function saveTypedRows(): Promise<boolean> {
   const results = typedRows()
-    .filter(({ dataset }) => dataset.typed)
+    .filter((row) => row.dataset.typed && !row.inert)
     .map((row) => {
       const entry = readEntry(row);
       return entry !== null && send(row, entry);

@@ -53,7 +53,9 @@ export function changedEntry(stored: StoredEntry, ownLineId: number, row: TypedR
   const party = row.payee === undefined ? {} : partyOf(row.payee);
   const own = stored.entries.find((line) => line.id === ownLineId)!;
   const isMemoOfLine = !stored.description && own.memo;
-  const memo = row.memo === memoOf({ ...stored, memo: own.memo }) ? undefined : row.memo || null;
+  // A field shows a text without its line breaks; they stay as long as nobody changes the text.
+  const shownMemo = memoOf({ ...stored, memo: own.memo }).replace(/[\r\n]/g, '');
+  const memo = row.memo === shownMemo.trim() ? undefined : row.memo || null;
   return {
     id: stored.id,
     storedDate: stored.transaction_date,

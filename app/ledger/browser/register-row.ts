@@ -162,7 +162,7 @@ function rowTemplate(start: RowStart, number: number): TemplateResult {
     <td><input type="text" id="payeeInput_${number}" class="excel-edit-input excel-edit-payee" aria-label="Payee"
       placeholder="Type or select payee..."
       ><div id="payeeDropdown_${number}"></div></td>
-    <td><input type="text" class="excel-edit-input excel-edit-ref" aria-label="Reference" placeholder="Ref #"
+    <td><input type="text" class="excel-edit-input excel-edit-ref" aria-label="Reference" placeholder="Ref #" maxlength="100"
       .value=${start.reference ?? ''}></td>
     <td><select class="excel-edit-select excel-edit-type" aria-label="Type">
       ${types.map((type) => html`<option ?selected=${type === start.type}>${type}</option>`)}</select></td>
@@ -182,7 +182,7 @@ function rowTemplate(start: RowStart, number: number): TemplateResult {
 }
 
 function amountField(classes: string, label: string, cents: number): TemplateResult {
-  return html`<input type="text" inputmode="decimal" class="excel-edit-input amount-field ${classes}" aria-label=${label}
+  return html`<input type="text" inputmode="decimal" class="excel-edit-input ${classes}" aria-label=${label}
     placeholder="0.00" .value=${cents > 0 ? centsToDecimal(cents) : ''}>`;
 }
 

@@ -211,7 +211,7 @@ async function post(...entries: [amount: number, other: keyof typeof accounts, f
 
 test('a line is corrected in its place, and everything that the row does not show stays', async () => {
   const party = { entityType: 'vendor', entityId: vendorIds[0] };
-  const [id] = await post([-80, 'Rent', { description: 'May', reference: 'A1', ...party }]);
+  const [id] = await post([-80, 'Rent', { description: 'May\nFlat 2', reference: 'A1', ...party }]);
   const read = async () => (await books.get(`/api/transactions/${id}`)).body;
   const marked = (await read()).entries.find((line: any) => line.account_id === accounts.Checking).id;
   await books.post(`/api/transaction-entries/${marked}/reconciliation-status`, { status: 1 });
@@ -232,7 +232,7 @@ test('a line is corrected in its place, and everything that the row does not sho
   await lines.first().and(page.locator(':focus')).waitFor();
   assert.deepEqual(await figures(), ['5/1/2026 A1 -90.00 -$90.00']);
   const { description, entity_type, entries } = await read();
-  assert.deepEqual([description, entity_type], ['May', 'vendor']);
+  assert.deepEqual([description, entity_type], ['May\nFlat 2', 'vendor']);
   assert.deepEqual(
     entries.map((line: any) => [line.account_name, line.debit, line.credit, line.memo, line.is_reconciled]),
     [

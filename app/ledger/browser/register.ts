@@ -19,6 +19,7 @@ import {
   cancelExcelRegisterRow,
   dropTypedRows,
   editTransactionInline,
+  mayDropTypedRows,
   saveExcelRegisterRow,
   unsavedRows,
   updateExcelRegisterRow,
@@ -28,19 +29,23 @@ import {
   applyTypedDates,
   clearRegisterFilters,
   filterRegisterTransactions,
+  loadRegisterSortOrder,
   onRegisterSortOrderChange,
   resetRegisterFilters,
   searchSoon,
 } from './register-filters.ts';
 import {
+  displayRegisterTransactions,
   getOffsetAccountName,
   loadRegisterTransactions,
   type PageDirection,
   registerPageNav,
   reloadRegister,
   scrollToNewest,
+  updateRegisterPagination,
 } from './register-loading.ts';
-import { watchRegisterMenu } from './register-menu.ts';
+import { getRegisterContextMenu, hideRegisterContextMenu, watchRegisterMenu } from './register-menu.ts';
+import { toggleRegisterSplit } from './register-splits.ts';
 import { amountLabels, mayWrite, register } from './register-state.ts';
 import { registerBody } from './register-table.ts';
 import { applyRegisterTaxColumnVisibility } from './register-tax.ts';
@@ -51,21 +56,28 @@ publish({
   addExcelStyleRegisterRow,
   addRegisterTransactionQuickEntry,
   applyRegisterDatePreset,
+  applyRegisterTaxColumnVisibility,
   cancelEditExcelRegisterRow,
   cancelExcelRegisterRow,
   clearRegisterFilters,
   computeRegisterDateRange,
+  displayRegisterTransactions,
   editTransactionInline,
   filterRegisterTransactions,
   getFiscalYearRange,
   getOffsetAccountName,
+  getRegisterContextMenu,
+  hideRegisterContextMenu,
+  loadRegisterSortOrder,
   onRegisterSortOrderChange,
   openAdvancedFromEditRegister,
   openAdvancedFromRegister,
   registerPageNav,
   saveExcelRegisterRow,
   toggleReconciliationStatusRegister,
+  toggleRegisterSplit,
   updateExcelRegisterRow,
+  updateRegisterPagination,
 });
 
 /** Where the chart of accounts stood when the register was opened from it. */
@@ -125,8 +137,8 @@ export async function openAccountRegister(
   { directOnly = false }: { directOnly?: boolean } = {},
 ): Promise<void> {
   const id = Number(accountId);
-  const isTypedIn = unsavedChanges.isDirty(unsavedRows);
-  if (isTypedIn && (id === register.account?.id || !(await unsavedChanges.checkBeforeClose(unsavedRows)))) {
+  const isOpen = id === register.account?.id && unsavedChanges.isDirty(unsavedRows);
+  if (isOpen || !(await mayDropTypedRows())) {
     await showContent('register');
     return;
   }
@@ -160,7 +172,7 @@ export async function openAccountRegister(
 
 /** Closes the register and shows the chart of accounts where it was left. */
 export async function goBackToAccounts(): Promise<void> {
-  if (!(await unsavedChanges.checkBeforeClose(unsavedRows))) return;
+  if (!(await mayDropTypedRows())) return;
   dropTypedRows();
   register.account = null;
   await showContent('accounts');
