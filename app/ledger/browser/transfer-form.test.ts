@@ -106,9 +106,11 @@ test('a stored transfer is corrected without losing what the form does not show'
   });
   const { id } = posted.body;
   await query('UPDATE transaction_entries SET is_reconciled = 1 WHERE account_id = $1', [accounts.Savings]);
+  await query('UPDATE accounts SET is_active = FALSE WHERE id = $1', [accounts.Savings]);
   await signIn(books, '/?view=transactions');
   await page.getByTitle('Edit', { exact: true }).click();
   assert.equal(await form.getByLabel('Amount').inputValue(), '100.00');
+  assert.equal(await form.getByRole('combobox', { name: 'To' }).inputValue(), 'Savings', 'Also when it is inactive');
   await form.getByLabel('Amount').fill('150');
   await save();
   await notice('Transfer updated successfully!');

@@ -16,6 +16,7 @@ import { type EntryLine, type StoredEntry, type StoredLine, saveEntry, storedFie
 const modalId = 'transferFundsModal';
 /** Under this name the account that money was last taken from is remembered. */
 const sourceKey = 'transferFrom';
+const inactiveClass = 'inactive-account';
 const ends = [
   { id: 'transferFromAccount', label: 'From', placeholder: 'Select source account...' },
   { id: 'transferToAccount', label: 'To', placeholder: 'Select destination account...' },
@@ -73,6 +74,7 @@ export function updateTransferAccountDropdowns(): void {
 
 async function fill(transfer?: StoredEntry): Promise<void> {
   modal.querySelector('form')!.reset();
+  for (const option of modal.querySelectorAll(`.${inactiveClass}`)) option.remove();
   edited = transfer ?? null;
   modal.dataset.transactionId = String(transfer?.id ?? '');
   modal.querySelector('.modal-title')!.textContent = transfer ? 'Edit Transfer' : 'Transfer Funds';
@@ -93,8 +95,18 @@ function fillStored(transfer: StoredEntry): void {
   writeAmountField(field('transferAmount'), toCents(debited.debit));
   const accounts = [credited, debited].map((line) => findAccount(line.account_id));
   field('transferShowAllAccounts').checked = accounts.some((account) => account?.account_type !== 'Bank');
-  source.value = String(credited.account_id);
-  destination.value = String(debited.account_id);
+  chooseStored(source, credited);
+  chooseStored(destination, debited);
+}
+
+/** An inactive account is not in the list, but the transfer keeps it. */
+function chooseStored(select: HTMLSelectElement, { account_id: id, account_name: name }: StoredLine): void {
+  if (!findAccount(id)) {
+    const option = new Option(name, String(id));
+    option.className = inactiveClass;
+    select.add(option);
+  }
+  select.value = String(id);
 }
 
 async function save(): Promise<boolean> {
