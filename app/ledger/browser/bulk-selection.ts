@@ -132,6 +132,7 @@ function selectAllBox(section: BulkSection): HTMLInputElement | null {
 
 /** 0 for a box that stands for no record of its own. */
 function rowId(box: HTMLElement): number {
-  const { accountId, itemId } = box.closest<HTMLElement>('[data-account-id], [data-item-id]')?.dataset ?? {};
-  return Number(accountId ?? itemId ?? 0);
+  const row = box.closest<HTMLElement>('[data-account-id], [data-item-id], [data-transaction-id]');
+  const { accountId, itemId, transactionId } = row?.dataset ?? {};
+  return Number(accountId ?? itemId ?? transactionId ?? 0);
 }

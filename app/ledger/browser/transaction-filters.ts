@@ -1,5 +1,4 @@
 // What the list of transactions is narrowed down by.
-
 import { ComboSelect } from '../../frame/browser/combo-select.ts';
 import { html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { customerList, vendorList } from '../../frame/browser/lists.ts';

@@ -64,7 +64,7 @@ function rowTemplate(entry: ListedTransaction, index: number): TemplateResult {
   const mark = reconciliationMarks[entry.reconciliation_status] ?? reconciliationMarks[0];
   const name = `${formatDateDisplay(entry.transaction_date)} ${entry.description ?? ''}`;
   return html`<tr class="transaction-row ${entry.is_voided ? 'voided' : ''}" tabindex=${index === 0 ? 0 : -1}
-    data-transaction-id=${entry.id} data-item-id=${entry.id} data-status=${entry.reconciliation_status}>
+    data-transaction-id=${entry.id} data-status=${entry.reconciliation_status}>
     <td><input type="checkbox" class="transaction-checkbox" tabindex="-1" value=${entry.id} aria-label="Select ${name}"
       .checked=${multiSelectState.transactions.selected.has(entry.id)}></td>
     <td>${formatDateDisplay(entry.transaction_date)}</td>

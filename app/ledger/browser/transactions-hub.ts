@@ -54,7 +54,7 @@ const section = mountView('transactions', {
           @change=${updateSelectedTransactions}></tbody>
       </table>
     </div>
-    <div class="toolbar transactions-foot">
+    <div class="toolbar">
       <div id="transactionsBulkBar" class="toolbar" role="group" aria-label="Selected transactions">
         <span role="status"><span id="transactionsBulkCount"></span> on this page</span>
         ${bulkButton('Mark reviewed', 'Mark as Reviewed', 'writes')}
@@ -83,7 +83,7 @@ registerView('transactions', {
   },
 });
 onJournalChanged(() => {
-  if (currentView() === 'transactions') void reload();
+  if (currentView() === 'transactions') void showPage(shown.page);
 });
 onCompanyChanged(() => {
   emptyFilters();
@@ -91,7 +91,7 @@ onCompanyChanged(() => {
 });
 
 /** Lists the transactions that match, all of them without filters. It never fails: the user is told by a notice. */
-export async function loadTransactions(filters: TransactionFilters = {}): Promise<unknown> {
+export async function loadTransactions(filters: TransactionFilters = {}): Promise<[] | undefined> {
   if (state.companyId === null) return [];
   shown.filters = filters;
   try {
@@ -146,16 +146,7 @@ export async function toggleReconciliationStatus(transactionId: number, currentS
     showFailure(error, 'Failed to update reconciliation status: ');
     return;
   }
-  await reload();
-}
-
-/** The page on screen once more, after a change. */
-async function reload(): Promise<void> {
-  try {
-    await showPage(shown.page);
-  } catch (error) {
-    showFailure(error);
-  }
+  await showPage(shown.page);
 }
 
 async function showPage(page: number): Promise<void> {
@@ -173,7 +164,7 @@ async function showPage(page: number): Promise<void> {
   drawInPlace(document.getElementById('transactionsPages')!, pageControls(answer.pagination, showPage));
 }
 
-/** The changes of a date field come with each key, those of the others when they are left, too. */
+/** Waits for the next key, and does nothing where a field only ends up as it was. */
 function filterSoon(): void {
   clearTimeout(filterTimer);
   filterTimer = setTimeout(() => {

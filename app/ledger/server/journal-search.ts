@@ -51,6 +51,7 @@ export async function findEntries(
       ORDER BY transaction_date DESC, id DESC LIMIT ${Number(offset) + Number(limit)})`,
   );
   const counts = ways.map((way, index) => {
+    // An entry that is found in several ways counts once.
     const counted = ways.slice(0, index).map((earlier) => `AND (${earlier}) IS NOT TRUE`);
     return `(SELECT count(*) FROM transactions entry WHERE ${where} AND ${way} ${counted.join(' ')})`;
   });
