@@ -2,7 +2,7 @@
 // chart of thousands is drawn in an instant, rows carry no listeners (the screen around them listens) and are made of
 // few templates: one more within each row slows the drawing by a tenth.
 import { accountLabel, type PlacedAccount } from '../../frame/browser/account-order.ts';
-import { html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
+import { type Content, html, nothing, repeat, type TemplateResult } from '../../frame/browser/draw.ts';
 import { formatCurrency } from '../../frame/browser/format.ts';
 import type { Account } from '../../frame/browser/lists.ts';
 import { formatMoney } from '../../frame/common/money.ts';
@@ -10,14 +10,15 @@ import { accountCategories, typeColourClass } from './account-categories.ts';
 import { isBankAccount } from './account-display.ts';
 import type { ChartSection } from './chart-sections.ts';
 
+const groupSize = 50;
+
 export function organizedView(sections: readonly ChartSection[]): TemplateResult {
   return chartTable(
     'organized',
     html`<th>Number</th><th>Name</th><th class="amount">Balance</th><th></th>`,
     sections.map(({ type, accounts, totalCents }) => {
       const typeClass = `type-${type.toLowerCase().replace(/\s+/g, '-')}`;
-      const rows = accounts.map((placed) => accountRow(placed, typeClass));
-      return rowGroup(typeHeader(type, totalCents), accounts.length, rows);
+      return rowGroups(typeHeader(type, totalCents), accounts, (placed) => accountRow(placed, typeClass));
     }),
   );
 }
@@ -38,9 +39,7 @@ export function detailedView(sections: readonly ChartSection[]): TemplateResult 
   return chartTable(
     'detailed',
     html`<th>Account</th><th>Details</th><th class="amount">Balance</th><th></th><th></th>`,
-    sections.map(({ type, accounts, totalCents }) =>
-      rowGroup(typeHeader(type, totalCents), accounts.length, accounts.map(accountItem)),
-    ),
+    sections.map(({ type, accounts, totalCents }) => rowGroups(typeHeader(type, totalCents), accounts, accountItem)),
   );
 }
 
@@ -76,11 +75,7 @@ export function quickListView(sections: readonly ChartSection[], categoryKey = '
     categories.flatMap(({ name, types }) => {
       const members = sections.filter(({ type }) => types.includes(type));
       return members.map(({ type, accounts }, position) =>
-        rowGroup(
-          html`${position === 0 ? categoryHeader(name) : nothing}${typeHeader(type)}`,
-          accounts.length,
-          accounts.map(quickListRow),
-        ),
+        rowGroups(html`${position === 0 ? categoryHeader(name) : nothing}${typeHeader(type)}`, accounts, quickListRow),
       );
     }),
   );
@@ -99,15 +94,28 @@ function quickListRow({ account, depth }: PlacedAccount): TemplateResult {
 }
 
 /** `heads` are the cells of the table's head; the style sheet has the columns of each layout. */
-export function chartTable(layout: string, heads: TemplateResult, groups: readonly TemplateResult[]): TemplateResult {
+export function chartTable(layout: string, heads: TemplateResult, groups: Content): TemplateResult {
   return html`<div class="table-wrap chart-wrap"><table class=${`table chart-table chart-${layout}`}>
     <thead><tr>${heads}</tr></thead>${groups}
   </table></div>`;
 }
 
-/** The browser lays out only the groups in view; it reckons the height of the others from their number of rows. */
-export function rowGroup(header: TemplateResult, rowCount: number, rows: unknown): TemplateResult {
-  return html`<tbody style=${`--rows: ${rowCount + 1}`}>${header}${rows}</tbody>`;
+/** The rows in groups, of which the browser lays out those in view. It reckons the height of the others. */
+export function rowGroups(
+  header: TemplateResult,
+  accounts: readonly PlacedAccount[],
+  row: (placed: PlacedAccount) => TemplateResult,
+): TemplateResult[] {
+  const starts = Array.from({ length: Math.ceil(accounts.length / groupSize) }, (_, index) => index * groupSize);
+  return starts.map((start) => {
+    const members = accounts.slice(start, start + groupSize);
+    // Ticks and the focus stay with their accounts when these change places.
+    return html`<tbody style=${`--rows: ${members.length}`}>${start === 0 ? header : nothing}${repeat(
+      members,
+      ({ account }) => account.id,
+      row,
+    )}</tbody>`;
+  });
 }
 
 function typeHeader(type: string, totalCents?: number): TemplateResult {

@@ -1,7 +1,7 @@
 // The chart of accounts with a box on each row, for changing many accounts at once, and with the means to put accounts
 // into an order of their own.
 import type { PlacedAccount } from '../../frame/browser/account-order.ts';
-import { html, repeat, type TemplateResult } from '../../frame/browser/draw.ts';
+import { html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { type Account, accountList } from '../../frame/browser/lists.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
@@ -15,7 +15,7 @@ import {
   inactiveClass,
   levelStyle,
   nameInTree,
-  rowGroup,
+  rowGroups,
 } from './account-tree.ts';
 import { multiSelectState } from './bulk-selection.ts';
 import type { ChartSection } from './chart-sections.ts';
@@ -32,12 +32,7 @@ export function multiSelectView(sections: readonly ChartSection[]): TemplateResu
     groups
       .filter((group) => group.accounts.length > 0)
       .map((group) =>
-        rowGroup(
-          categoryHeader(`${group.name} (${group.accounts.length})`),
-          group.accounts.length,
-          // Ticks stay with their accounts when these change places.
-          repeat(group.accounts, ({ account }) => account.id, renderMultiSelectRow),
-        ),
+        rowGroups(categoryHeader(`${group.name} (${group.accounts.length})`), group.accounts, renderMultiSelectRow),
       ),
   );
 }
