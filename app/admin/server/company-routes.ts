@@ -5,8 +5,8 @@ import type { CompanyRow } from '../../frame/server/callers.ts';
 import { findCompany, getCompaniesByUser } from '../../frame/server/companies.ts';
 import { isInstallationAdminRequest, memberCompanyIds, requireLocalPerson } from '../../frame/server/guards.ts';
 import { badRequest, forbidden } from '../../frame/server/refusal.ts';
-import { created, pathId, type Route, readId, type SignedInCall } from '../../frame/server/routes.ts';
-import { type CompanyDetails, checkCompanyDetails } from '../common/company-details.ts';
+import { acceptedBody, created, pathId, type Route, readId, type SignedInCall } from '../../frame/server/routes.ts';
+import { checkCompanyDetails } from '../common/company-details.ts';
 import { archiveCompany, createCompanyWithBooks, listCompanies, restoreCompany, updateCompany } from './companies.ts';
 import { requireMembership } from './member-guards.ts';
 
@@ -69,7 +69,7 @@ export const companyRoutes: Route[] = [
     handle: async (call) => {
       requireLocalPerson(call);
       const { companyName, createDefaultAccounts, ...others } = fieldsOf(call.body);
-      const details = readDetails({ ...others, name: companyName ?? '' });
+      const details = acceptedBody(checkCompanyDetails({ ...others, name: companyName ?? '' }));
       const company = await createCompanyWithBooks(
         { ...details, name: String(details.name) },
         createDefaultAccounts !== false,
@@ -94,7 +94,7 @@ export const companyRoutes: Route[] = [
     roles: ['manager'],
     failure: 'Failed to update company',
     handle: async (call) => {
-      const details = readDetails(call.body);
+      const details = acceptedBody(checkCompanyDetails(call.body));
       if (Object.keys(details).length === 0) throw badRequest('No valid fields to update');
       const { smtp_password, ...company } = await updateCompany(call.companyId, details, actorOf(call));
       return { success: true, message: 'Company updated successfully', company };
@@ -129,12 +129,6 @@ export const companyRoutes: Route[] = [
     }),
   ),
 ];
-
-function readDetails(body: unknown): CompanyDetails {
-  const checked = checkCompanyDetails(body);
-  if (!checked.valid) throw badRequest(checked.error);
-  return checked.body;
-}
 
 /** What the caller may work in: the active companies of their memberships, or the one they are bound to. */
 async function usableCompanies(call: SignedInCall): Promise<CompanyRow[]> {

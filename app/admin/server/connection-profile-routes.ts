@@ -1,5 +1,5 @@
 // A user's own connection profiles.
-import { fieldsOf } from '../../frame/common/field-rules.ts';
+import { fieldsOf, hasLength, validatePort } from '../../frame/common/field-rules.ts';
 import { requireLocalPerson } from '../../frame/server/guards.ts';
 import { badRequest, forbidden } from '../../frame/server/refusal.ts';
 import { created, pathId, type Route, type SignedInCall } from '../../frame/server/routes.ts';
@@ -86,13 +86,13 @@ export const connectionProfileRoutes: Route[] = [
 
 function readProfile(call: SignedInCall, required: string[]): ProfileSettings {
   const fields = fieldsOf(call.body);
-  if (required.some((field) => !fields[field])) throw badRequest(`Missing required fields: ${required.join(', ')}`);
-  const port = Number(fields.port || 5432);
-  if (!(Number.isInteger(port) && port > 0 && port < 65536)) throw badRequest('The port must be from 1 to 65535');
+  if (required.some((field) => !hasLength(fields[field], 1, 1000)))
+    throw badRequest(`Missing required fields: ${required.join(', ')}`);
+  if (!validatePort(fields.port)) throw badRequest('The port must be from 1 to 65535');
   return {
     profileName: String(fields.profileName ?? ''),
     host: String(fields.host),
-    port,
+    port: Number(fields.port || 5432),
     databaseName: String(fields.databaseName),
     username: String(fields.username),
     password: String(fields.password ?? ''),

@@ -1,8 +1,8 @@
 // The e-mail and reminder settings of a company.
-import { fieldsOf } from '../../frame/common/field-rules.ts';
+import { checkBody, fieldsOf, hasLength, isEmptyField, validatePort } from '../../frame/common/field-rules.ts';
 import { badRequest, forbidden } from '../../frame/server/refusal.ts';
-import type { CompanyCall, Route } from '../../frame/server/routes.ts';
-import { emailMethods, saveEmailSettings, saveReminderSettings, usualReminders } from './mail-settings.ts';
+import { acceptedBody, type CompanyCall, type Route } from '../../frame/server/routes.ts';
+import { emailMethods, emailTexts, saveEmailSettings, saveReminderSettings, usualReminders } from './mail-settings.ts';
 import { requireManagingPerson } from './member-guards.ts';
 
 export const mailSettingsRoutes: Route[] = [
@@ -13,11 +13,7 @@ export const mailSettingsRoutes: Route[] = [
     failure: 'Failed to update email settings',
     handle: async (call) => {
       requireManager(call, 'email settings');
-      const settings = fieldsOf(call.body);
-      if (settings.email_method && !emailMethods.includes(String(settings.email_method))) {
-        throw badRequest('Email method must be "relay", "smtp", or "mailto"');
-      }
-      const company = await saveEmailSettings(call.companyId, settings);
+      const company = await saveEmailSettings(call.companyId, readEmailSettings(call.body));
       return { success: true, message: 'Email settings updated successfully', company };
     },
   },
@@ -45,6 +41,21 @@ function requireManager(call: CompanyCall, what: string): void {
   if (!call.company.role_name) throw forbidden('Access denied to this company');
   requireManagingPerson(call, ['admin', 'manager'], `Only admins and managers can update ${what}`);
 }
+
+function readEmailSettings(body: unknown): Record<string, unknown> {
+  const settings = fieldsOf(body);
+  const { email_method: method, smtp_port: port, smtp_secure: isSecure } = settings;
+  return acceptedBody(
+    checkBody(settings, [
+      [!method || emailMethods.includes(String(method)), 'Email method must be "relay", "smtp", or "mailto"'],
+      [emailTexts.every((name) => isEmptyField(settings[name]) || hasLength(settings[name], 1, 1000)), notTexts],
+      [validatePort(port), 'The port must be from 1 to 65535'],
+      [isEmptyField(isSecure) || typeof isSecure === 'boolean', 'Whether to connect securely must be true or false'],
+    ]),
+  );
+}
+
+const notTexts = 'Addresses, server, user, password and sender must be texts of at most 1000 characters';
 
 function readReminders(body: unknown) {
   const { enabled, days_before_due, days_after_due } = fieldsOf(body);

@@ -5,6 +5,17 @@ import { encrypt } from '../../frame/server/encryption.ts';
 
 export const emailMethods = ['relay', 'smtp', 'mailto'];
 
+/** The settings that are free texts. */
+export const emailTexts = [
+  'reply_to_email',
+  'invoice_thank_you_url',
+  'smtp_host',
+  'smtp_user',
+  'smtp_password',
+  'smtp_from_name',
+  'smtp_from_email',
+];
+
 export interface ReminderSettings {
   enabled: boolean;
   days_before_due: number;

@@ -3,7 +3,7 @@ import { fieldsOf } from '../../frame/common/field-rules.ts';
 import { validateUserRegistration } from '../../frame/common/registration.ts';
 import { actorOf } from '../../frame/server/audit.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
-import { type CompanyCall, pathId, type Route } from '../../frame/server/routes.ts';
+import { acceptedBody, type CompanyCall, pathId, type Route } from '../../frame/server/routes.ts';
 import { requireManagingPerson, requireMemberRole, requireMembership } from './member-guards.ts';
 import {
   addExistingUser,
@@ -56,9 +56,8 @@ export const memberRoutes: Route[] = [
     handle: async (call) => {
       requireManagingPerson(call, managers, 'Only admins and managers can invite users');
       const roleId = requireRoleId(call);
-      const checked = validateUserRegistration(call.body);
-      if (!checked.valid) throw badRequest(checked.error);
-      await inviteUser(call.companyId, checked.body, roleId, actorOf(call));
+      const user = acceptedBody(validateUserRegistration(call.body));
+      await inviteUser(call.companyId, user, roleId, actorOf(call));
       return { success: true, message: 'User invited successfully' };
     },
   },

@@ -6,7 +6,7 @@ import { bearerToken } from '../../frame/server/access.ts';
 import { database } from '../../frame/server/database.ts';
 import { isInstallationAdminRequest, requireLocalPerson } from '../../frame/server/guards.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
-import { type Call, created, pathId, type Route } from '../../frame/server/routes.ts';
+import { acceptedBody, type Call, created, pathId, type Route } from '../../frame/server/routes.ts';
 import { endSession } from '../../frame/server/sessions.ts';
 import { limitRequests, networkOf } from './attempts.ts';
 import { changeOwnPassword, setPassword, shortestPassword } from './passwords.ts';
@@ -21,9 +21,7 @@ export const signInRoutes: Route[] = [
     access: 'public',
     failure: 'Registration failed. Please try again.',
     handle: async (call) => {
-      const checked = validateUserRegistration(call.body);
-      if (!checked.valid) throw badRequest(checked.error);
-      const { username, email, password } = checked.body;
+      const { username, email, password } = acceptedBody(validateUserRegistration(call.body));
       await limitRequests([
         { key: `registration from ${networkOf(call.ip)}`, most: 100 },
         { key: `registration of ${username.toLowerCase()}`, most: 10 },

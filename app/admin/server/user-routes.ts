@@ -9,7 +9,7 @@ import {
   requireLocalPerson,
 } from '../../frame/server/guards.ts';
 import { badRequest, forbidden, notFound } from '../../frame/server/refusal.ts';
-import { pathId, type Route, type SignedInCall } from '../../frame/server/routes.ts';
+import { acceptedBody, pathId, type Route, type SignedInCall } from '../../frame/server/routes.ts';
 import { changeSettings, readSettings } from './user-settings.ts';
 import { administersCompanyOf, deleteUser, findUser, listUsers, renameUser, setUserActive } from './users.ts';
 
@@ -29,9 +29,8 @@ export const userRoutes: Route[] = [
     access: 'installationAdmin',
     failure: 'Failed to update user',
     handle: async (call) => {
-      const checked = validateUserIdentity(call.body);
-      if (!checked.valid) throw badRequest(checked.error);
-      const user = await renameUser(pathId(call, 'User not found'), checked.body.username, checked.body.email);
+      const { username, email } = acceptedBody(validateUserIdentity(call.body));
+      const user = await renameUser(pathId(call, 'User not found'), username, email);
       return { success: true, message: 'User updated successfully', user };
     },
   },

@@ -52,6 +52,12 @@ export function validateAccountNumber(value: unknown): boolean {
   return isEmptyField(value) || (typeof value === 'string' && /^[A-Za-z0-9_-]{1,20}$/.test(value));
 }
 
+/** An empty field passes. */
+export function validatePort(value: unknown): boolean {
+  const port = Number(value);
+  return isEmptyField(value) || (Number.isInteger(port) && port > 0 && port < 65_536);
+}
+
 export function validateCurrency(value: unknown): boolean {
   return typeof value === 'number' && Number.isFinite(value);
 }

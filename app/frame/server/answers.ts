@@ -33,9 +33,9 @@ function refusalOf(error: unknown): Refusal | null {
   // Only the HTTP layer's own refusals: what another service answered to this server says nothing about the caller.
   if (code.startsWith('FST_') && statusCode && statusCode < 500)
     return new Refusal(statusCode, unreadable[statusCode] ?? 'The request could not be read.');
-  // Texts too long, numbers out of range, texts that are no number or date, bytes that no text may hold, and pages
-  // before the first.
-  if (/^22(001|003|007|008|P02|P05|021|01W|01X)$/.test(code))
+  // Texts too long, also for an index, numbers out of range, texts that are no number or date, bytes that no text may
+  // hold, and pages before the first.
+  if (/^(54000|22(001|003|007|008|P02|P05|021|01W|01X))$/.test(code))
     return new Refusal(400, 'A value in the request is not valid.');
   return null;
 }

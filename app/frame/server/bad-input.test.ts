@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { randomBytes } from 'node:crypto';
 import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -113,5 +114,8 @@ test('what is no request is refused with a sentence', async () => {
   assert.equal(status, 415);
   assert.match(sentence, /as JSON/);
   assert.deepEqual(await post(`"${'x'.repeat(6_000_000)}"`), [413, 'This is too large to be sent at once.']);
+  const username = randomBytes(5000).toString('hex');
+  const signIn = await post(JSON.stringify({ username, password: 'x' }), undefined, '/api/login');
+  assert.deepEqual(signIn, [400, 'A value in the request is not valid.']);
   assert.deepEqual(await post('{}', undefined, '/api/nothing'), [404, 'There is nothing at this address.']);
 });
