@@ -88,7 +88,7 @@ const section = mountView('register', {
     <button type="button" class="btn" @click=${printRegister}>Print</button>
     <button type="button" class="btn btn-primary" id="registerAddLine" @click=${() => addExcelStyleRegisterRow()}>New entry</button>`,
   body: html`${controlsTemplate()}
-    <div class="table-wrap" id="registerScroll">
+    <div class="table-wrap fills-view" id="registerScroll">
       <table id="registerTable" class="table excel-register-table register-no-tax">
         <thead><tr>
           <th class="col-date">Date</th><th class="col-payee">Payee</th><th class="col-ref">Ref</th><th class="col-type">Type</th>
