@@ -1,5 +1,6 @@
 // The register's own menu under the right mouse button or the menu key.
 import { drawInto, html } from '../../frame/browser/draw.ts';
+import { placeOf, toPagePixels, windowSize } from '../../frame/browser/placement.ts';
 import { addRegisterTransactionQuickEntry } from './register-entry.ts';
 import { mayWrite, register } from './register-state.ts';
 
@@ -61,11 +62,12 @@ function show(x: number, y: number): void {
   const shown = getRegisterContextMenu();
   shown.querySelector<HTMLElement>('[data-action="delete"]')!.hidden = !deleteButton();
   shown.hidden = false;
-  const { width, height } = shown.getBoundingClientRect();
+  const { width, height } = placeOf(shown);
+  const page = windowSize();
   const fit = (start: number, size: number, room: number) =>
     `${Math.max(4, start + size > room ? room - size - edgeGap : start)}px`;
-  shown.style.left = fit(x, width, window.innerWidth);
-  shown.style.top = fit(y, height, window.innerHeight);
+  shown.style.left = fit(toPagePixels(x), width, page.width);
+  shown.style.top = fit(toPagePixels(y), height, page.height);
   shown.querySelector('button')!.focus();
 }
 

@@ -1,6 +1,6 @@
 // The rows of the open register: its header with the opening balance, the lines, and between them the rows that are being
 // typed in, which stay where they are whenever the lines are drawn anew.
-import { draw, html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
+import { draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { formatCurrency } from '../../frame/browser/format.ts';
 import { lineTemplate } from './register-line.ts';
 import { mayWrite, type RegisterLine, register } from './register-state.ts';
@@ -9,6 +9,9 @@ type Row = HTMLTableRowElement;
 
 /** What follows a row that is typed in and moves with it: its split lines, and what the server said about it. */
 const companions = '.register-split-row, .register-row-message';
+
+/** The line of which each row was made, as text. */
+const drawnFrom = new WeakMap<Row, string>();
 
 export function registerTable(): HTMLTableElement {
   return document.getElementById('registerTable') as HTMLTableElement;
@@ -21,7 +24,7 @@ export function registerBody(): HTMLTableSectionElement {
 export function drawRegister(): void {
   const body = registerBody();
   const giveFocusBack = rememberFocus(body);
-  arrange(body, placeTypedRows(body, makeLines()));
+  arrange(body, placeTypedRows(body, makeRows(body)));
   syncTaxColumn();
   showLatestBalance(body);
   giveFocusBack();
@@ -49,7 +52,7 @@ function rememberFocus(body: HTMLTableSectionElement): () => void {
   const index = row ? [...body.rows].indexOf(row) : -1;
   return () => {
     const lines = [...body.querySelectorAll<Row>('.register-line')];
-    lines.at(-1)?.setAttribute('tabindex', '0');
+    if (!body.querySelector('.register-line[tabindex="0"]')) lines.at(-1)?.setAttribute('tabindex', '0');
     if (!row) return;
     const next = lines.find(({ dataset }) => dataset.lineId === row.dataset.lineId) ?? body.rows[index] ?? lines.at(-1);
     const button = next?.querySelector<HTMLElement>(`[data-action="${active.getAttribute('data-action')}"]`);
@@ -69,15 +72,31 @@ export function lineOfRow(row: Element | null): RegisterLine | undefined {
   return register.lines.find(({ id }) => String(id) === (row as Row | null)?.dataset.lineId);
 }
 
-function makeLines(): Row[] {
-  const lines = register.lines.map(lineTemplate);
-  const isOldestFirst = register.sortOrder === 'oldest';
-  const empty = lines.length === 0 ? emptyTemplate() : nothing;
+function makeRows(body: Element): Row[] {
+  const lines = makeLines(body);
+  const empty = lines.length === 0 ? rowsOf(emptyTemplate()) : [];
+  const header = rowsOf(headerTemplate());
   // The opening balance stands beside the oldest line.
-  const rows = isOldestFirst ? [headerTemplate(), ...lines, empty] : [empty, ...lines.reverse(), headerTemplate()];
-  const drawn = document.createElement('tbody');
-  draw(drawn, rows);
-  return [...drawn.rows];
+  return register.sortOrder === 'oldest' ? [...header, ...lines, ...empty] : [...empty, ...lines.reverse(), ...header];
+}
+
+/** Lines that look as before keep their rows: most of them do when an entry is added at the end. */
+function makeLines(body: Element): Row[] {
+  const shown = new Map([...body.querySelectorAll<Row>('.register-line')].map((row) => [drawnFrom.get(row), row]));
+  const texts = register.lines.map((line) => JSON.stringify(line));
+  const missing = register.lines.filter((_, index) => !shown.has(texts[index]));
+  const made = rowsOf(missing.map(lineTemplate)).values();
+  return texts.map((text) => {
+    const row = shown.get(text) ?? made.next().value!;
+    drawnFrom.set(row, text);
+    return row;
+  });
+}
+
+function rowsOf(content: TemplateResult | TemplateResult[]): Row[] {
+  const holder = document.createElement('tbody');
+  draw(holder, content);
+  return [...holder.rows];
 }
 
 /** Puts each row that is typed in after the line below which it was begun, in place of the line that it edits, or last. */
