@@ -83,7 +83,7 @@ async function writeCompressed(path: string, content: Uint8Array): Promise<void>
 }
 
 /** Pages that are open during an update still ask for the chunks of the build before. */
-function removeOutdated(target: string, files: Files): void {
+export function removeOutdated(target: string, files: Files): void {
   const record = join(dirname(target), 'chunks.json');
   const chunks = [...files.keys()].filter((path) => path.startsWith(chunkFolder)).sort();
   const known: { latest: string[]; before: string[] } = existsSync(record)

@@ -1,0 +1,34 @@
+import assert from 'node:assert/strict';
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { type PostgresServer, startPostgres, withMaintenanceClient } from './postgres.ts';
+import { makeTestFolder } from './testing/folder.ts';
+
+async function countNotes({ environment }: PostgresServer): Promise<number> {
+  return withMaintenanceClient(environment, async (client) => {
+    await client.query('CREATE TABLE IF NOT EXISTS notes (number serial)');
+    await client.query('INSERT INTO notes DEFAULT VALUES');
+    return (await client.query('SELECT FROM notes')).rowCount ?? 0;
+  });
+}
+
+test('each start finds the data of the one before, also after a crash and while it still runs', async (context) => {
+  const parent = makeTestFolder();
+  const folder = join(parent, 'postgres');
+  context.after(() => rmSync(parent, { recursive: true, force: true }));
+
+  const first = await startPostgres(folder);
+  assert.equal(await countNotes(first), 1);
+  await first.stop('immediate');
+
+  const second = await startPostgres(folder);
+  assert.equal(await countNotes(second), 2);
+  const third = await startPostgres(folder);
+  assert.deepEqual(third.environment, second.environment);
+  assert.equal(await countNotes(third), 3);
+
+  await withMaintenanceClient(third.environment, async () => assert.equal(await second.isInUse(), true));
+  assert.equal(await second.isInUse(), false);
+  await second.stop();
+});
