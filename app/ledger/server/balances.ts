@@ -1,10 +1,30 @@
 // Cached account balances and the company's data version. Postings note here what they change, and the notes are
 // written once, just before their transaction commits: these are the rows that every posting of a company touches.
 import { centsToDecimal } from '../../frame/common/money.ts';
-import { database, type EndStep, prepared, type Runner, type Transaction } from '../../frame/server/database.ts';
+import {
+  database,
+  type EndStep,
+  prepared,
+  type Runner,
+  type Transaction,
+  transaction,
+} from '../../frame/server/database.ts';
 import { Refusal } from '../../frame/server/refusal.ts';
 import { DEBIT_INCREASE_TYPES_SQL } from '../common/account-types.ts';
 import { lockRefusal, type PostingVerb } from './period-lock.ts';
+
+/**
+ * A transaction for changes of the journal. When a fiscal year is closed under it, it is done once more, and then opens
+ * the year again like everybody who comes after the closing.
+ */
+export async function journalTransaction<T>(work: (client: Transaction) => Promise<T>): Promise<T> {
+  try {
+    return await transaction(work);
+  } catch (error) {
+    if (error instanceof Overtaken) return transaction(work);
+    throw error;
+  }
+}
 
 /** Adds an amount to an account's balance: debits above 0, credits below. */
 export function noteBalanceChange(client: Transaction, accountId: number, cents: number): void {
@@ -163,8 +183,13 @@ async function refuseIfOvertaken(client: Runner, change: JournalChange, company:
      WHERE company_id = $1 AND fiscal_year_end >= $2 AND (covers_from IS NULL OR covers_from <= $3)`,
     [company.id, change.earliestDay, change.latestDay],
   );
-  if (rowCount > 0)
-    throw new Refusal(409, 'The fiscal year was closed while this transaction was being saved. Please try again.');
+  if (rowCount > 0) throw new Overtaken();
+}
+
+class Overtaken extends Refusal {
+  constructor() {
+    super(409, 'The fiscal year was closed while this transaction was being saved. Please try again.');
+  }
 }
 
 /** Answers how many balances were wrong. The accounts are locked already, so that no posting is left out. */

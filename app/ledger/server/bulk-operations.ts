@@ -1,8 +1,9 @@
 // What the list of transactions does with all selected ones at once. Each operation is done as a whole or not at all.
 import { type Actor, auditAfterCommit } from '../../frame/server/audit.ts';
-import { type Transaction, transaction } from '../../frame/server/database.ts';
+import type { Transaction } from '../../frame/server/database.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
 import { todayLocal } from '../../frame/server/today.ts';
+import { journalTransaction } from './balances.ts';
 import type { ReopenedYear } from './closings.ts';
 import { postEntry } from './journal.ts';
 import { deleteEntries } from './journal-delete.ts';
@@ -33,7 +34,7 @@ export async function runBulkOperation(
   const operation = Object.hasOwn(operations, name) ? operations[name] : undefined;
   if (!operation) throw badRequest(`Unknown operation. Choose one of: ${Object.keys(operations).join(', ')}`);
   const ids = [...new Set(transactionIds)];
-  const reopenedYears = await transaction((client) => operation(client, companyId, actor, ids));
+  const reopenedYears = await journalTransaction((client) => operation(client, companyId, actor, ids));
   return { count: ids.length, reopenedYears };
 }
 

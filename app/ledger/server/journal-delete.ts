@@ -1,5 +1,6 @@
 // Deleting entries from the journal for good.
-import { type Transaction, transaction } from '../../frame/server/database.ts';
+import type { Transaction } from '../../frame/server/database.ts';
+import { journalTransaction } from './balances.ts';
 import { openDays, type ReopenedYear } from './closings.ts';
 import { removeEntries } from './entry-removal.ts';
 import type { EntryOwner } from './journal.ts';
@@ -12,7 +13,7 @@ export function deleteTransaction(
   { owner, client }: { owner?: EntryOwner; client?: Transaction } = {},
 ): Promise<ReopenedYear[]> {
   const work = (open: Transaction) => deleteEntries(open, companyId, [transactionId], owner);
-  return client ? work(client) : transaction(work);
+  return client ? work(client) : journalTransaction(work);
 }
 
 /** All of the entries or none. A voided entry takes the one that reverses it along. */

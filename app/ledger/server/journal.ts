@@ -1,9 +1,9 @@
 // The one way into the journal. Documents, payments, payroll, imports and people all post through `postEntries`: it
 // lets nothing in that is unbalanced, locked or on another company's account, and keeps balances in step.
 import { isCalendarDate } from '../../frame/common/dates.ts';
-import { type Transaction, transaction } from '../../frame/server/database.ts';
+import type { Transaction } from '../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../frame/server/refusal.ts';
-import { noteBalanceChange } from './balances.ts';
+import { journalTransaction, noteBalanceChange } from './balances.ts';
 import { admitDays, isLocked, type ReopenedYear } from './closings.ts';
 import { type BalancedEntry, entryParameters, insertEntries, type WrittenEntry } from './entry-statements.ts';
 import { balanceLines, type EntryLine, unknownAccountSentence } from './journal-lines.ts';
@@ -66,7 +66,7 @@ export function createTransaction(
   client?: Transaction,
 ): Promise<PostedEntry> {
   const posting = { companyId, userId, header, lines };
-  return client ? postEntry(client, posting) : transaction((own) => postEntry(own, posting));
+  return client ? postEntry(client, posting) : journalTransaction((own) => postEntry(own, posting));
 }
 
 export async function postEntry(client: Transaction, posting: Posting): Promise<PostedEntry> {

@@ -1,6 +1,7 @@
 // What an entry form saves at once: the journal entry and its values in the tracking dimensions.
 import { type Actor, auditAfterCommit } from '../../frame/server/audit.ts';
-import { type Transaction, transaction } from '../../frame/server/database.ts';
+import type { Transaction } from '../../frame/server/database.ts';
+import { journalTransaction } from './balances.ts';
 import type { ReopenedYear } from './closings.ts';
 import { type EntryBody, readEntryBody } from './entry-body.ts';
 import { postJointly } from './joint-posting.ts';
@@ -16,7 +17,7 @@ import {
 export async function saveTransaction(companyId: number, userId: number | null, body: unknown): Promise<PostedEntry> {
   const entry = await readEntryBody(companyId, body);
   if (!tellsDimensions(entry)) return postJointly({ companyId, userId, header: entry.header, lines: entry.lines });
-  return transaction(async (client) => {
+  return journalTransaction(async (client) => {
     const posted = await createTransaction(companyId, userId, entry.header, entry.lines, client);
     await saveDimensions(client, companyId, posted.id, entry);
     return posted;
@@ -30,12 +31,24 @@ export async function changeTransaction(
   body: unknown,
 ): Promise<ReopenedYear[]> {
   const entry = await readEntryBody(companyId, body);
-  return transaction(async (client) => {
+  return journalTransaction(async (client) => {
+    await keepHiddenLists(client, companyId, entry.header);
     const reopenedYears = await editEntry(client, companyId, transactionId, entry.header, entry.lines);
     if (tellsDimensions(entry)) await saveDimensions(client, companyId, transactionId, entry);
     auditAfterCommit(client, companyId, actor, 'transaction', transactionId, 'update', 'Transaction updated');
     return reopenedYears;
   });
+}
+
+/** While classes or locations are switched off, no form shows an entry's own, so none can send it back. */
+async function keepHiddenLists(client: Transaction, companyId: number, header: EntryBody['header']): Promise<void> {
+  if (header.class_id !== null && header.location_id !== null) return;
+  const { rows } = await client.query<{ track_classes: boolean; track_locations: boolean }>(
+    'SELECT track_classes, track_locations FROM companies WHERE id = $1',
+    [companyId],
+  );
+  if (header.class_id === null && !rows[0]?.track_classes) delete header.class_id;
+  if (header.location_id === null && !rows[0]?.track_locations) delete header.location_id;
 }
 
 function tellsDimensions({ header, trackingAssignments }: EntryBody): boolean {

@@ -1,9 +1,9 @@
 import { Readable } from 'node:stream';
 import { actorOf, auditAfterCommit } from '../../frame/server/audit.ts';
-import { transaction } from '../../frame/server/database.ts';
 import { paginationOf } from '../../frame/server/paging.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../frame/server/routes.ts';
+import { journalTransaction } from './balances.ts';
 import { runBulkOperation } from './bulk-operations.ts';
 import { deleteTransaction } from './journal-delete.ts';
 import { readEntry, readOffsetAccount } from './journal-read.ts';
@@ -62,7 +62,7 @@ export const transactionRoutes: Route[] = [
     handle: async (call) => {
       const { companyId } = call;
       const id = transactionId(call);
-      const reopenedYears = await transaction((client) => {
+      const reopenedYears = await journalTransaction((client) => {
         auditAfterCommit(client, companyId, actorOf(call), 'transaction', id, 'delete', 'Transaction deleted');
         return deleteTransaction(id, companyId, { client });
       });
@@ -75,7 +75,7 @@ export const transactionRoutes: Route[] = [
     handle: async (call) => {
       const { companyId, localUserId } = call;
       const id = transactionId(call);
-      const { reversalId, reopenedYears } = await transaction((client) => {
+      const { reversalId, reopenedYears } = await journalTransaction((client) => {
         auditAfterCommit(client, companyId, actorOf(call), 'transaction', id, 'void', 'Transaction voided');
         return voidEntry(client, companyId, localUserId, id);
       });

@@ -191,3 +191,37 @@ test('a selection is deleted, reviewed or copied as a whole', async () => {
   assert.deepEqual(await balances(), { Checking: 30, Sales: 30 });
   assert.equal((await run('constructor', [late])).status, 400);
 });
+
+test('an entry keeps its dimensions unless a form sends others', async () => {
+  const { session, post, bodyOf } = await bookkeeper();
+  const region = (await session.post('/api/tracking-dimensions', { label_singular: 'Region' })).body;
+  const { body: north } = await session.post(`/api/tracking-dimensions/${region.id}/values`, { name: 'North' });
+  const shop = (await session.post('/api/classes', { name: 'Shop' })).body;
+  const lines: Line[] = [
+    ['Checking', 10, 0],
+    ['Sales', 0, 10],
+  ];
+  const pairs = [{ dimension_id: region.id, value_id: north.id }];
+  const id = await post('2025-03-04', lines, { class_id: shop.id, tracking_assignments: pairs });
+  const readValues = async () => {
+    const { body } = await session.get(`/api/transactions/${id}`);
+    return [body.class_id, ...body.tracking_assignments.map((each: { value_name: string }) => each.value_name).sort()];
+  };
+  assert.deepEqual(await readValues(), [shop.id, 'North', 'Shop']);
+  await session.put(`/api/transactions/${id}`, bodyOf('2025-03-05', lines));
+  assert.deepEqual(await readValues(), [shop.id, 'North', 'Shop']);
+  const withoutClass = bodyOf('2025-03-05', lines, { class_id: null });
+  await session.put(`/api/transactions/${id}`, withoutClass);
+  assert.deepEqual(await readValues(), [shop.id, 'North', 'Shop'], 'classes are switched off');
+  await session.put('/api/tracking-settings', { track_classes: true });
+  await session.put(`/api/transactions/${id}`, withoutClass);
+  assert.deepEqual(await readValues(), [null, 'North']);
+
+  await session.patch(`/api/tracking-dimensions/${region.id}`, { is_required: true });
+  const refused = await session.put(
+    `/api/transactions/${id}`,
+    bodyOf('2025-03-06', lines, { tracking_assignments: [] }),
+  );
+  assert.deepEqual([refused.status, refused.body.error], [400, 'Required dimension(s) missing: Region']);
+  assert.equal((await session.get(`/api/transactions/${id}`)).body.transaction_date, '2025-03-05');
+});
