@@ -7,11 +7,12 @@ import { request } from '../../frame/browser/request.ts';
 import { friendlyFetchError } from '../../frame/browser/service-notices.ts';
 import { unsavedChanges } from '../../frame/browser/unsaved-changes.ts';
 import { centsToDecimal, toCents } from '../../frame/common/money.ts';
+import type { RegisterLine } from '../common/register-line.ts';
 import { type EntryToSave, type StoredEntry, saveEntry } from './journal-lines.ts';
 import { changedEntry, newEntry } from './register-posting.ts';
 import { fieldOf, focusRow, makeRow, type RowStart, readRow } from './register-row.ts';
 import { addRegisterSplitLine, setRegisterSplitMode, splitEntryRow } from './register-splits.ts';
-import { memoOf, type RegisterLine, register } from './register-state.ts';
+import { memoOf, register } from './register-state.ts';
 import { drawRegister, focusLine, lineOfRow, registerBody, syncTaxColumn, withCompanions } from './register-table.ts';
 
 type Row = HTMLTableRowElement;

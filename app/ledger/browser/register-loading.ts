@@ -2,8 +2,9 @@
 import { formatNumber } from '../../frame/browser/format.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
+import type { RegisterLine } from '../common/register-line.ts';
 import type { StoredEntry } from './journal-lines.ts';
-import { type RegisterFilters, type RegisterLine, register } from './register-state.ts';
+import { type RegisterFilters, register } from './register-state.ts';
 import { drawRegister, registerBody } from './register-table.ts';
 
 interface RegisterAnswer {

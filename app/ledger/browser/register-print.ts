@@ -5,9 +5,10 @@ import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { formatMoney, toCents } from '../../frame/common/money.ts';
 import { isDebitIncreaseType } from '../common/account-types.ts';
+import type { RegisterLine } from '../common/register-line.ts';
 import { requestLines } from './register-loading.ts';
 import styles from './register-print.css' with { type: 'text' };
-import { memoOf, type RegisterLine, register } from './register-state.ts';
+import { memoOf, register } from './register-state.ts';
 
 /** The most that the server answers at once. */
 const linesAtOnce = 1000;

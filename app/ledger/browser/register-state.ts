@@ -3,6 +3,7 @@
 import { publishValue } from '../../frame/browser/publish.ts';
 import { state } from '../../frame/browser/state.ts';
 import { isDebitIncreaseType } from '../common/account-types.ts';
+import type { RegisterLine } from '../common/register-line.ts';
 
 export interface RegisterAccount {
   id: number;
@@ -18,29 +19,6 @@ export interface RegisterFilters {
   dateTo?: string;
   search?: string;
   hideReconciled?: 'true' | '';
-}
-
-export interface RegisterLine {
-  id: number;
-  transaction_id: number;
-  transaction_date: string;
-  reference: string | null;
-  transaction_type: string | null;
-  entity_name: string | null;
-  /** The text of the whole entry; `memo` is the line's own. */
-  description: string | null;
-  memo: string | null;
-  debit_amount: string;
-  credit_amount: string;
-  /** 0, 1 pending, 2 reconciled. */
-  is_reconciled: number;
-  is_voided: boolean;
-  /** The register's account or, in the register of a parent, one below it. */
-  account_id: number;
-  offset_account_name: string;
-  /** Null when there are several. */
-  offset_account_id: number | null;
-  balance: number;
 }
 
 export type SortOrder = 'oldest' | 'newest';

@@ -2,8 +2,9 @@
 // typed in, which stay where they are whenever the lines are drawn anew.
 import { draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { formatCurrency } from '../../frame/browser/format.ts';
+import type { RegisterLine } from '../common/register-line.ts';
 import { lineTemplate } from './register-line.ts';
-import { mayWrite, type RegisterLine, register } from './register-state.ts';
+import { mayWrite, register } from './register-state.ts';
 
 type Row = HTMLTableRowElement;
 

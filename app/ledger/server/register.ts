@@ -5,6 +5,7 @@ import { centsToNumber, toCents } from '../../frame/common/money.ts';
 import { type Runner, readSnapshot } from '../../frame/server/database.ts';
 import { notFound } from '../../frame/server/refusal.ts';
 import { DEBIT_INCREASE_TYPES_SQL, isDebitIncreaseType } from '../common/account-types.ts';
+import type { RegisterLine } from '../common/register-line.ts';
 import { partyNameSql } from './journal-read.ts';
 import { entriesWithText, textPattern } from './journal-search.ts';
 
@@ -15,27 +16,6 @@ export interface RegisterFilters {
   hideReconciled?: boolean;
   /** Leaves out the lines of the accounts below this one. */
   directOnly?: boolean;
-}
-
-export interface RegisterLine {
-  id: number;
-  entry_id: number;
-  transaction_id: number;
-  transaction_date: string;
-  reference: string | null;
-  transaction_type: string | null;
-  entity_name: string | null;
-  description: string | null;
-  memo: string | null;
-  debit_amount: string;
-  credit_amount: string;
-  is_reconciled: number;
-  is_voided: boolean;
-  account_id: number;
-  /** The account of the only other line; "Multiple" and no id when there are several. */
-  offset_account_name: string;
-  offset_account_id: number | null;
-  balance: number;
 }
 
 export interface RegisterPage {
