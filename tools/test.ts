@@ -33,7 +33,8 @@ async function runTests(paths: string[]): Promise<boolean> {
   const browserTests = files.filter(needsBrowser);
   const browser = browserTests.length > 0 ? await findBrowser() : null;
   const runnable = browser ? files : files.filter((file) => !browserTests.includes(file));
-  const passed = await runFiles(runnable, browser, everything);
+  // Without any names the runner would look for files by itself.
+  const passed = runnable.length === 0 || (await runFiles(runnable, browser, everything));
 
   if (!codeIsFine) console.error('The compiler or the linter complained: see above the tests.');
   if (browserTests.length === 0 || browser) return passed && codeIsFine;
