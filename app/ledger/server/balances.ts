@@ -155,24 +155,7 @@ interface CompanyState {
   closings_made: number;
 }
 
-/** Accounts by id, then companies by id: everybody locks them in this order, so nobody waits in a circle. */
-const settlementStatement = prepared(`
-  WITH account AS MATERIALIZED (
-    SELECT id FROM accounts WHERE id = ANY ($1::integer[]) ORDER BY id FOR NO KEY UPDATE
-  ), moved AS (
-    UPDATE accounts
-    SET balance = balance + CASE WHEN account_type IN ${DEBIT_INCREASE_TYPES_SQL} THEN change.amount ELSE -change.amount END
-    FROM account JOIN unnest($1::integer[], $2::numeric[]) AS change (account_id, amount) ON change.account_id = account.id
-    WHERE accounts.id = account.id
-    RETURNING 1
-  ), company AS MATERIALIZED (
-    SELECT id FROM companies
-    WHERE id = ANY ($3::integer[]) AND (SELECT count(*) FROM moved) >= 0
-    ORDER BY id FOR NO KEY UPDATE
-  )
-  UPDATE companies SET data_version = data_version + 1
-  WHERE id = ANY ($3::integer[]) AND (SELECT count(*) FROM company) >= 0
-  RETURNING id, lock_date, closings_made`);
+const settlementStatement = prepared('SELECT * FROM settle_journal($1, $2, $3)');
 
 /** A period that was locked or closed since the posting looked is as closed to it as any other. */
 async function refuseIfOvertaken(client: Runner, change: JournalChange, company: CompanyState): Promise<void> {

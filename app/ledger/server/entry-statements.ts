@@ -1,7 +1,6 @@
 // The statements that write journal entries, headers and lines at once, as many as are given.
 import { centsToDecimal } from '../../frame/common/money.ts';
 import { prepared } from '../../frame/server/database.ts';
-import { DEBIT_INCREASE_TYPES_SQL } from '../common/account-types.ts';
 import { coversDaySql, type PeriodState } from './closings.ts';
 import type { Posting } from './journal.ts';
 import { type BalancedLine, debitTotal, lineRecord } from './journal-lines.ts';
@@ -12,7 +11,7 @@ export interface BalancedEntry {
   lines: readonly BalancedLine[];
 }
 
-/** The parameters of both statements. */
+/** The parameters of the statements below. */
 export function entryParameters(entries: readonly BalancedEntry[]): [headers: string, lines: string] {
   const lines = entries.flatMap(({ lines }, position) =>
     lines.map((line, order) => ({ ...lineRecord(line), position, order })),
@@ -37,7 +36,8 @@ function headerRecord({ posting, lines }: BalancedEntry, position: number) {
   };
 }
 
-const givenSql = `
+/** What was given, for statements whose first two parameters come from `entryParameters`. */
+export const givenSql = `
   given AS MATERIALIZED (
     SELECT * FROM json_to_recordset($1) AS given (
       position integer, company_id integer, created_by integer, transaction_date date, description text,
@@ -51,8 +51,8 @@ const givenSql = `
     )
   )`;
 
-/** Writes the entries of \`header\`, which has the columns of \`given\` and an id. */
-const insertSql = `
+/** Writes the entries of `header`, which has the columns of `given` and an id. */
+export const insertSql = `
   entry AS (
     INSERT INTO transactions (
       id, company_id, created_by, transaction_date, description, reference_number, transaction_type, total_amount,
@@ -79,12 +79,13 @@ const insertSql = `
     RETURNING transaction_id, account_id, debit, credit
   )`;
 
-const isClosedSql = `EXISTS (
+/** Whether a closing covers the day of `header`. */
+export const isClosedSql = `EXISTS (
     SELECT FROM fiscal_year_closings closing
     WHERE closing.company_id = header.company_id AND ${coversDaySql('header.transaction_date')}
   )`;
 
-/** What the first statement answers for each entry, in the order given. */
+/** What is answered for each entry, in the order given. */
 export interface WrittenEntry extends PeriodState {
   id: number;
   /** Smaller than the number of lines given when one of them names no account of the company. */
@@ -104,36 +105,5 @@ export const insertEntries = prepared(`
     ON written.transaction_id = header.id
   ORDER BY header.position`);
 
-/**
- * Writes the entries that nothing speaks against together with their balances, as a transaction of its own, and answers
- * their places and ids. Locks accounts before companies like every end of a transaction, but waits for nobody: an entry
- * whose account is being written elsewhere is left out as well.
- */
-export const settleEntries = prepared(`
-  WITH ${givenSql}, account AS MATERIALIZED (
-    SELECT id, company_id FROM accounts WHERE id IN (SELECT account_id FROM given_line)
-    ORDER BY id FOR NO KEY UPDATE SKIP LOCKED
-  ), company AS MATERIALIZED (
-    SELECT id, lock_date, closings_made FROM companies
-    WHERE id IN (SELECT company_id FROM given) AND (SELECT count(*) FROM account) >= 0
-    ORDER BY id FOR NO KEY UPDATE SKIP LOCKED
-  ), header AS MATERIALIZED (
-    SELECT nextval('transactions_id_seq')::integer AS id, header.*
-    FROM given header JOIN company ON company.id = header.company_id
-    WHERE (company.lock_date IS NULL OR header.transaction_date > company.lock_date)
-      AND NOT ${isClosedSql}
-      -- The closings were read as they stood before the locks.
-      AND company.closings_made = (SELECT closings_made FROM companies WHERE id = header.company_id)
-      AND NOT EXISTS (
-        SELECT FROM given_line line LEFT JOIN account ON account.id = line.account_id AND account.company_id = header.company_id
-        WHERE line.position = header.position AND account.id IS NULL
-      )
-  ), ${insertSql}, balance AS (
-    UPDATE accounts
-    SET balance = balance + CASE WHEN account_type IN ${DEBIT_INCREASE_TYPES_SQL} THEN change.amount ELSE -change.amount END
-    FROM (SELECT account_id, sum(debit - credit) AS amount FROM line GROUP BY account_id) change
-    WHERE accounts.id = change.account_id
-  ), version AS (
-    UPDATE companies SET data_version = data_version + 1 WHERE id IN (SELECT company_id FROM header)
-  )
-  SELECT position, id FROM header`);
+/** For postings that are committed with their balances at once; see `post_plain_entries`. */
+export const postPlainEntries = prepared('SELECT place, id FROM post_plain_entries($1, $2)');

@@ -1,7 +1,7 @@
 // Plain postings of different requests, written together. What arrives while others are being written waits for them
 // and then shares one statement and one commit, so a busy server writes many entries in the time of one.
 import { isConnectionError, query } from '../../frame/server/database.ts';
-import { type BalancedEntry, entryParameters, settleEntries } from './entry-statements.ts';
+import { type BalancedEntry, entryParameters, postPlainEntries } from './entry-statements.ts';
 import { checkPosting, createTransaction, type PostedEntry, type Posting } from './journal.ts';
 
 interface Waiting extends BalancedEntry {
@@ -36,8 +36,8 @@ async function work(lane: Lane): Promise<void> {
 
 async function write(batch: readonly Waiting[]): Promise<void> {
   try {
-    const { rows } = await query<{ position: number; id: number }>(settleEntries, entryParameters(batch));
-    const ids = new Map(rows.map(({ position, id }) => [position, id]));
+    const { rows } = await query<{ place: number; id: number }>(postPlainEntries, entryParameters(batch));
+    const ids = new Map(rows.map(({ place, id }) => [place, id]));
     for (const [position, entry] of batch.entries()) {
       const id = ids.get(position);
       entry.resolve(id ? { id, reopenedYears: [] } : postAlone(entry));

@@ -2,7 +2,7 @@
 // deleted; money that really arrived from outside is booked on the first open day instead.
 import { addDays, isCalendarDate } from '../../frame/common/dates.ts';
 import { logAuditEvent } from '../../frame/server/audit.ts';
-import { database, query, type Runner } from '../../frame/server/database.ts';
+import { database, query, type Runner, transaction } from '../../frame/server/database.ts';
 import { badRequest, forbidden, notFound, type Refusal } from '../../frame/server/refusal.ts';
 import { todayLocal, toLocalDateStr } from '../../frame/server/today.ts';
 
@@ -107,16 +107,7 @@ export async function setLockDate(
   if (!change.skipPermission) await requireLockDatePermission(companyId, userId);
   const to = lockDate || null;
   if (to !== null && !isCalendarDate(to)) throw badRequest('Invalid date format');
-  // Postings read the lock date again at their end: one that is still under way can't slip into the locked period.
-  const { rows } = await query<{ previous: string | null }>(
-    `UPDATE companies SET lock_date = $2, lock_date_set_by = $3, lock_date_set_at = now()
-     FROM (SELECT id, lock_date AS previous FROM companies WHERE id = $1 FOR NO KEY UPDATE) before
-     WHERE companies.id = before.id
-     RETURNING previous`,
-    [companyId, to, localUserId(userId)],
-  );
-  if (!rows[0]) throw notFound('Company not found');
-  const { previous } = rows[0];
+  const previous = await replaceLockDate(companyId, to, localUserId(userId));
   const { source = 'settings', detail, actor, ip } = change;
   await logAuditEvent(
     companyId,
@@ -130,6 +121,22 @@ export async function setLockDate(
   const by = actor?.label ?? `user ${userId}`;
   console.log(`Lock date of company ${companyId} ${to ? `set to ${to}` : 'cleared'} by ${by} (${source})`);
   return { lock_date: to, previous };
+}
+
+/** Postings read the lock date again at their end, so one that is still under way can't slip into the locked period. */
+function replaceLockDate(companyId: number, lockDate: string | null, userId: number | null): Promise<string | null> {
+  return transaction(async (client) => {
+    const { rows } = await client.query<{ lock_date: string | null }>(
+      'SELECT lock_date FROM companies WHERE id = $1 FOR NO KEY UPDATE',
+      [companyId],
+    );
+    if (!rows[0]) throw notFound('Company not found');
+    await client.query(
+      'UPDATE companies SET lock_date = $2, lock_date_set_by = $3, lock_date_set_at = now() WHERE id = $1',
+      [companyId, lockDate, userId],
+    );
+    return rows[0].lock_date;
+  });
 }
 
 /** The id for a column that refers to users: a remote accountant works under -1, which is nobody's row there. */
