@@ -2,6 +2,7 @@
 // hundred matches, more as the user scrolls or moves on, and says how many there are beyond it.
 import { drawInPlace, html, nothing, type TemplateResult } from './draw.ts';
 import type { Choice } from './option-ranking.ts';
+import { placeOf, windowSize } from './placement.ts';
 
 const drawnAtOnce = 100;
 const leastWidth = 260;
@@ -165,14 +166,15 @@ function activeElement(): HTMLElement | null {
 function placeList(): void {
   if (!shown.field) return;
   const { style } = listElement();
-  const box = shown.field.getBoundingClientRect();
+  const box = placeOf(shown.field);
+  const page = windowSize();
   const width = Math.max(box.width, leastWidth);
-  const below = window.innerHeight - box.bottom - 12;
+  const below = page.height - box.bottom - 12;
   const above = box.top - 12;
   const opensUp = below < 240 && above > below;
   style.width = `${width}px`;
-  style.left = `${Math.max(edgeGap, Math.min(box.left, window.innerWidth - width - edgeGap))}px`;
+  style.left = `${Math.max(edgeGap, Math.min(box.left, page.width - width - edgeGap))}px`;
   style.maxHeight = `${Math.min(300, Math.max(120, opensUp ? above : below))}px`;
   style.top = opensUp ? 'auto' : `${box.bottom + 2}px`;
-  style.bottom = opensUp ? `${window.innerHeight - box.top + 2}px` : 'auto';
+  style.bottom = opensUp ? `${page.height - box.top + 2}px` : 'auto';
 }

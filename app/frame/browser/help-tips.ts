@@ -1,6 +1,7 @@
 // Small "?" icons that explain a term. Screens mark the place with <span data-help-tip="key"></span> and add their own
 // tips to `HELP_TIPS` before they call `activateHelpTips`.
 import { drawInto, html, nothing, type TemplateResult } from './draw.ts';
+import { placeOf, windowSize } from './placement.ts';
 
 export interface HelpTip {
   title?: string;
@@ -76,8 +77,8 @@ export function openHelpTip(event: Event, key: string): void {
   const tip = HELP_TIPS[key];
   if (!tip) return;
   closeHelpTip();
-  const icon = (event.target as Element).getBoundingClientRect();
-  const left = Math.min(icon.left, window.innerWidth - popoverWidth);
+  const icon = placeOf(event.target as Element);
+  const left = Math.min(icon.left, windowSize().width - popoverWidth);
   drawInto(
     document.body,
     html`<div id="helpTipPopover" class="help-tip-popover" role="status"

@@ -184,3 +184,18 @@ test('a bare select gets the whole list while it has the focus', async () => {
   assert.deepEqual(await bare.locator('option').allInnerTexts(), ['Select Account...', '4000 - Sales']);
   assert.equal(await bare.inputValue(), '5');
 });
+
+test('the list stands below its field at every zoom of the page', async () => {
+  for (const zoom of ['1', '1.5']) {
+    await page.evaluate((factor) => {
+      document.body.style.zoom = factor;
+    }, zoom);
+    await field.click();
+    const [above, list] = [await field.boundingBox(), await page.locator('.cs-list').boundingBox()];
+    const gap = list!.y - above!.y - above!.height;
+    assert.ok(gap > 0 && gap < 5, `${gap} pixels at zoom ${zoom}`);
+    await field.press('Escape');
+    await field.blur();
+  }
+  await page.evaluate(() => document.body.style.removeProperty('zoom'));
+});

@@ -1,6 +1,7 @@
 // How the page's grids look: lines, shading, row height and text size. The settings are written once to the document's
 // root, where the style sheet of every grid reads them.
 import { draw, drawInto, html, type TemplateResult } from './draw.ts';
+import { placeOf, windowSize } from './placement.ts';
 import { storage } from './storage.ts';
 import { onViewShown } from './view.ts';
 
@@ -216,9 +217,10 @@ function checkbox(key: 'columns' | 'typePlain' | 'typeIcons', label: string, isT
 
 /** Below the button, or above it where the window ends; its right edge in line with the button's. */
 function placePanel(panel: HTMLElement, button: HTMLElement): void {
-  const { width, height } = panel.getBoundingClientRect();
-  const box = button.getBoundingClientRect();
-  const fitsBelow = box.bottom + 6 + height <= window.innerHeight - 8;
+  const { width, height } = placeOf(panel);
+  const box = placeOf(button);
+  const page = windowSize();
+  const fitsBelow = box.bottom + 6 + height <= page.height - 8;
   panel.style.top = `${fitsBelow ? box.bottom + 6 : Math.max(8, box.top - 6 - height)}px`;
-  panel.style.left = `${Math.max(8, Math.min(box.right - width, window.innerWidth - 8 - width))}px`;
+  panel.style.left = `${Math.max(8, Math.min(box.right - width, page.width - 8 - width))}px`;
 }

@@ -2,6 +2,7 @@
 // file can be added from the list.
 import { type Content, draw, html, nothing } from './draw.ts';
 import { rankChoices } from './option-ranking.ts';
+import { placeOf, windowSize } from './placement.ts';
 
 export interface SuggestionOptions<Item> {
   /** The items to choose from, or a function that answers those for the typed text in the order to be shown. */
@@ -291,17 +292,18 @@ export class Suggestions<Item> {
   private place(): void {
     const { style } = this.dropdown;
     const { minWidth = 0, maxHeight = 300, autoWidth } = this.options;
-    const box = this.input.getBoundingClientRect();
+    const box = placeOf(this.input);
+    const page = windowSize();
     const width = Math.max(box.width, minWidth);
-    const below = window.innerHeight - box.bottom;
+    const below = page.height - box.bottom;
     const opensUp = below < maxHeight && box.top > below;
     style.position = 'fixed';
-    style.left = `${Math.max(0, Math.min(box.left, window.innerWidth - width - 8))}px`;
+    style.left = `${Math.max(0, Math.min(box.left, page.width - width - 8))}px`;
     style.minWidth = `${width}px`;
     style.width = autoWidth ? 'max-content' : `${width}px`;
     style.maxHeight = `${Math.min(maxHeight, Math.max(160, (opensUp ? box.top : below) - 8))}px`;
     style.top = opensUp ? 'auto' : `${box.bottom}px`;
-    style.bottom = opensUp ? `${window.innerHeight - box.top}px` : 'auto';
+    style.bottom = opensUp ? `${page.height - box.top}px` : 'auto';
   }
 }
 
