@@ -1,7 +1,6 @@
 // Opening a company in this window, and what has to be settled before: no form of the books before stays open.
-
 import { openFirstView, showMainApp, showOpenCompany } from './main-app.ts';
-import { dropModal } from './modal.ts';
+import { dropModals } from './modal.ts';
 import { openDialogs } from './modal-stack.ts';
 import { showFailure, showNotice } from './notice.ts';
 import { publishedFunction } from './publish.ts';
@@ -32,7 +31,7 @@ export async function selectCompany(companyId: number, companyName: string): Pro
   leaveView();
   takeCompany(company);
   saveAuthState();
-  for (const dialog of openDialogs()) dropModal(dialog);
+  dropModals();
   publishedFunction('resetQBImportState')?.();
   if (!isScreenShown('mainApp')) {
     showMainApp();
@@ -60,7 +59,7 @@ export async function closeOpenModalsBeforeCompanySwitch(): Promise<boolean> {
   for (const id of unsavedChanges.dirtyForms()) {
     if (id !== 'companyModal' && !(await unsavedChanges.checkBeforeClose(id))) return false;
   }
-  for (const form of forms) dropModal(form);
+  dropModals(forms);
   return true;
 }
 

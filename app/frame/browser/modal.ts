@@ -104,6 +104,11 @@ export function dropModal(modal: HTMLElement): void {
   if (modal.isConnected) close(modal);
 }
 
+/** Closes what is open in the same way, the top one first. */
+export function dropModals(modals: readonly HTMLElement[] = openDialogs()): void {
+  for (const modal of modals.toReversed()) dropModal(modal);
+}
+
 /** Saves the modal's form as its save button does. True when it was saved and closed. */
 export async function saveModal(id: string): Promise<boolean> {
   if (!(await saveOnce(id))) return false;

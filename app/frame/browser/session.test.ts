@@ -39,6 +39,15 @@ test('signing out asks first, and then ends the session on the server too', asyn
   assert.deepEqual(left, [undefined, undefined, undefined]);
 });
 
+test('signing out in one window ends the others of the same browser', async () => {
+  const other = await page.context().newPage();
+  await other.goto('/');
+  await other.locator('#mainApp').waitFor();
+  await other.evaluate(() => (window as any).forceLogout());
+  await signInScreen.waitFor();
+  await other.close();
+});
+
 test('whoever signs in elsewhere is told so in the older window', async () => {
   while (!connectedClients.has(books.userId)) await setTimeout(10);
   const answer = await books.post('/api/login', { username: books.username, password: 'correct horse' });

@@ -2,6 +2,7 @@
 import { clearSentryUserContext } from './crash-reports.ts';
 import { confirmDialog, messageDialog } from './dialogs.ts';
 import { connectEvents, disconnectEvents, isConnected } from './event-socket.ts';
+import { dropModals } from './modal.ts';
 import { showNotice } from './notice.ts';
 import { leaveRemoteClient } from './remote-client.ts';
 import { request } from './request.ts';
@@ -40,6 +41,21 @@ export async function restoreSession(): Promise<boolean> {
   setUser(user);
   setCompanyId(Number(readStored('currentCompanyId')) || null);
   return true;
+}
+
+/**
+ * The windows of one browser share the session. What one of them ended the others leave too, and none goes on as the
+ * user before when somebody else has signed in.
+ */
+export function followOtherWindows(): void {
+  window.addEventListener('storage', ({ key }) => {
+    if (key !== 'currentUser' || !state.user) return;
+    const user = storage.get('currentUser') as User | null;
+    if (user && user.id !== state.user.id) location.reload();
+    if (user || readStored('token')) return;
+    forgetSession();
+    announceSignedOut();
+  });
 }
 
 /** Starts what watches over a session, once the main application shows. */
@@ -119,13 +135,15 @@ function endSession(): void {
 }
 
 async function endTakenOverSession(message?: string): Promise<void> {
+  dropModals();
   leaveRemoteClient();
   forgetSession();
   await messageDialog('Signed out', message || takenOverSentence);
   announceSignedOut();
 }
 
-function forgetSession(): void {
+/** Forgets who was signed in, here and in the browser's storage. */
+export function forgetSession(): void {
   stopSessionKeeping();
   disconnectEvents();
   for (const key of sessionKeys) writeStored(key, null);

@@ -3,7 +3,7 @@ import { appVersion, branding } from './branding.ts';
 import { setSentryUserContext } from './crash-reports.ts';
 import { getDeviceFingerprint } from './device-id.ts';
 import { addStyles, draw, html, type TemplateResult } from './draw.ts';
-import { dropModal } from './modal.ts';
+import { dropModals } from './modal.ts';
 import { openDialogs } from './modal-stack.ts';
 import { postOpenly, withBusyButton } from './open-request.ts';
 import { publishedFunction } from './publish.ts';
@@ -33,9 +33,7 @@ export function showRegister(): void {
 
 /** A session can end while a dialog waits for the user; it must not stay over the sign-in form. */
 export function dismissOpenModalsForLogin(): void {
-  for (const dialog of openDialogs().reverse()) {
-    if (!dialog.closest('#loginScreen, #registerScreen')) dropModal(dialog);
-  }
+  dropModals(openDialogs().filter((dialog) => !dialog.closest('#loginScreen, #registerScreen')));
 }
 
 function drawLogin(): void {

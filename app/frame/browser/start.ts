@@ -11,9 +11,10 @@ import { startInputRepair } from './input-repair.ts';
 import { patchValueAsDate } from './local-dates.ts';
 import { watchDialogs } from './modal-stack.ts';
 import { watchPageKeys } from './page-keys.ts';
+import { publishedFunction } from './publish.ts';
 import { publishFrame } from './published.ts';
 import { installRequestRules } from './request.ts';
-import { endRefusedSession, restoreSession } from './session.ts';
+import { endRefusedSession, followOtherWindows, restoreSession } from './session.ts';
 import { onSignedOut, state } from './state.ts';
 import { unsavedChanges } from './unsaved-changes.ts';
 import { startViews } from './view.ts';
@@ -31,6 +32,7 @@ export async function startPage(areas: readonly AreaEntry[]): Promise<void> {
   void loadBranding();
   void fetchAppVersion();
   await showFirstScreen();
+  publishedFunction('__hideDemoOverlay')?.();
   void registerServiceWorker();
 }
 
@@ -41,6 +43,7 @@ function startListening(): void {
   startInputAids();
   startInputRepair({ isDesktop: hasDesktopOperation('autoUnstickTrigger') });
   onSignedOut(showSignIn);
+  followOtherWindows();
   window.addEventListener('beforeunload', (event) => {
     if (unsavedChanges.hasAny()) event.preventDefault();
   });

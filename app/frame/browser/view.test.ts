@@ -78,6 +78,19 @@ test('another company makes the view on screen read its data again, once', async
   assert.deepEqual(await log(), ['accounts']);
 });
 
+test('what a view shows of other books is out of sight until the data of the open ones are there', async () => {
+  const opacity = () =>
+    page.locator('#refusedContent > .content-body').evaluate((body) => getComputedStyle(body).opacity);
+  await show('refused');
+  assert.equal(await opacity(), '1');
+  await page.evaluate(() => (window as any).setCompany({ id: 2, name: 'Second' }));
+  await show('refused');
+  assert.equal(await opacity(), '0');
+  await page.route('/api/refused', (route) => route.fulfill({ json: {} }), { times: 1 });
+  await show('refused');
+  assert.equal(await opacity(), '1');
+});
+
 test('a view that cannot read its data says why, and is there all the same', async () => {
   await show('refused');
   assert.deepEqual(await shown(), ['refusedContent']);

@@ -2,7 +2,7 @@
 import { type Content, draw, drawInto, html } from './draw.ts';
 import { allViews, findView, loadModule, type ViewEntry } from './entries.ts';
 import { showFailure } from './notice.ts';
-import { onCompanyChanged, state } from './state.ts';
+import { onCompanyChanged, openBooks, state } from './state.ts';
 
 export interface ViewBehaviour {
   /** Reads and draws the view's data. It also runs when another company opens while the view is on screen. */
@@ -12,7 +12,9 @@ export interface ViewBehaviour {
 
 const behaviours = new Map<string, ViewBehaviour>();
 const shownListeners = new Set<(view: string) => void>();
-let shown: string | null = null;
+/** The books that each section was last drawn for. */
+const drawnBooks = new Map<ViewEntry, number>();
+let shown: ViewEntry | null = null;
 let latestCall = 0;
 
 /** Draws a view into its section: its title, what stands beside the title, and the rest below. */
@@ -60,15 +62,16 @@ export async function showContent(view: string, options?: unknown): Promise<void
 
 /** Takes the view off the screen, so that it doesn't read its data again in the books that open next. */
 export function leaveView(): void {
-  if (shown !== null) behaviours.get(shown)?.onLeave?.();
+  if (shown) behaviours.get(shown.view)?.onLeave?.();
   shown = null;
   latestCall += 1;
+  contentArea().ariaBusy = null;
   hideAllBut(null);
 }
 
 /** The view on screen, or null. */
 export function currentView(): string | null {
-  return shown;
+  return shown?.view ?? null;
 }
 
 /** Hears of every view that is shown. Answers a function that ends the listening. */
@@ -87,14 +90,24 @@ export function startViews(): void {
 }
 
 async function show(entry: ViewEntry, options: unknown): Promise<void> {
-  if (shown !== null && shown !== entry.view) behaviours.get(shown)?.onLeave?.();
+  if (shown && shown !== entry) behaviours.get(shown.view)?.onLeave?.();
   const section = sectionOf(entry);
   for (const other of document.querySelectorAll('.content-section'))
     other.classList.toggle('hidden', other !== section);
-  shown = entry.view;
+  shown = entry;
   focusTitle(section);
   for (const listener of shownListeners) listener(entry.view);
+  await readData(entry, options);
+}
+
+/** Until the data of the open books are there, what the section holds of others stays out of sight. */
+async function readData(entry: ViewEntry, options?: unknown): Promise<void> {
+  const books = openBooks();
+  const { classList } = sectionOf(entry);
+  if (drawnBooks.has(entry) && drawnBooks.get(entry) !== books) classList.add('of-other-books');
+  drawnBooks.set(entry, books);
   await behaviours.get(entry.view)?.onShow?.(options);
+  if (books === openBooks()) classList.remove('of-other-books');
 }
 
 function hideAllBut(shownSection: HTMLElement | null): void {
@@ -103,9 +116,10 @@ function hideAllBut(shownSection: HTMLElement | null): void {
 }
 
 async function reload(): Promise<void> {
-  if (shown === null || state.companyId === null) return;
+  if (state.companyId === null) leaveView();
+  if (!shown) return;
   try {
-    await behaviours.get(shown)?.onShow?.();
+    await readData(shown);
   } catch (error) {
     showFailure(error);
   }
