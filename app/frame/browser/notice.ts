@@ -44,6 +44,7 @@ export function showNotice(
       <button type="button" class="notice-close" aria-label="Dismiss">×</button>
     </div>`,
   );
+  replaceEqualNotice(notice);
   notice.querySelector('.notice-close')!.addEventListener('click', () => closeNotice(notice));
   notice.querySelector('.notice-report')?.addEventListener('click', () => reportNotice(notice));
   const lasts = durationMs ?? (options.autoReported ? stayMs.warning : stayMs[kind]);
@@ -102,6 +103,14 @@ export async function holdNotices(work: () => Promise<unknown>): Promise<{ messa
     heldBack = before;
   }
   return held.map(([message, kind = 'info']) => ({ message, kind }));
+}
+
+/** What is said again takes the place of the notice before, so that repeated attempts don't fill the window. */
+function replaceEqualNotice(notice: HTMLElement): void {
+  const equal = [...noticeArea().children].find(
+    (other) => other !== notice && other.className === notice.className && other.textContent === notice.textContent,
+  );
+  equal?.remove();
 }
 
 function fillField(id: string, text: string): void {

@@ -76,7 +76,7 @@ export function maybeShowAccountDisplayBanner(): void {
   const isDue = readStored(KEY_BANNER) === null && accountList.current().length > 0;
   if (!isDue || document.getElementById(bannerId)) return;
   drawInto(
-    document.body,
+    document.getElementById('mainApp')!,
     html`<div id=${bannerId} class="bottom-banner" role="status">
       <p><strong>New:</strong> you can choose whether account numbers appear in account lists, and how accounts are sorted.
         <span class="text-muted">${
