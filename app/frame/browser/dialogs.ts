@@ -115,6 +115,7 @@ function askForText(id: string, message: string, defaultValue: string, options: 
       answer(typed());
     };
     return {
+      closeId: 'appPromptX',
       body: html`<label class="field">
         <span class="dialog-message">${message}</span>
         ${
@@ -149,6 +150,7 @@ function askForText(id: string, message: string, defaultValue: string, options: 
 interface DialogParts {
   body: Content;
   footer?: TemplateResult;
+  closeId?: string;
 }
 
 /** Shows a dialog until one of its controls answers, then removes it and resolves to the answer. */
@@ -183,7 +185,12 @@ export function dismissDialog(id: string): void {
   if (dialog) dismissals.get(dialog)?.();
 }
 
-function drawDialog(id: string, title: Content, { body, footer }: DialogParts, dismiss: () => void): HTMLElement {
+function drawDialog(
+  id: string,
+  title: Content,
+  { body, footer, closeId }: DialogParts,
+  dismiss: () => void,
+): HTMLElement {
   // One that is still open is dismissed, so that its caller gets an answer.
   dismissDialog(id);
   const dialog = drawInto(
@@ -194,7 +201,7 @@ function drawDialog(id: string, title: Content, { body, footer }: DialogParts, d
           title
             ? html`<div class="modal-header">
                 <h3 class="modal-title">${title}</h3>
-                <button type="button" class="modal-close" aria-label="Close" @click=${dismiss}>×</button>
+                <button type="button" class="modal-close" id=${closeId ?? nothing} aria-label="Close" @click=${dismiss}>×</button>
               </div>`
             : nothing
         }

@@ -1,5 +1,7 @@
 // What the frame itself offers besides the areas: its own views, and screens that load when they are first needed.
+import { hasDesktopOperation } from './desktop-bridge.ts';
 import type { AreaEntry } from './entries.ts';
+import { showFreezeRecoverySettings } from './freeze-watchdog.ts';
 
 export const entry: AreaEntry = {
   views: [
@@ -17,6 +19,15 @@ export const entry: AreaEntry = {
       title: 'Notifications',
       show: async (container) => (await import('./bell-ring.ts')).showBellSettings(container),
     },
+    {
+      section: 'bug-reporting',
+      title: 'Automatic reports',
+      show: async (container) => (await import('./report-settings.ts')).showReportSettings(container),
+    },
+    // Only the desktop shell has a window to wake up.
+    ...(hasDesktopOperation('getAutoUnstick')
+      ? [{ section: 'diagnostics', title: 'Window', show: showFreezeRecoverySettings }]
+      : []),
   ],
   modals: [
     { id: 'forgotPasswordModal', load: () => import('./forgotten-password.ts') },
@@ -28,7 +39,14 @@ export const entry: AreaEntry = {
   published: [
     { names: ['showLogin', 'showRegister', 'dismissOpenModalsForLogin'], load: () => import('./sign-in.ts') },
     {
-      names: ['showForgotPassword', 'submitForgotPassword', 'showResetPasswordModal', 'submitResetPassword'],
+      names: [
+        'closeForgotPasswordModal',
+        'closeResetPasswordModal',
+        'showForgotPassword',
+        'showResetPasswordModal',
+        'submitForgotPassword',
+        'submitResetPassword',
+      ],
       load: () => import('./forgotten-password.ts'),
     },
     { names: ['showPasswordChangeScreen', 'showPasswordChangeModal'], load: () => import('./password-change.ts') },
@@ -36,6 +54,7 @@ export const entry: AreaEntry = {
     {
       names: [
         'checkCurrentCompany',
+        'closeNoActiveCompanyModal',
         'enterMainApp',
         'handleNoActiveCompany',
         'reactivateCompanyFromModal',
@@ -46,7 +65,10 @@ export const entry: AreaEntry = {
     },
     { names: ['showCompanySelector'], load: () => import('./company-selector.ts') },
     { names: ['selectCompany'], load: () => import('./company-switch.ts') },
-    { names: ['navigateToSettingsSection'], load: () => import('./settings-view.ts') },
+    {
+      names: ['initializeSettingsSections', 'navigateToSettingsSection', 'toggleSettingsShowAll'],
+      load: () => import('./settings-view.ts'),
+    },
     { names: ['showMainApp'], load: () => import('./main-app.ts') },
   ],
 };

@@ -1,6 +1,7 @@
 // A desktop window can stop presenting frames, or take clicks in the wrong places, in ways that the page can't
 // repair: it asks the shell to wake the window up, and nudges it before that after large changes.
 import { callDesktop, hasDesktopOperation } from './desktop-bridge.ts';
+import { draw, html } from './draw.ts';
 import { sendAutoBugReport } from './error-capture.ts';
 import { openDialogs } from './modal-stack.ts';
 import { showNotice } from './notice.ts';
@@ -38,6 +39,16 @@ export function startFreezeWatchdog(): void {
 /** For screens outside the content area, which replace the whole window's content. */
 export function freezeNudgeNow(context: string): void {
   requestAnimationFrame(() => setTimeout(nudge, 50, context));
+}
+
+export async function showFreezeRecoverySettings(container: HTMLElement): Promise<void> {
+  draw(
+    container,
+    html`<div id="freezeRecoverySection"><label class="checkbox">
+      <input type="checkbox" id="freezeRecoveryToggle" @change=${onFreezeRecoveryToggle}>
+      Wake the window up when it stops responding</label></div>`,
+  );
+  await loadFreezeRecoverySetting();
 }
 
 /** Shows the section of the settings, where the shell knows the preference. */

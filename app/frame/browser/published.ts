@@ -26,7 +26,7 @@ import {
   truncateMiddle,
 } from './error-capture.ts';
 import { eventSocket } from './event-socket.ts';
-import { validateForm } from './form-check.ts';
+import { validateForm, validators } from './form-check.ts';
 import * as format from './format.ts';
 import {
   freezeNudgeNow,
@@ -45,6 +45,7 @@ import { attachSelectWheelHandler, wireEnterKeyForForm } from './page-keys.ts';
 import { publish, publishValue } from './publish.ts';
 import { publishRemoteClient } from './remote-client.ts';
 import { authenticatedFetch, getApiHeaders, originalFetch } from './request.ts';
+import { showMessage } from './screens.ts';
 import {
   appNameAndSupport,
   friendlyFetchError,
@@ -55,6 +56,7 @@ import {
 import {
   checkAuth,
   forceLogout,
+  forgetSession,
   logout,
   saveAuthState,
   startSessionKeeping,
@@ -63,7 +65,7 @@ import {
 } from './session.ts';
 import { applySmoothScroll } from './smooth-scroll.ts';
 import { setCompany, setCompanyId, setRole, setUser, state, type User } from './state.ts';
-import { storage } from './storage.ts';
+import { readStored, storage } from './storage.ts';
 import { selectTableRow } from './table-rows.ts';
 import { getTerminology, STANDARD_TERMINOLOGY, term } from './terminology.ts';
 import { unsavedChanges } from './unsaved-changes.ts';
@@ -88,6 +90,7 @@ export function publishFrame(): void {
     checkAuth,
     checkAutoBugReportPrompt,
     cleanupBlockingOverlays,
+    clearAuthState: forgetSession,
     clearSentryUserContext,
     closeAutoBugReportPrompt: () => dismissDialog('autoBugReportPromptModal'),
     closeModal,
@@ -134,6 +137,7 @@ export function publishFrame(): void {
     showError: (message: string, title?: string) => showNotice(message, 'error', title),
     showInfo: (message: string, title?: string) => showNotice(message, 'info', title),
     showLoading,
+    showMessage,
     showModal,
     showNotification: showNotice,
     showServiceOfflineBanner,
@@ -149,6 +153,7 @@ export function publishFrame(): void {
     unsavedChanges,
     validateForm,
     validateSessionWithServer,
+    validators,
     wireEnterKeyForForm,
     withLoading,
     zoomIn,
@@ -157,6 +162,7 @@ export function publishFrame(): void {
     __promptUserDismiss: dismissPromptUser,
     __sendFreezeTelemetry: sendFreezeTelemetry,
   });
+  publishValue('authToken', () => readStored('token'));
   publishValue('activeCompanyId', () => state.companyId, setCompanyId);
   publishValue('currentCompany', () => state.company, setCompany);
   publishValue('currentCompanyRole', () => state.role, setRole);

@@ -37,6 +37,7 @@ export function isForClient(address: unknown): address is string {
 
 /** The request as the proxy route takes it. */
 export function proxiedBody(endpoint: string, { method = 'GET', body }: RequestInit): string {
+  console.log('[Remote Mode] Proxying:', method, endpoint);
   if (body && typeof body !== 'string') throw new Error("Files can't be sent to a client's books from here.");
   return JSON.stringify({
     clientIP: remoteClient.address,

@@ -10,13 +10,13 @@ const storageKey = 'settingsSectionPref';
 const offered = settingsSections.filter(({ id }) => blocksOf(id).length > 0);
 
 const view = mountView('settings', {
-  actions: html`<label class="checkbox"><input type="checkbox" id="settingsShowAll"
+  actions: html`<label class="checkbox settings-show-all"><input type="checkbox" id="settingsShowAll"
         @change=${(event: Event) => toggleSettingsShowAll((event.target as HTMLInputElement).checked)}> Show All</label>
     <label class="toolbar-field"><span>Jump to</span>
       <select id="settingsSectionSelector" class="form-select"
         @change=${(event: Event) => navigateToSettingsSection((event.target as HTMLSelectElement).value)}>
         <option value="all">All settings</option>
-        ${offered.some(({ id }) => id === 'preferences') ? html`<option value="email">Email</option>` : nothing}
+        ${isOffered('email') ? html`<option value="email">Email</option>` : nothing}
         ${[...Map.groupBy(offered, ({ group }) => group)].map(
           ([group, sections]) => html`<optgroup label=${group}>
             ${sections.map(({ id, label }) => html`<option value=${id}>${label}</option>`)}
@@ -32,8 +32,9 @@ registerView('settings', {
 });
 
 /** Shows a section, 'all' of them, or the 'email' block, and remembers the choice for the next time. */
-export async function navigateToSettingsSection(section: string): Promise<void> {
-  const isAll = section === 'all';
+export async function navigateToSettingsSection(wanted: string): Promise<void> {
+  const isAll = wanted === 'all';
+  const section = isAll || isOffered(wanted) ? wanted : firstSection();
   writeStored(storageKey, section);
   markChoice(section);
   await showSections((id) => isAll || id === (section === 'email' ? 'preferences' : section));
@@ -50,8 +51,7 @@ export function toggleSettingsShowAll(checked: boolean): Promise<void> {
 /** Opens the section of the last time; the first one in a browser that has seen none. */
 export async function initializeSettingsSections(): Promise<void> {
   const stored = readStored(storageKey);
-  const isOffered = stored === 'email' || offered.some(({ id }) => id === stored);
-  if (stored !== 'all') return navigateToSettingsSection(isOffered ? stored! : firstSection());
+  if (stored !== 'all') return navigateToSettingsSection(stored ?? firstSection());
   markChoice('all');
   await showSections(() => true);
 }
@@ -98,6 +98,11 @@ function markChoice(section: string): void {
 
 function scrollTo(content: Element | null | undefined): void {
   content?.previousElementSibling?.scrollIntoView({ behavior: 'smooth' });
+}
+
+/** 'email' stands for a block of the company's preferences. */
+function isOffered(section: string): boolean {
+  return offered.some(({ id }) => id === (section === 'email' ? 'preferences' : section));
 }
 
 function firstSection(): string {
