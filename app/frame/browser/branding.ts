@@ -1,7 +1,7 @@
 // The brand of the installation and the places in the page that show it. Until the server has answered, the page
 // shows the product's own brand.
 import { type PublicBranding, productBranding } from '../common/branding.ts';
-import { request } from './request.ts';
+import { originalFetch } from './request.ts';
 import { readStored } from './storage.ts';
 
 let current: PublicBranding = productBranding;
@@ -31,11 +31,14 @@ export function onBrandLoaded(listener: () => void): () => void {
 export async function loadBranding(): Promise<void> {
   const demoBrand = readStored('demoBrand');
   try {
-    current = await request('GET', `/api/branding${demoBrand ? `?brand=${encodeURIComponent(demoBrand)}` : ''}`);
+    const answer = await readOpenly(`/api/branding${demoBrand ? `?brand=${encodeURIComponent(demoBrand)}` : ''}`);
+    if (!answer) return;
+    current = answer;
   } catch {
     console.log('Using default branding');
     return;
   }
+  console.log('✓ Branding loaded:', current.app.name);
   document.title = `${current.app.name} - ${current.app.tagline}`;
   applyBrandingToUI();
   for (const listener of brandListeners) listener();
@@ -43,15 +46,23 @@ export async function loadBranding(): Promise<void> {
 
 export async function fetchAppVersion(): Promise<void> {
   try {
-    const answer = await request<{ version?: string; supportService?: string | null }>('GET', '/api/version');
+    const answer = await readOpenly('/api/version');
+    if (!answer) return;
     version = answer.version ?? version;
     supportService = answer.supportService ?? null;
   } catch {
     console.log('Using default version:', version);
     return;
   }
+  console.log('App version:', version);
   for (const display of document.querySelectorAll('.app-version-display')) display.textContent = `v${version}`;
   setText('currentVersionText', version);
+}
+
+/** Brand and version belong to no books: they are read without a session, and no opening of a company drops them. */
+async function readOpenly(address: string): Promise<any> {
+  const answer = await originalFetch(address);
+  return answer.ok ? answer.json() : null;
 }
 
 /** Screens that are drawn later read `branding()` instead. */

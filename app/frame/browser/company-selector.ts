@@ -1,8 +1,14 @@
 // Choosing a company, or creating one.
 import { branding } from './branding.ts';
+import {
+  type CompanyEntry,
+  companyListTemplate,
+  showCompanies,
+  showCompaniesComing,
+  tellInList,
+} from './company-list.ts';
 import { selectCompany } from './company-switch.ts';
-import { draw, html, nothing, type TemplateResult } from './draw.ts';
-import { moveFocus } from './header-menu.ts';
+import { html } from './draw.ts';
 import { closeModal, mountModal, openModal } from './modal.ts';
 import { showFailure, showNotice } from './notice.ts';
 import { withBusyButton } from './open-request.ts';
@@ -10,17 +16,9 @@ import { request } from './request.ts';
 import { showScreen } from './screens.ts';
 import { isServiceUnreachableError } from './service-notices.ts';
 import { logout } from './session.ts';
-import { state } from './state.ts';
 
-interface CompanyEntry {
-  id: number;
-  name: string;
-  created_at: string | null;
-  is_demo: boolean;
-  role_name: string | null;
-  reporting_standard: string;
-  fund_type: string | null;
-}
+/** A list that comes sooner needs no "Loading…", after which the dialog would jump. */
+const patienceMs = 150;
 
 /** What the user is told who tries to leave without a company; null when they may leave. */
 let reasonToStay: string | null = null;
@@ -37,9 +35,7 @@ const modal = mountModal({
         <button type="submit" class="btn btn-primary">Create company</button>
       </form>
     </section>
-    <section id="companyListSection" aria-label="Your companies">
-      <div id="companiesList" class="company-list" @keydown=${moveInList}></div>
-    </section>
+    ${companyListTemplate()}
   </div>`,
   footer: html`<button type="button" class="btn btn-quiet" id="companySignOut" @click=${logout}>Sign out</button>
     <span class="spacer"></span>
@@ -62,9 +58,11 @@ export async function showCompanySelector(mandatory: unknown = false): Promise<v
       : 'Create a new company or select an existing one to continue',
     shows: 'list',
   });
-  draw(listElement(), html`<p class="text-muted">Loading…</p>`);
+  showCompaniesComing();
+  const loading = loadAvailableCompanies();
+  await Promise.race([loading, new Promise((resolve) => setTimeout(resolve, patienceMs))]);
   await openModal('companyModal');
-  await loadAvailableCompanies();
+  await loading;
 }
 
 /** False when the user must choose first. */
@@ -106,9 +104,10 @@ export async function loadAvailableCompanies(): Promise<void> {
   try {
     const { companies } = await request<{ companies: CompanyEntry[] }>('GET', '/api/companies');
     showCompanies(companies);
+    if (companies.length === 0) revealCreateCompanyForm();
   } catch (error) {
-    if (isServiceUnreachableError(error)) draw(listElement(), html`<p>Error connecting to server.</p>`);
-    else showFailure(error);
+    tellInList('Error connecting to server.');
+    if (!isServiceUnreachableError(error)) showFailure(error);
   }
 }
 
@@ -123,49 +122,6 @@ function arrange({ title, subtitle, shows }: { title: string; subtitle: string; 
   updateCompanyModalLayout();
 }
 
-function showCompanies(companies: readonly CompanyEntry[]): void {
-  const own = companies.filter((company) => !company.is_demo);
-  const demo = companies.filter((company) => company.is_demo);
-  if (companies.length === 0) {
-    draw(
-      listElement(),
-      html`<div class="empty-state"><strong>No companies yet</strong><p>Create your first one to start its books.</p></div>`,
-    );
-    revealCreateCompanyForm();
-    return;
-  }
-  draw(listElement(), [
-    own.map(companyRow),
-    demo.length > 0 ? html`<h3 class="company-heading">Demo companies</h3>${demo.map(companyRow)}` : nothing,
-  ]);
-  if (document.activeElement?.matches('#companyModal input')) return;
-  const rows = [...listElement().querySelectorAll<HTMLElement>('.company-item')];
-  const last = rows.find((row) => Number(row.dataset.companyId) === (state.companyId ?? state.user?.company_id));
-  (last ?? rows[0])?.focus();
-}
-
-function companyRow({ id, name, is_demo: isDemo, ...company }: CompanyEntry): TemplateResult {
-  const isOpen = id === state.companyId;
-  return html`<button type="button" class=${`company-item${isOpen ? ' selected' : ''}`} data-company-id=${id}
-    aria-current=${isOpen ? 'true' : nothing} @click=${() => selectCompany(id, name)}>
-    <span class="company-name" title=${name}>${isDemo ? html`<span class="badge badge-accent">DEMO</span>` : nothing}
-      ${name} ${fundBadge(company)}</span>
-    <span class="text-muted text-small">Created: ${localDate(company.created_at)}</span>
-  </button>`;
-}
-
-function localDate(moment: string | null): string {
-  return moment ? new Date(moment).toLocaleDateString() : 'N/A';
-}
-
-/** Funds of one government look alike by name; their type tells them apart. */
-function fundBadge({
-  reporting_standard: standard,
-  fund_type: fund,
-}: Pick<CompanyEntry, 'reporting_standard' | 'fund_type'>) {
-  return standard === 'gasb' && fund ? html`<span class="badge">🏛 ${fund}</span>` : nothing;
-}
-
 async function createCompany(event: SubmitEvent): Promise<void> {
   event.preventDefault();
   await withBusyButton(event.currentTarget as HTMLFormElement, 'Creating...', async () => {
@@ -175,16 +131,8 @@ async function createCompany(event: SubmitEvent): Promise<void> {
   });
 }
 
-function moveInList(event: KeyboardEvent): void {
-  if (event.key === 'ArrowDown' || event.key === 'ArrowUp') moveFocus(listElement(), event);
-}
-
 function newName(): HTMLInputElement {
   return document.getElementById('newCompanyName') as HTMLInputElement;
-}
-
-function listElement(): HTMLElement {
-  return document.getElementById('companiesList')!;
 }
 
 function section(id: string): HTMLElement {

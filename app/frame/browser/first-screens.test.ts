@@ -66,6 +66,20 @@ test('the first user registers, creates a company and finds it again after signi
   await isOpen("Quill <b>& Daughter's</b>");
   await page.reload();
   await isOpen("Quill <b>& Daughter's</b>");
+  await page.waitForFunction(() => (window as any).APP_VERSION !== '');
+  assert.equal(await page.title(), "Quill <b>& Daughter's</b> - Corvanta Pro");
+});
+
+test('a company is found by its name among many', async () => {
+  const owner = await server.register();
+  for (let number = 1; number <= 12; number += 1) await owner.createCompany(`Branch ${number}`);
+  await page.evaluate(() => (window as any).forceLogout());
+  await signInAs(owner.username);
+  await page.locator('.company-item:focus').waitFor();
+  await page.keyboard.type('ch 12');
+  assert.deepEqual(await page.locator('.company-name').allInnerTexts(), ['Branch 12']);
+  await page.keyboard.press('Enter');
+  await isOpen('Branch 12');
 });
 
 test('a switch of the company waits for what is not saved, and shows the role there', async () => {

@@ -58,12 +58,12 @@ function drawHeader(): void {
       <button type="button" id="sidebarExpandBtn" class="header-button" style="display: none" title="Show the sidebar"
         aria-label="Show the sidebar" @click=${toggleSidebar}>☰</button>
       <span class="header-brand">
-        <img id="headerLogoImg" src=${visuals.logoLight} alt="" width="24" height="24">
-        <span id="headerLogoText">${app.name}</span>
+        <img id="headerLogoImg" src=${visuals.logoLight} alt=${app.name} width="24" height="24">
+        <span id="headerLogoText" aria-hidden="true">${app.name}</span>
       </span>
-      <button type="button" class="header-button company-button" aria-label="Switch company"
+      <button type="button" class="header-button company-button" title="Switch company"
         @click=${() => publishedFunction('showCompanySelector')?.()}>
-        <span id="currentCompanyName"></span><span aria-hidden="true">▾</span>
+        <span class="visually-hidden">Switch company:</span><span id="currentCompanyName"></span><span aria-hidden="true">▾</span>
       </button>
       <span class="spacer"></span>
       <button type="button" id="connectionStatus" class="header-button connection-status local" title="Connection"

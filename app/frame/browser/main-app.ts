@@ -1,16 +1,17 @@
 // The main application: header, navigation and the view that opens first.
 import { watchBell } from './bell-ring.ts';
+import { branding, onBrandLoaded } from './branding.ts';
 import { addStyles, drawInto, html } from './draw.ts';
 import { allViews, findView } from './entries.ts';
 import { showCompanyName, showHeader, showRole } from './header.ts';
 import styles from './main-app.css' with { type: 'text' };
 import { initNavBar, renderNavBar } from './nav-bar.ts';
-import { markShownView } from './nav-marks.ts';
+import { markShownView } from './nav-links.ts';
 import { checkUrlViewParameter, closeMobileNav, viewOfAddress } from './navigation.ts';
 import { publishedFunction } from './publish.ts';
 import { markUsable, showScreen } from './screens.ts';
 import { showSidebar } from './sidebar.ts';
-import { setRole, state } from './state.ts';
+import { onSignedOut, setRole, state } from './state.ts';
 import { readStored } from './storage.ts';
 import { onViewShown, showContent } from './view.ts';
 
@@ -30,10 +31,22 @@ export function showMainApp(): void {
 /** Says whose books are open and shows what the user may do in them. */
 export function showOpenCompany(): void {
   if (!isDrawn) return;
-  // At the page's start only the company's id is known yet.
-  showCompanyName(state.company?.name ?? (state.companyId === null ? null : readStored('currentCompanyName')));
+  showCompanyName(companyName());
+  nameWindow();
   showRole();
   initializeUIFromSession();
+}
+
+function companyName(): string | null {
+  // At the page's start only the company's id is known yet.
+  return state.company?.name ?? (state.companyId === null ? null : readStored('currentCompanyName'));
+}
+
+/** Windows with the books of several companies are told apart by their titles. */
+function nameWindow(): void {
+  const { name, tagline } = branding().app;
+  const company = companyName();
+  document.title = company ? `${company} - ${name}` : `${name} - ${tagline}`;
 }
 
 /** Shows the navigation that the signed-in user may see. */
@@ -56,6 +69,8 @@ function drawOnce(): void {
   isDrawn = true;
   initNavBar();
   watchBell();
+  onBrandLoaded(nameWindow);
+  onSignedOut(nameWindow);
   drawInto(
     document.querySelector('.main-columns')!,
     html`<div class="mobile-nav-overlay" @click=${closeMobileNav}></div>`,

@@ -1,27 +1,18 @@
 // The bar of views below the header. It shows as many as fit, the others in its More menu, in the order that the user
 // gives them.
 import { confirmDialog } from './dialogs.ts';
-import { draw, drawInto, html, type TemplateResult } from './draw.ts';
-import { allViews } from './entries.ts';
-import { markShownView } from './nav-marks.ts';
+import { draw, drawInto, html, nothing, type TemplateResult } from './draw.ts';
+import type { ViewEntry } from './entries.ts';
+import { listedViews, markShownView, maySee } from './nav-links.ts';
 import { navigateView } from './navigation.ts';
 import { showNotice } from './notice.ts';
-import { state } from './state.ts';
 import { storage } from './storage.ts';
 
-interface NavItem {
-  /** The view that the item opens. It is all that is stored, so that names always come from the program. */
-  id: string;
-  label: string;
-  adminOnly: boolean;
-}
-
 const NAV_PREFS_KEY = 'navBarOrder';
-const contractorViews = new Set(['dashboard', 'time-tracking', 'project-profitability', 'settings']);
 
-let navItems: NavItem[] = [];
+let navItems: ViewEntry[] = [];
 let isCustomizing = false;
-let draggedItem: NavItem | null = null;
+let draggedItem: ViewEntry | null = null;
 
 /** Draws the bar below the header; called once. */
 export function initNavBar(): void {
@@ -36,15 +27,15 @@ export function initNavBar(): void {
 export function loadNavPreferences(): void {
   const stored: unknown = storage.get(NAV_PREFS_KEY, []);
   const order = Array.isArray(stored) ? stored.map((item) => item?.id) : [];
-  const items = defaultItems();
-  const position = (item: NavItem) => (order.includes(item.id) ? order.indexOf(item.id) : order.length);
+  const items = listedViews();
+  const position = (item: ViewEntry) => (order.includes(item.view) ? order.indexOf(item.view) : order.length);
   navItems = items.sort((a, b) => position(a) - position(b));
 }
 
 export function saveNavPreferences(): void {
   storage.set(
     NAV_PREFS_KEY,
-    navItems.map(({ id }) => ({ id })),
+    navItems.map(({ view }) => ({ id: view })),
   );
 }
 
@@ -55,7 +46,7 @@ export async function resetNavPreferences(): Promise<void> {
     confirmText: 'Reset',
   });
   if (!isSure) return;
-  navItems = defaultItems();
+  navItems = listedViews();
   saveNavPreferences();
   renderNavBar();
   showNotice('Navigation reset to defaults', 'success');
@@ -101,17 +92,6 @@ export function toggleNavMoreMenu(): void {
   else document.removeEventListener('click', closeMoreOutside);
 }
 
-function defaultItems(): NavItem[] {
-  return allViews()
-    .filter((view) => view.group !== undefined)
-    .map(({ view, title, adminOnly = false }) => ({ id: view, label: title, adminOnly }));
-}
-
-function maySee({ id, adminOnly }: NavItem): boolean {
-  if (adminOnly && !state.user?.isPrimaryAdmin) return false;
-  return state.role !== 'contractor' || contractorViews.has(id);
-}
-
 /** From the widths of the present layout, so it is asked before the bar is drawn again. */
 function calculateVisibleNavCount(): number {
   const available = element('navContent').clientWidth - (element('navMoreDropdown').offsetWidth || 80);
@@ -143,25 +123,26 @@ function barTemplate(): TemplateResult {
   </div>`;
 }
 
-function itemTemplate(item: NavItem, className: string): TemplateResult {
-  return html`<a class=${className} href=${`?view=${item.id}`} data-nav-id=${item.id} data-section=${item.id}
+function itemTemplate(item: ViewEntry, className: string): TemplateResult {
+  return html`<a class=${className} href=${`?view=${item.view}`} data-nav-id=${item.view} data-section=${item.view}
+    id=${item.view === 'systemadmin' ? 'systemAdminMoreNav' : nothing}
     draggable=${isCustomizing ? 'true' : 'false'}
     @click=${(event: MouseEvent) => openItem(event, item)}
     @keydown=${(event: KeyboardEvent) => moveByKey(event, item)}
     @dragstart=${(event: DragEvent) => startDrag(event, item)}
     @dragover=${allowDrop} @dragleave=${unmarkTarget}
     @drop=${(event: DragEvent) => dropOn(event, item)}
-    @dragend=${endDrag}>${item.label}</a>`;
+    @dragend=${endDrag}>${item.title}</a>`;
 }
 
-function openItem(event: MouseEvent, { id }: NavItem): void {
+function openItem(event: MouseEvent, { view }: ViewEntry): void {
   event.preventDefault();
   if (isCustomizing) return;
   if (element('navMoreMenu').classList.contains('show')) toggleNavMoreMenu();
-  navigateView(event, id);
+  navigateView(event, view);
 }
 
-function startDrag(event: DragEvent, item: NavItem): void {
+function startDrag(event: DragEvent, item: ViewEntry): void {
   if (!isCustomizing) {
     event.preventDefault();
     return;
@@ -169,7 +150,7 @@ function startDrag(event: DragEvent, item: NavItem): void {
   draggedItem = item;
   (event.currentTarget as Element).classList.add('dragging');
   event.dataTransfer!.effectAllowed = 'move';
-  event.dataTransfer!.setData('text/plain', item.id);
+  event.dataTransfer!.setData('text/plain', item.view);
 }
 
 function allowDrop(event: DragEvent): void {
@@ -181,7 +162,7 @@ function unmarkTarget(event: DragEvent): void {
   (event.currentTarget as Element).classList.remove('drag-over');
 }
 
-function dropOn(event: DragEvent, target: NavItem): void {
+function dropOn(event: DragEvent, target: ViewEntry): void {
   event.preventDefault();
   unmarkTarget(event);
   if (draggedItem && draggedItem !== target) moveItem(draggedItem, navItems.indexOf(target));
@@ -192,18 +173,18 @@ function endDrag(event: DragEvent): void {
   draggedItem = null;
 }
 
-function moveByKey(event: KeyboardEvent, item: NavItem): void {
+function moveByKey(event: KeyboardEvent, item: ViewEntry): void {
   if (!isCustomizing || (event.key !== 'ArrowLeft' && event.key !== 'ArrowRight')) return;
   event.preventDefault();
   const seen = navItems.filter(maySee);
   const neighbour = seen[seen.indexOf(item) + (event.key === 'ArrowLeft' ? -1 : 1)];
   if (!neighbour) return;
   moveItem(item, navItems.indexOf(neighbour));
-  document.querySelector<HTMLElement>(`[data-nav-id="${item.id}"]`)?.focus();
+  document.querySelector<HTMLElement>(`[data-nav-id="${item.view}"]`)?.focus();
 }
 
 /** Items that this user doesn't see keep their places around it. Nothing is stored before customising ends. */
-function moveItem(item: NavItem, position: number): void {
+function moveItem(item: ViewEntry, position: number): void {
   navItems = navItems.filter((other) => other !== item);
   navItems.splice(position, 0, item);
   renderNavBar();

@@ -1,5 +1,6 @@
 // Moving between views from links and menus, in this window or in another one, and by the page's address.
 import { findView } from './entries.ts';
+import { markShownView } from './nav-links.ts';
 import { showNotice } from './notice.ts';
 import { publishedFunction } from './publish.ts';
 import { currentView, showContent } from './view.ts';
@@ -23,7 +24,11 @@ export function navigateView(event: MouseEvent | null, viewId: string, extraActi
     return false;
   }
   if (event?.currentTarget instanceof Element) setSidebarActive(event.currentTarget);
-  void showContent(viewId).then(() => extraAction && publishedFunction(extraAction)?.());
+  void showContent(viewId).then(() => {
+    // A view that could not be loaded leaves the one before on screen.
+    markShownView();
+    if (extraAction) publishedFunction(extraAction)?.();
+  });
   return false;
 }
 
@@ -77,12 +82,18 @@ export function toggleMobileNav(): void {
   const isOpen = document.querySelector('.sidebar')?.classList.toggle('mobile-open') ?? false;
   document.querySelector('.mobile-nav-overlay')?.classList.toggle('active', isOpen);
   document.body.style.overflow = isOpen ? 'hidden' : '';
+  if (isOpen) document.addEventListener('keydown', closeMobileNavByKey);
 }
 
 export function closeMobileNav(): void {
   document.querySelector('.sidebar')?.classList.remove('mobile-open');
   document.querySelector('.mobile-nav-overlay')?.classList.remove('active');
   document.body.style.overflow = '';
+  document.removeEventListener('keydown', closeMobileNavByKey);
+}
+
+function closeMobileNavByKey({ key }: KeyboardEvent): void {
+  if (key === 'Escape') closeMobileNav();
 }
 
 function addressOf(view: string, report?: string): string {

@@ -1,9 +1,8 @@
 // The list of all views at the left, by groups that fold. What is folded survives a reload.
 import { draw, html, nothing, type TemplateResult } from './draw.ts';
-import { allViews, type ViewEntry } from './entries.ts';
-import { markShownView } from './nav-marks.ts';
+import type { ViewEntry } from './entries.ts';
+import { listedViews, markShownView, maySee } from './nav-links.ts';
 import { navigateView } from './navigation.ts';
-import { state } from './state.ts';
 import { readStored, storage, writeStored } from './storage.ts';
 
 const foldedKey = 'sidebarCollapsed';
@@ -11,8 +10,7 @@ const sectionsKey = 'sidebarSectionStates';
 
 /** Draws the sidebar for the signed-in user. */
 export function showSidebar(): void {
-  const views = allViews().filter((view) => view.group && (!view.adminOnly || state.user?.isPrimaryAdmin));
-  const groups = Map.groupBy(views, (view) => view.group!);
+  const groups = Map.groupBy(listedViews().filter(maySee), (view) => view.group!);
   draw(
     sidebar(),
     html`<div class="sidebar-sections">${[...groups].map(([title, entries]) => sectionTemplate(title, entries))}</div>
