@@ -1,18 +1,19 @@
 // A real browser on the test server. A test file that imports this is left out where no browser can be had.
 
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach } from 'node:test';
 import { chromium, type Page } from 'playwright-core';
 import { releaseAfterTests } from './release.ts';
 import { type Session, startTestServer } from './server.ts';
 
+const screenshotFolder = join(import.meta.dirname, '..', '..', 'dist', 'screenshots');
+
 export interface TestPage {
   /** The page itself, to be used with all that Playwright offers. */
   page: Page;
   /** Opens the main page as this user, in the session's company. `address` may ask for a view: '/?view=journal'. */
   signIn(session: Session, address?: string): Promise<void>;
-  /** Writes a picture of the page into the temporary folder and answers its path. */
+  /** Writes a picture of the page into dist/screenshots and answers its path. */
   screenshot(name: string): Promise<string>;
 }
 
@@ -51,7 +52,7 @@ export async function openBrowser({ width = 1440, height = 900 }: BrowserOptions
       await page.goto(address);
     },
     async screenshot(name) {
-      const path = join(tmpdir(), `${name}.png`);
+      const path = join(screenshotFolder, `${name}.png`);
       await page.screenshot({ path });
       return path;
     },
