@@ -3,7 +3,7 @@
 import { deepEqual, equal, match } from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs';
@@ -16,13 +16,21 @@ const superuserPassword = 'Sup3r secret';
 
 test('the first start leads from an empty folder to running books', async () => {
   const postgresPort = await startFreshPostgres(superuserPassword);
+  // The setup looks for an installation and asks it whether the server runs; this computer may have none.
+  const installations = makeReleasedFolder();
+  mkdirSync(join(installations, '15'));
+  const programs = playPrograms({ postgres: '', pg_isready: 'echo accepting connections' });
+  symlinkSync(programs, join(installations, '15', 'bin'));
   const spool = makeReleasedFolder();
   playPrograms({
     lpstat: 'case "$1" in -e) echo Office; echo Checks;; -d) echo "system default destination: Office";; esac',
     lp: `cat > ${spool}/job.pdf; echo "$@" > ${spool}/destination`,
   });
   await buildPages();
-  const { shell, folder, window } = await startTestShell({ settings: { postgresPort: Number(postgresPort) } });
+  const { shell, folder, window } = await startTestShell({
+    platform: { folders: { postgres: [installations] } },
+    settings: { postgresPort: Number(postgresPort) },
+  });
 
   const setup = await window('Corvanta Pro - Database Setup');
   await setup.getByRole('button', { name: 'New Installation' }).click();
