@@ -47,6 +47,9 @@ export function testBellRingSound(): void {
   lastSwingAt = Number.NEGATIVE_INFINITY;
   bell().hidden = false;
   ring(!isMuted());
+  setTimeout(() => {
+    bell().hidden = !previousCount;
+  }, restMs);
   if (isMuted()) showNotice('Sound is muted — animation only. Enable the toggle to hear the chime.', 'info');
 }
 

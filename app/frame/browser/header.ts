@@ -40,6 +40,7 @@ export function showRole(): void {
   badge.hidden = role === 'admin';
   badge.textContent = role.charAt(0).toUpperCase() + role.slice(1);
   badge.dataset.role = role;
+  document.documentElement.classList.toggle('read-only', role === 'viewer');
 }
 
 function showUser(): void {
@@ -78,7 +79,7 @@ function drawHeader(): void {
 
 function quickActionMenu(): TemplateResult {
   const actions = allQuickActions();
-  return html`<div id="quickActionWrap" class="menu-wrap" ?hidden=${actions.length === 0}>
+  return html`<div id="quickActionWrap" class="menu-wrap writes" ?hidden=${actions.length === 0}>
     <button type="button" class="btn btn-primary btn-small" aria-haspopup="menu" aria-expanded="false"
       @click=${toggleQuickActions}>+ New</button>
     <div id="quickActionMenu" class="menu" style="display: none">

@@ -46,7 +46,7 @@ mountView('accounts', {
     )}</div>
     <button type="button" class="btn" id="toggleInactiveBtn" @click=${toggleInactiveAccounts}>Show Inactive</button>
     <button type="button" class="btn" id="addSubAccountBtn" @click=${addSubAccount}>Add sub-account</button>
-    <button type="button" class="btn btn-primary" @click=${addAccount}>New account</button>`,
+    <button type="button" class="btn btn-primary writes" @click=${addAccount}>New account</button>`,
   body: html`${bulkBar('accounts')}
     <div id="accountTreeContainer" @click=${handleClick} @change=${handleTick}></div>`,
 });
@@ -142,7 +142,7 @@ function emptyChart(): TemplateResult {
   if (accountList.lastLoaded > 0)
     return html`<div class="empty-state"><strong>No accounts yet</strong>
       <p>Accounts are what entries are posted to: a bank account, sales, rent.</p>
-      <button type="button" class="btn btn-primary" @click=${addAccount}>New account</button></div>`;
+      <button type="button" class="btn btn-primary writes" @click=${addAccount}>New account</button></div>`;
   if (accountList.loading) return html``;
   return html`<div class="empty-state"><strong>The accounts could not be read</strong>
     <button type="button" class="btn" @click=${readChart}>Try again</button></div>`;

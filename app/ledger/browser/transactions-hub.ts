@@ -35,7 +35,7 @@ const shown = { filters: {} as TransactionFilters, page: 1 };
 let latestRequest = 0;
 let filterTimer: ReturnType<typeof setTimeout> | undefined;
 
-const section = mountView('transactions', {
+mountView('transactions', {
   actions: html`
     <button type="button" class="btn btn-quiet writes" @click=${() => newQuickEntry('cash-sale')}>Cash sale</button>
     <button type="button" class="btn btn-quiet writes" @click=${() => newQuickEntry('expense')}>Expense</button>
@@ -76,8 +76,6 @@ publishValue('selectedTransactions', () => [...multiSelectState.transactions.sel
 
 registerView('transactions', {
   async onShow() {
-    // Viewers are offered nothing that the server would refuse them.
-    section.classList.toggle('read-only', state.role === 'viewer');
     void populateEntityFilters();
     await showPage(shown.page);
   },
