@@ -13,8 +13,8 @@ import { closeModal, mountModal, openModal } from './modal.ts';
 import { showFailure, showNotice } from './notice.ts';
 import { withBusyButton } from './open-request.ts';
 import { request } from './request.ts';
-import { showScreen } from './screens.ts';
-import { isServiceUnreachableError } from './service-notices.ts';
+import { showMessage, showScreen } from './screens.ts';
+import { friendlyFetchError, isServiceUnreachableError } from './service-notices.ts';
 import { logout } from './session.ts';
 
 /** A list that comes sooner needs no "Loading…", after which the dialog would jump. */
@@ -30,6 +30,7 @@ const modal = mountModal({
   body: html`<div id="companyModalGrid" class="company-grid">
     <section id="createCompanySection" class="hidden" aria-label="Create a company">
       <form id="createCompanyForm" class="stack" data-unguarded @submit=${createCompany}>
+        <div id="createCompanyMessage"></div>
         <label class="field"><span>Company name</span>
           <input id="newCompanyName" class="form-input" maxlength="255" autocomplete="organization" required></label>
         <button type="submit" class="btn btn-primary">Create company</button>
@@ -115,6 +116,7 @@ function arrange({ title, subtitle, shows }: { title: string; subtitle: string; 
   modal.querySelector('.modal-title')!.textContent = title;
   modal.querySelector('.modal-subtitle')!.textContent = subtitle;
   section('createCompanySection').classList.toggle('hidden', shows !== 'form');
+  showMessage('createCompanyMessage', null);
   section('companyListSection').classList.toggle('hidden', shows !== 'list');
   for (const control of modal.querySelectorAll('.modal-close, #cancelCompanySelection'))
     control.classList.toggle('hidden', reasonToStay !== null);
@@ -124,10 +126,15 @@ function arrange({ title, subtitle, shows }: { title: string; subtitle: string; 
 
 async function createCompany(event: SubmitEvent): Promise<void> {
   event.preventDefault();
+  showMessage('createCompanyMessage', null);
   await withBusyButton(event.currentTarget as HTMLFormElement, 'Creating...', async () => {
-    const created = await request('POST', '/api/companies/create', { companyName: newName().value.trim() });
-    newName().value = '';
-    await selectCompany(created.companyId, created.companyName);
+    try {
+      const created = await request('POST', '/api/companies/create', { companyName: newName().value.trim() });
+      newName().value = '';
+      await selectCompany(created.companyId, created.companyName);
+    } catch (error) {
+      showMessage('createCompanyMessage', friendlyFetchError(error), 'error');
+    }
   });
 }
 

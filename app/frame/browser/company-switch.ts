@@ -14,12 +14,16 @@ import { writeStored } from './storage.ts';
 import { unsavedChanges } from './unsaved-changes.ts';
 import { leaveView } from './view.ts';
 
+let latestCall = 0;
+
 /**
  * Opens a company's books in this window. False when the user kept an unsaved form instead, or the server refused;
  * the company before then stays open.
  */
 export async function selectCompany(companyId: number, companyName: string): Promise<boolean> {
   if (!(await closeOpenModalsBeforeCompanySwitch())) return false;
+  latestCall += 1;
+  const call = latestCall;
   let company: Company;
   try {
     ({ company } = await request('POST', '/api/companies/open', { companyId }));
@@ -27,6 +31,8 @@ export async function selectCompany(companyId: number, companyName: string): Pro
     showFailure(error, `${companyName} could not be opened: `);
     return false;
   }
+  // Whoever chose another company meanwhile wants that one.
+  if (call !== latestCall) return false;
   leaveRemoteClient();
   leaveView();
   takeCompany(company);

@@ -5,7 +5,7 @@ import { dismissDialog } from './dialogs.ts';
 import { type Content, drawInto, html, nothing } from './draw.ts';
 import { findModal, loadModule } from './entries.ts';
 import { focusDialog, hideDialog, openDialogs, showDialog } from './modal-stack.ts';
-import { showFailure } from './notice.ts';
+import { closeNotice, showFailure } from './notice.ts';
 import { unsavedChanges } from './unsaved-changes.ts';
 
 export { confirmDialog, messageDialog, showModal } from './dialogs.ts';
@@ -38,6 +38,8 @@ export interface ModalMarkup extends ModalBehaviour {
 
 const behaviours = new Map<string, ModalBehaviour>();
 const saving = new Map<string, Promise<boolean>>();
+/** What the last save of a modal was refused for. */
+const refusals = new Map<string, HTMLElement | null>();
 const closeListeners = new Set<(modal: HTMLElement) => void>();
 
 /** Draws a modal into the page, closed, and registers what it does. A module calls it once, at its top level. */
@@ -169,7 +171,7 @@ function saveOnce(id: string): Promise<boolean> {
   if (running) return running;
   const modal = document.getElementById(id)!;
   if (!isReadyToSave(modal)) return Promise.resolve(false);
-  const save = saveAndShowFailure(behaviours.get(id)).finally(() => {
+  const save = saveAndShowFailure(id).finally(() => {
     saving.delete(id);
     modal.ariaBusy = null;
   });
@@ -183,12 +185,14 @@ function isReadyToSave(modal: HTMLElement): boolean {
   return modal.querySelector('form')?.reportValidity() !== false && checkAmounts(modal);
 }
 
-async function saveAndShowFailure(behaviour: ModalBehaviour | undefined): Promise<boolean> {
+async function saveAndShowFailure(id: string): Promise<boolean> {
+  const behaviour = behaviours.get(id);
   if (!behaviour?.save) return false;
+  closeNotice(refusals.get(id) ?? null);
   try {
     return (await behaviour.save()) !== false;
   } catch (error) {
-    showFailure(error);
+    refusals.set(id, showFailure(error));
     return false;
   }
 }

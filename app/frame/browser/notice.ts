@@ -54,10 +54,10 @@ export function showNotice(
 }
 
 /** Shows why something failed. What was given up on purpose shows nothing. */
-export function showFailure(error: unknown, prefix = ''): void {
-  if (isAborted(error) || (error instanceof RequestError && error.endedSession)) return;
+export function showFailure(error: unknown, prefix = ''): HTMLElement | null {
+  if (isAborted(error) || (error instanceof RequestError && error.endedSession)) return null;
   if (isServiceUnreachableError(error)) showServiceOfflineBanner();
-  showNotice(`${prefix}${friendlyFetchError(error)}`, 'error');
+  return showNotice(`${prefix}${friendlyFetchError(error)}`, 'error');
 }
 
 export function closeNotice(notice: HTMLElement | null): void {
