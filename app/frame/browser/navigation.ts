@@ -23,7 +23,8 @@ export function navigateView(event: MouseEvent | null, viewId: string, extraActi
     window.open(addressOf(viewId, report), '_blank');
     return false;
   }
-  if (event?.currentTarget instanceof Element) setSidebarActive(event.currentTarget);
+  const link = event?.currentTarget;
+  if (link instanceof Element && link.matches('.sidebar-item')) setSidebarActive(link);
   void showContent(viewId).then(() => {
     // A view that could not be loaded leaves the one before on screen.
     markShownView();
@@ -63,10 +64,6 @@ export async function checkUrlViewParameter(): Promise<void> {
   const report = new URLSearchParams(location.search).get('report');
   const [statement] = Object.entries(statements).find(([, value]) => view === 'reports' && value === report) ?? [];
   if (statement) void publishedFunction(statement)?.();
-  const item = [...document.querySelectorAll<HTMLAnchorElement>('.sidebar-item')].find((link) =>
-    link.getAttribute('href')?.includes(`view=${view}`),
-  );
-  if (item) setSidebarActive(item);
 }
 
 export function setActiveNav(element: Element): void {
