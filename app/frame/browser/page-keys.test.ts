@@ -40,6 +40,21 @@ test('T in a date field is today, and tells the form so', async () => {
   assert.equal(await page.locator('#date').inputValue(), '2026-02-28');
 });
 
+test('Tab passes a date as one field, and leads through the parts of one that is typed', async () => {
+  const type = async (...keys: string[]) => {
+    for (const key of keys) await (/^\d/.test(key) ? page.keyboard.type(key) : page.keyboard.press(key));
+    return page.evaluate(() => document.activeElement?.id);
+  };
+  await page.locator('#date').fill('2026-03-04');
+  await page.locator('#terms').focus();
+  assert.equal(await type('Tab', 'Tab'), 'notes');
+  assert.equal(await type('Shift+Tab', '12242025'), 'date');
+  assert.equal(await page.locator('#date').inputValue(), '2025-12-24');
+  assert.equal(await type('Shift+Tab', 'Shift+Tab', 'Shift+Tab'), 'terms');
+  assert.equal(await type('Tab', '1', 'Tab', '2', 'Tab', '2024'), 'date');
+  assert.equal(await page.locator('#date').inputValue(), '2024-01-02');
+});
+
 test('the wheel moves a list one option at a time, and only the one with the focus', async () => {
   const terms = page.locator('#terms');
   await terms.hover();

@@ -1,8 +1,10 @@
 // Keys and wheel as every form of the page understands them.
+import { watchDateKeys } from './date-keys.ts';
 import { todayLocal } from './local-dates.ts';
 
 /** Page-wide listeners; called once, when the page starts. */
 export function watchPageKeys(): void {
+  watchDateKeys();
   document.addEventListener('keydown', fillToday);
   // A form that the browser sends by itself loads the page again, and all that was typed is gone.
   document.addEventListener('submit', (event) => event.preventDefault());

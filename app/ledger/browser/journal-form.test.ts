@@ -56,8 +56,7 @@ test('twelve lines are written, balanced and saved without the mouse', async () 
     }
   };
   await keyboard.type('03152026');
-  // The date's calendar button is a stop of its own.
-  await type('', '', 'JE-7', 'Month end', '');
+  await type('', 'JE-7', 'Month end', '');
   for (let number = 1; number <= 11; number++)
     await type(number % 2 ? 'rent' : 'trav', `100+${number}`, '', `Share ${number}`);
   await type('check');

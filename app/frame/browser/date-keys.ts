@@ -1,0 +1,37 @@
+// Date fields as one stop for Tab, like the fields around them. Browsers stop at the month, the day, the year and the
+// calendar's button one after the other, and coming back they begin at the button, which takes no digits.
+
+const typedClass = 'typed-date';
+
+/** Page-wide listeners; called once, when the page starts. */
+export function watchDateKeys(): void {
+  let comesBack = false;
+  document.addEventListener('keydown', ({ key, shiftKey, target }) => {
+    comesBack = key === 'Tab' && shiftKey;
+    if (!isDateField(target)) return;
+    // Who types a date may go from part to part by Tab. The style sheet takes the button out of the way then.
+    if (/^\d$/.test(key)) target.classList.add(typedClass);
+    else if (key === 'Tab' && !target.matches(`.${typedClass}`)) leaveWhole(target);
+  });
+  document.addEventListener('pointerdown', () => {
+    comesBack = false;
+  });
+  document.addEventListener('focusin', ({ target }) => {
+    if (!isDateField(target)) return;
+    target.classList.remove(typedClass);
+    // This leads to its first part.
+    if (comesBack) target.focus();
+  });
+}
+
+/** The browser looks for the next stop right after this key event, and passes what is inert. */
+function leaveWhole(field: HTMLElement): void {
+  field.inert = true;
+  setTimeout(() => {
+    field.inert = false;
+  });
+}
+
+function isDateField(target: EventTarget | null): target is HTMLInputElement {
+  return target instanceof HTMLInputElement && target.type === 'date';
+}
