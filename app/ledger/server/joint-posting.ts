@@ -10,7 +10,7 @@ interface Waiting extends BalancedEntry {
 }
 
 /** Each writes a batch at a time. A company always has the same one, so that they don't meet at its accounts. */
-const lanes = Array.from({ length: 3 }, () => ({
+const lanes = Array.from({ length: 2 }, () => ({
   waiting: [] as Waiting[],
   isBusy: false,
 }));

@@ -31,10 +31,12 @@ export const journalFunctions: SchemaSection = {
     #variable_conflict use_column
     DECLARE
       held_accounts integer[] := ARRAY(
-        SELECT id FROM accounts WHERE id IN (SELECT account_id FROM json_to_recordset(lines) AS line (account_id integer))
+        SELECT id FROM accounts
+        WHERE id = ANY (ARRAY(SELECT account_id FROM json_to_recordset(lines) AS line (account_id integer)))
         ORDER BY id FOR NO KEY UPDATE SKIP LOCKED);
       held_companies integer[] := ARRAY(
-        SELECT id FROM companies WHERE id IN (SELECT company_id FROM json_to_recordset(headers) AS header (company_id integer))
+        SELECT id FROM companies
+        WHERE id = ANY (ARRAY(SELECT company_id FROM json_to_recordset(headers) AS header (company_id integer)))
         ORDER BY id FOR NO KEY UPDATE SKIP LOCKED);
     BEGIN
       RETURN QUERY WITH ${givenSql}, header AS MATERIALIZED (
@@ -54,7 +56,7 @@ export const journalFunctions: SchemaSection = {
         FROM (SELECT account_id, sum(debit - credit) AS amount FROM line GROUP BY account_id) change
         WHERE accounts.id = change.account_id
       ), renewed AS (
-        UPDATE companies SET data_version = data_version + 1 WHERE id IN (SELECT company_id FROM header)
+        UPDATE companies SET data_version = data_version + 1 WHERE id = ANY (ARRAY(SELECT company_id FROM header))
       )
       SELECT position, id FROM header;
     END $function$;`,
