@@ -14,6 +14,8 @@ export interface EntryBody {
   lines: EntryLine[];
   /** The form's pairs of dimension and value; undefined from callers that know nothing of dimensions. */
   trackingAssignments: unknown;
+  /** When the entry had last been changed as its form read it; undefined from callers that don't say. */
+  updatedAt: unknown;
 }
 
 export async function readEntryBody(companyId: number, body: unknown): Promise<EntryBody> {
@@ -28,6 +30,7 @@ export async function readEntryBody(companyId: number, body: unknown): Promise<E
     header: readHeader(fields),
     lines: lines.map(readLine),
     trackingAssignments: fields.tracking_assignments,
+    updatedAt: fields.updated_at,
   };
   const imbalance = findImbalance(entry.lines);
   if (imbalance) throw badRequest(unbalancedSentence(imbalance.debits, imbalance.credits));
@@ -66,7 +69,12 @@ const lineColumns: Columns = {
 function readHeader(fields: Record<string, unknown>): EntryBody['header'] {
   const date = pick(fields, ['transactionDate', 'transaction_date', 'date']);
   if (!validateDate(date, todayLocal())) throw badRequest('A valid transaction date is required');
-  return { transaction_date: String(date).slice(0, 10), ...readColumns(fields, headerColumns) };
+  const header: EntryBody['header'] = {
+    transaction_date: String(date).slice(0, 10),
+    ...readColumns(fields, headerColumns),
+  };
+  if ((header.reference_number ?? '').length > 100) throw badRequest('A reference can have at most 100 characters');
+  return header;
 }
 
 function readLine(fields: Record<string, unknown>): EntryLine {

@@ -105,5 +105,10 @@ export const insertEntries = prepared(`
     ON written.transaction_id = header.id
   ORDER BY header.position`);
 
-/** For postings that are committed with their balances at once; see `post_plain_entries`. */
-export const postPlainEntries = prepared('SELECT place, id FROM post_plain_entries($1, $2)');
+/**
+ * For postings that are committed with their balances at once. No plain SELECT, which `query` would repeat after a lost
+ * connection: the entries may have been written.
+ */
+export const postPlainEntries = prepared(
+  'WITH posted AS (SELECT * FROM post_plain_entries($1, $2)) SELECT place, id FROM posted',
+);

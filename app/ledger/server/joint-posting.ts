@@ -1,5 +1,6 @@
 // Plain postings of different requests, written together. What arrives while others are being written waits for them
 // and then shares one statement and one commit, so a busy server writes many entries in the time of one.
+// `post_plain_entries` decides what is plain.
 import { isConnectionError, query } from '../../frame/server/database.ts';
 import { type BalancedEntry, entryParameters, postPlainEntries } from './entry-statements.ts';
 import { checkPosting, createTransaction, type PostedEntry, type Posting } from './journal.ts';

@@ -73,9 +73,15 @@ export function lineRecord({ cents, ...line }: BalancedLine) {
 export const unknownAccountSentence = 'A line names an account that this company does not have';
 
 function roundLine({ debit, credit, ...line }: EntryLine): BalancedLine {
-  const [debitCents, creditCents] = [toCents(debit) ?? 0, toCents(credit) ?? 0];
+  const [debitCents, creditCents] = [centsOf(debit), centsOf(credit)];
   if (debitCents !== 0 && creditCents !== 0) throw badRequest('A line carries either a debit or a credit, not both');
   return { ...line, cents: debitCents - creditCents };
+}
+
+function centsOf(amount: Amount): number {
+  // Unreadable amounts count as 0. One that no column can hold must not pass for that.
+  if (Math.abs(Number(amount)) >= 1e13) throw badRequest('An amount is too large');
+  return toCents(amount) ?? 0;
 }
 
 function isRounded({ debit, credit }: EntryLine): boolean {

@@ -31,6 +31,7 @@ test('lines are rounded to cents and stay in balance', () => {
     [[-5], [-5], [-500, 500]],
     [[100.01], [100], unbalanced],
     [[100.005], [100], unbalanced],
+    [[1e14], [1e14], { message: 'An amount is too large' }],
   ];
   for (const [debits, credits, expected] of cases) {
     const lines = [
