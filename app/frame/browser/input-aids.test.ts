@@ -73,7 +73,7 @@ test('suggestions complete the name, keep its id in step with the text, and offe
   await page.evaluate(() => {
     const { SmartAutocomplete } = window as any;
     SmartAutocomplete.attach(document.getElementById('payee'), document.getElementById('payees'), {
-      items: ['Rent & Co', 'Rental <Cars>', 'Waterworks'].map((name, index) => ({ name, id: index + 1 })),
+      items: ['Rent & Co', 'Rental <Cars>', 'Waterworks', 'Rent'].map((name, index) => ({ name, id: index + 1 })),
       label: (item: any) => item.name,
       id: (item: any) => item.id,
       warnInvalid: true,
@@ -107,6 +107,10 @@ test('suggestions complete the name, keep its id in step with the text, and offe
   await payee.fill('waterworks');
   await page.keyboard.press('Enter');
   assert.deepEqual(await state(), ['Waterworks', '3'], 'a name typed in full counts as picked');
+  await payee.fill('');
+  await page.keyboard.type('rent');
+  await page.keyboard.press('Enter');
+  assert.deepEqual(await state(), ['Rent', '4'], 'also when longer names begin with it');
 });
 
 test('a line grid keeps one blank line waiting, and only for the user', async () => {

@@ -1,4 +1,5 @@
-// How choices answer what was typed: names that begin with it first, then names in which a word does, then the rest.
+// How choices answer what was typed: the name that it is first, then names that begin with it, then names in which a
+// word does, then the rest.
 
 /** One choice of a list, whether it stands in a select or in a shared list. */
 export interface Choice {
@@ -17,7 +18,7 @@ const wordBreak = /[\s\-:(/·]/;
 /** The choices that match, best first and otherwise in their own order. Commands always follow. */
 export function rankChoices<Kind extends Choice>(choices: readonly Kind[], typed: string): Kind[] {
   const query = typed.trim().toLowerCase();
-  const byScore: [Kind[], Kind[], Kind[]] = [[], [], []];
+  const byScore: [Kind[], Kind[], Kind[], Kind[]] = [[], [], [], []];
   const commands: Kind[] = [];
   for (const choice of choices) {
     if (choice.special) {
@@ -27,13 +28,15 @@ export function rankChoices<Kind extends Choice>(choices: readonly Kind[], typed
     const score = scoreOf(choice.label.toLowerCase(), query);
     if (score !== null) byScore[score].push(choice);
   }
-  return [...byScore[0], ...byScore[1], ...byScore[2], ...commands];
+  return [...byScore.flat(), ...commands];
 }
 
-function scoreOf(label: string, query: string): 0 | 1 | 2 | null {
+function scoreOf(label: string, query: string): 0 | 1 | 2 | 3 | null {
+  // A name may stand behind a number. Typed in full it means itself, and not "Sales Tax" because that comes first.
+  if (label === query || label.endsWith(` - ${query}`)) return 0;
   const first = label.indexOf(query);
-  if (first <= 0) return first === 0 ? 0 : null;
-  return beginsWord(label, query, first, wordBreak) ? 1 : 2;
+  if (first <= 0) return first === 0 ? 1 : null;
+  return beginsWord(label, query, first, wordBreak) ? 2 : 3;
 }
 
 /** Whether one of the query's places in the text, from `first` on, lies directly after a character that ends a word. */

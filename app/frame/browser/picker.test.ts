@@ -17,6 +17,7 @@ const page = await openComponent(`
     account(3, '6110', 'Payoff', 'Expense', 2),
     account(4, '6000', 'Back Office', 'Expense'),
     account(5, '4000', 'Sales', 'Income'),
+    account(6, '6200', 'Office', 'Expense'),
   ]);
   window.changes = [];
   document.addEventListener('change', (event) => window.changes.push(event.target.id + '=' + event.target.value));
@@ -51,15 +52,19 @@ test('a picker lists parents before sub-accounts by type, and finds names by how
     '6000 - Back Office',
     '6100 - Office Supplies',
     '6110 - Payoff',
+    '6200 - Office',
     '+ Add account',
   ]);
   await field.fill('off');
   assert.deepEqual(await listed(), [
     '6000 - Back Office\nExpense',
     '6100 - Office Supplies\nExpense',
+    '6200 - Office\nExpense',
     '6110 - Payoff\nExpense',
     '+ Add account',
   ]);
+  await field.fill('office');
+  assert.equal((await listed())[0], '6200 - Office\nExpense', 'a name typed in full means itself');
 });
 
 test('the keyboard alone chooses, goes around the ends, changes its mind and clears', async () => {
@@ -71,7 +76,7 @@ test('the keyboard alone chooses, goes around the ends, changes its mind and cle
 
   await page.keyboard.press('Shift+Tab');
   assert.equal(await page.locator('.cs-list .active').innerText(), '6100 - Office Supplies');
-  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
   assert.equal(await field.inputValue(), '1000 - Checking');
 
   await page.keyboard.type('nothing like it');

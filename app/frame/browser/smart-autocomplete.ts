@@ -190,9 +190,11 @@ export class Suggestions<Item> {
   private complete(): void {
     const { input, typed } = this;
     if (typed.trim() === '' || input.value !== typed) return;
-    const names = this.items.slice(0, drawnAtMost).map((item) => this.options.label(item));
-    const best = names.find((name) => name.toLowerCase().startsWith(typed.toLowerCase()));
-    if (!best || best.length === typed.length) return;
+    const names = this.items.map((item) => this.options.label(item));
+    const beginning = names.filter((name) => name.toLowerCase().startsWith(typed.toLowerCase()));
+    const [best] = beginning;
+    // A name typed in full is not continued to a longer one.
+    if (!best || beginning.some((name) => name.length === typed.length)) return;
     input.value = typed + best.slice(typed.length);
     input.setSelectionRange(typed.length, input.value.length);
   }
