@@ -4,7 +4,7 @@ import { actorOf } from '../../frame/server/audit.ts';
 import type { CompanyRow } from '../../frame/server/callers.ts';
 import { findCompany, getCompaniesByUser } from '../../frame/server/companies.ts';
 import { isInstallationAdminRequest, memberCompanyIds, requireLocalPerson } from '../../frame/server/guards.ts';
-import { badRequest, forbidden } from '../../frame/server/refusal.ts';
+import { badRequest, forbidden, notFound } from '../../frame/server/refusal.ts';
 import { acceptedBody, created, pathId, type Route, readId, type SignedInCall } from '../../frame/server/routes.ts';
 import { checkCompanyDetails } from '../common/company-details.ts';
 import { archiveCompany, createCompanyWithBooks, listCompanies, restoreCompany, updateCompany } from './companies.ts';
@@ -82,9 +82,11 @@ export const companyRoutes: Route[] = [
     method: 'GET',
     path: '/api/companies/:companyId/info',
     failure: 'Failed to fetch company info',
-    handle: (call) => {
+    handle: async (call) => {
       requireMembership(call);
-      const { smtp_password, role_id, role_name, ...record } = call.company;
+      const company = await findCompany(call.companyId);
+      if (!company) throw notFound('Company not found');
+      const { smtp_password, role_id, role_name, ...record } = company;
       return record;
     },
   },

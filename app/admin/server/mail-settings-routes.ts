@@ -2,7 +2,14 @@
 import { checkBody, fieldsOf, hasLength, isEmptyField, validatePort } from '../../frame/common/field-rules.ts';
 import { badRequest, forbidden } from '../../frame/server/refusal.ts';
 import { acceptedBody, type CompanyCall, type Route } from '../../frame/server/routes.ts';
-import { emailMethods, emailTexts, saveEmailSettings, saveReminderSettings, usualReminders } from './mail-settings.ts';
+import {
+  emailMethods,
+  emailTexts,
+  readReminderSettings,
+  saveEmailSettings,
+  saveReminderSettings,
+  usualReminders,
+} from './mail-settings.ts';
 import { requireManagingPerson } from './member-guards.ts';
 
 export const mailSettingsRoutes: Route[] = [
@@ -21,7 +28,7 @@ export const mailSettingsRoutes: Route[] = [
     method: 'GET',
     path: '/api/companies/:companyId/reminder-settings',
     failure: 'Failed to fetch reminder settings',
-    handle: (call) => call.company.reminder_settings ?? usualReminders,
+    handle: (call) => readReminderSettings(call.companyId),
   },
   {
     method: 'PUT',

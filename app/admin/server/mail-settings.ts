@@ -2,6 +2,7 @@
 // own row, where the senders read them.
 import { query } from '../../frame/server/database.ts';
 import { encrypt } from '../../frame/server/encryption.ts';
+import { notFound } from '../../frame/server/refusal.ts';
 
 export const emailMethods = ['relay', 'smtp', 'mailto'];
 
@@ -49,6 +50,12 @@ export async function saveEmailSettings(companyId: number, settings: Record<stri
     ],
   );
   return rows[0];
+}
+
+export async function readReminderSettings(companyId: number): Promise<unknown> {
+  const { rows } = await query('SELECT reminder_settings FROM companies WHERE id = $1', [companyId]);
+  if (!rows[0]) throw notFound('Company not found');
+  return rows[0].reminder_settings ?? usualReminders;
 }
 
 export async function saveReminderSettings(companyId: number, settings: ReminderSettings): Promise<void> {

@@ -1,7 +1,7 @@
 // A request's way to its handler: who calls, for which company, with which role, and may they write.
 import { apiKeyCaller, isApiKey } from '../../connectors/server/api-keys.ts';
 import { remoteCaller } from '../../practice/server/remote-callers.ts';
-import type { CompanyRow, OutsideCaller } from './callers.ts';
+import type { CallCompany, OutsideCaller } from './callers.ts';
 import { findCompany, findOwnCompany } from './companies.ts';
 import { prepared, query } from './database.ts';
 import { isAdminOfCompany, isInstallationAdminRequest } from './guards.ts';
@@ -14,7 +14,7 @@ import { verifyToken } from './token-secret.ts';
 /** What the token check learns in its one statement: the caller, and the header's company when they belong to it. */
 interface Admission {
   call: SignedInCall;
-  company: CompanyRow | null;
+  company: CallCompany | null;
 }
 
 /** Adds caller, company and role to the call as the route asks, or throws the refusal. */
@@ -57,7 +57,7 @@ export function bearerToken(call: Call): string | undefined {
   return call.headers.authorization?.match(/^Bearer +(\S+)$/i)?.[1];
 }
 
-interface SessionRow extends CompanyRow {
+interface SessionRow extends CallCompany {
   caller_id: number;
   caller_username: string;
   caller_is_primary_admin: boolean;
@@ -66,7 +66,7 @@ interface SessionRow extends CompanyRow {
 }
 
 const findSession = prepared(`
-  SELECT c.*, m.role_id, r.role_name,
+  SELECT c.id, c.name, c.created_by, c.is_demo, m.role_id, r.role_name,
          u.id AS caller_id, u.username AS caller_username, u.is_primary_admin AS caller_is_primary_admin,
          s.id AS caller_session_id,
          (s.last_activity_at < now() - interval '1 minute'
@@ -97,7 +97,7 @@ async function session(call: Call, token: string): Promise<Admission> {
       companyId: null,
       isApiKeyRequest: false,
     }),
-    company: company.id ? (company as CompanyRow) : null,
+    company: company.id ? company : null,
   };
 }
 
@@ -124,7 +124,7 @@ async function outside(call: Call, caller: OutsideCaller): Promise<Admission> {
 }
 
 /** A key may do no more than its owner may by now. A remote accountant's rights are those of the grant. */
-async function boundCompany({ user, companyId, isApiKeyRequest }: OutsideCaller): Promise<CompanyRow | null> {
+async function boundCompany({ user, companyId, isApiKeyRequest }: OutsideCaller): Promise<CallCompany | null> {
   if (isApiKeyRequest) return findOwnCompany(user.id, companyId);
   const company = await findCompany(companyId);
   return company?.is_active ? company : null;
@@ -157,7 +157,7 @@ async function companyContext({ call, company }: Admission): Promise<CompanyCall
 }
 
 /** A membership without a role works in its company like an administrator's. */
-function inCompany(call: SignedInCall, company: CompanyRow): CompanyCall {
+function inCompany(call: SignedInCall, company: CallCompany): CompanyCall {
   return Object.assign(call, { companyId: company.id, company, userRole: company.role_name ?? 'admin' });
 }
 

@@ -23,15 +23,20 @@ export interface OutsideCaller {
   isApiKeyRequest: boolean;
 }
 
-export interface CompanyRow {
+/** What every request knows of its company. Handlers that need more of the record read it themselves. */
+export interface CallCompany {
   id: number;
   name: string;
-  fiscal_year_end: string | null;
-  lock_date: string | null;
-  is_active: boolean;
-  is_demo: boolean;
   created_by: number | null;
+  is_demo: boolean;
+  /** The caller's role there; null for a membership without one, and for remote accountants. */
   role_id: number | null;
   role_name: string | null;
+}
+
+export interface CompanyRow extends CallCompany {
+  is_active: boolean;
+  fiscal_year_end: string | null;
+  lock_date: string | null;
   [column: string]: unknown;
 }

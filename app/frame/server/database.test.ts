@@ -68,7 +68,6 @@ test('a slow statement is logged, without the values of secrets', async (t) => {
   const warnings = t.mock.method(console, 'warn', () => {});
   process.env.SLOW_QUERY_THRESHOLD_MS = '5';
   t.after(() => delete process.env.SLOW_QUERY_THRESHOLD_MS);
-  await query('SELECT 1');
   await query('SELECT pg_sleep(0.01), $1 AS note, $2 AS amount', ['x'.repeat(51), 7]);
   await query('SELECT pg_sleep(0.01), $1 AS password', ['hunter2']);
   const logged = warnings.mock.calls.map(({ arguments: [, details] }) => details.params);

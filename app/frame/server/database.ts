@@ -37,7 +37,6 @@ export async function query<Row = any>(
       return runStatement<Row>(client, text, params);
     });
   } catch (error) {
-    if (isOutdatedPlan(error)) return withConnection(pool, (client) => runStatement<Row>(client, statement, params));
     if (!isConnectionError(error)) throw error;
     const other = await attemptFailover(pool);
     // Both addresses are one database: what may already have been written there must not be written twice.
@@ -48,7 +47,10 @@ export async function query<Row = any>(
 
 export const database: Runner = { query };
 
-/** Prepares a constant statement once for each connection that runs it. */
+/**
+ * Prepares a constant statement once for each connection that runs it. It names the columns that it reads: connections
+ * refuse a prepared `*` from the day on which another server adds a column to the table.
+ */
 export function prepared(text: string): Statement {
   preparedCount += 1;
   return { name: `s${preparedCount}`, text };
@@ -115,7 +117,7 @@ async function withConnection<T>(pool: pg.Pool, work: (client: pg.PoolClient) =>
   try {
     return await work(client);
   } catch (error) {
-    if (isConnectionError(error) || isOutdatedPlan(error)) lost ??= error as Error;
+    if (isConnectionError(error)) lost ??= error as Error;
     throw error;
   } finally {
     client.off('error', noteLoss);
@@ -147,14 +149,6 @@ function logAndThrow(error: unknown): never {
   const { code = '', message } = error as { code?: string; message: string };
   console.error('Database query error:', code, message);
   throw error;
-}
-
-/**
- * A newer server has given a table another column since this connection prepared the statement. Nothing has run, and
- * the connection would refuse the statement for as long as it lives.
- */
-function isOutdatedPlan(error: unknown): boolean {
-  return (error as { routine?: string }).routine === 'RevalidateCachedQuery';
 }
 
 function warnOfSlowStatement(
