@@ -5,7 +5,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { dirname, join, relative } from 'node:path';
-import { test } from 'node:test';
+import { suite, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { releaseAfterTests } from '../tools/testing/release.ts';
 import type { MainBridge } from './bridge.ts';
@@ -65,6 +65,7 @@ test('the window keeps its zoom, its keys and its pages to itself', async () => 
 test('a frozen window is nudged first and minimised when that did not help', async () => {
   const { shell, window } = await startConfiguredShell();
   const main = await window('Books');
+  await waitUntil(async () => (await shell.mainWindow.current!.state()).isVisible);
   const before = await shell.mainWindow.current!.state();
 
   deepEqual(await callBridge(main, 'autoUnstickTrigger', { rafGap: 2100 }), { done: true, escalated: false });
@@ -89,33 +90,48 @@ test('a frozen window is nudged first and minimised when that did not help', asy
   deepEqual([hitTestClass, typeof msSinceAutoUnstick], [false, 'number']);
 });
 
-test('a program that holds the port keeps it, and never reaches the window', async () => {
-  const other = createServer((_request, response) => response.end('<title>Another program</title>'));
-  await new Promise<void>((resolve) => other.listen(0, resolve));
-  releaseAfterTests(() => other.close());
-  const serverPort = (other.address() as AddressInfo).port;
+// They wait for the port most of the time.
+suite('a server that does not start', { concurrency: true }, () => {
+  test('a program that holds the port keeps it, and never reaches the window', async () => {
+    const other = createServer((_request, response) => response.end('<title>Another program</title>'));
+    await new Promise<void>((resolve) => other.listen(0, resolve));
+    releaseAfterTests(() => other.close());
+    const serverPort = (other.address() as AddressInfo).port;
 
-  const { shell, window } = await startConfiguredShell({ settings: { serverPort } });
-  const notice = await window('Port In Use');
-  await notice.getByText(`Port ${serverPort} is already in use by another application.`).waitFor();
-  const page = await window('Connection Error');
-  await page.getByText('EADDRINUSE').waitFor();
-  await page.getByRole('button', { name: 'Try Again' }).click();
-  equal(await page.title(), 'Connection Error');
-  equal(other.listening, true);
-  match(readFileSync(shell.log.file, 'utf8'), /retry 3\/3/);
-});
+    const { shell, window } = await startConfiguredShell({ settings: { serverPort } });
+    const notice = await window('Port In Use');
+    await notice.getByText(`Port ${serverPort} is already in use by another application.`).waitFor();
+    const page = await window('Connection Error');
+    await page.getByText('EADDRINUSE').waitFor();
+    await page.getByRole('button', { name: 'Try Again' }).click();
+    await page.getByText('The server still does not answer.').waitFor();
+    equal(await page.title(), 'Connection Error');
+    equal(other.listening, true);
+    match(readFileSync(shell.log.file, 'utf8'), /retry 3\/3/);
+  });
 
-test('a server that can not start says why', async () => {
-  const broken = join(makeReleasedFolder(), 'server.mjs');
-  writeFileSync(broken, 'readBooks();');
-  const missing = await startConfiguredShell({ settings: { serverScript: '../nothing.mjs' } });
-  await (await missing.window('Installation Error')).getByText('Server file not found at: ').waitFor();
+  test('a server that finds its port taken is tried again without a word, until it is enough', async () => {
+    const refused = join(makeReleasedFolder(), 'server.mjs');
+    writeFileSync(refused, `console.error('listen EADDRINUSE'); setTimeout(() => process.exit(1), 2300);`);
+    const { shell, window } = await startConfiguredShell({
+      settings: { serverScript: relative(appFolder, refused) },
+    });
+    await window('Port In Use');
+    const log = readFileSync(shell.log.file, 'utf8');
+    deepEqual([log.split('Starting Corvanta Pro server').length - 1, log.includes('Server Stopped')], [4, false]);
+  });
 
-  const { window } = await startConfiguredShell({ settings: { serverScript: relative(appFolder, broken) } });
-  await (await window('Server Error')).getByText('readBooks is not defined').waitFor();
-  await (await window('Server Stopped')).getByText('exit code 1').waitFor();
-  await (await window('Connection Error')).getByText('readBooks is not defined').waitFor();
+  test('a server that can not start says why', async () => {
+    const broken = join(makeReleasedFolder(), 'server.mjs');
+    writeFileSync(broken, 'readBooks();');
+    const missing = await startConfiguredShell({ settings: { serverScript: '../nothing.mjs' } });
+    await (await missing.window('Installation Error')).getByText('Server file not found at: ').waitFor();
+
+    const { window } = await startConfiguredShell({ settings: { serverScript: relative(appFolder, broken) } });
+    await (await window('Server Error')).getByText('readBooks is not defined').waitFor();
+    await (await window('Server Stopped')).getByText('exit code 1').waitFor();
+    await (await window('Connection Error')).getByText('readBooks is not defined').waitFor();
+  });
 });
 
 test('a packed program finds its server outside of the archive', () => {

@@ -49,7 +49,7 @@ export class MainWindow extends SingleWindow {
       await setTimeout(pollMs);
     }
     if (window.isDestroyed) return;
-    log.write('Server not reached - showing error page');
+    log.write(`${server.isExpected ? 'Max attempts reached' : 'Server not running'} - showing error page`);
     const slowStart = 'Server took too long to start. This may happen on first run while the database is being set up.';
     await this.#showServerError(window, problem ?? (server.isExpected ? slowStart : 'The server is not running.'));
   }

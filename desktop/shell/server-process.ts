@@ -2,6 +2,7 @@
 
 import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import { connect } from 'node:net';
 import { dirname, join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import type { ProgramFiles } from '../platform/platform.ts';
@@ -14,6 +15,8 @@ const busyPortRetries = 3;
 const retryDelayMs = 2000;
 const probeAttempts = 20;
 const endingMs = 2000;
+/** Windows takes seconds to say that nobody listens; whoever does answers at once. */
+const portProbeMs = 300;
 
 export class ServerProcess {
   #shell: Shell;
@@ -51,26 +54,36 @@ export class ServerProcess {
 
   /** Starts the server unless one runs or is being started. Resolves when it was launched, not when it is ready. */
   async start(): Promise<void> {
-    const { log, platform, settings } = this.#shell;
+    const { log, settings } = this.#shell;
     if (this.#isStarting) return log.write('Server start already in progress - skipping duplicate call');
     if (this.isRunning) return log.write('Server already running - skipping');
     this.#isStarting = true;
-    await this.#record.endOrphan();
-    // The program may have been told to end in the meantime.
-    if (this.#shell.isQuitting) {
-      this.#isStarting = false;
-      return;
+    try {
+      await this.#record.endOrphan();
+      const isTaken = await isPortTaken(settings.serverPort);
+      // The program may have been told to end in the meantime.
+      if (this.#shell.isQuitting) return;
+      if (isTaken) this.#reportTakenPort();
+      else this.#launch();
+    } catch (error) {
+      this.#reportFailedLaunch(error);
+    } finally {
+      if (!this.isRunning) this.#isStarting = false;
     }
+  }
 
+  #reportTakenPort(): void {
+    this.lastError = `Port ${this.#shell.settings.serverPort} is used by another program (EADDRINUSE).`;
+    this.#shell.inBackground(this.#retryOnBusyPort());
+  }
+
+  #launch(): void {
+    const { log, platform, settings, database } = this.#shell;
     const script = findServerScript(platform.program, settings.serverScript);
-    const { DB_HOST, DB_PORT, DB_NAME, DB_USER } = this.#shell.database.serverEnvironment;
+    const { DB_HOST, DB_PORT, DB_NAME, DB_USER } = database.serverEnvironment;
     log.write(`Starting ${settings.applicationName} server: ${script}, ${DB_USER} on ${DB_HOST}:${DB_PORT}/${DB_NAME}`);
-    if (!existsSync(script)) {
-      this.#isStarting = false;
-      this.#reportMissingScript(script);
-      return;
-    }
-    this.#launch(script);
+    if (existsSync(script)) this.#run(script);
+    else this.#reportMissingScript(script);
   }
 
   #reportMissingScript(script: string): void {
@@ -88,7 +101,7 @@ export class ServerProcess {
     this.#shell.showError('Installation Error', text);
   }
 
-  #launch(script: string): void {
+  #run(script: string): void {
     const { platform, settings, database } = this.#shell;
     const { runtime, runtimeEnvironment } = platform.program;
     // The program's own folder can't be written to.
@@ -107,17 +120,23 @@ export class ServerProcess {
     });
     this.#child = child;
     this.#hasStarted = false;
-    child.stdout.setEncoding('utf8').on('data', (chunk: string) => this.#readOutput(chunk));
+    child.stdout.setEncoding('utf8').on('data', (chunk: string) => this.#readOutput(child, chunk));
     child.stderr.setEncoding('utf8').on('data', (chunk: string) => this.#readErrorOutput(child, chunk));
-    child.on('error', (error) => this.#reportFailedLaunch(child, error));
+    child.on('error', (error) => {
+      if (child.pid !== undefined) return;
+      this.#forget(child);
+      this.#reportFailedLaunch(error);
+    });
     child.on('exit', (code, signal) => this.#reportExit(child, code, signal));
     if (child.pid) this.#shell.inBackground(this.#record.note(child.pid, script));
   }
 
-  #readOutput(chunk: string): void {
+  #readOutput(child: ChildProcess, chunk: string): void {
     const text = chunk.trimEnd();
     if (text) this.#shell.log.write(`[Server] ${text}`);
-    if (!chunk.includes('Server running') && !chunk.includes('listening on port')) return;
+    if (!/Server running|listening on port/.test(chunk)) return;
+    // The last words of a server can arrive after its end.
+    if (this.#child !== child) return;
     this.#hasStarted = true;
     this.#isStarting = false;
     this.#retries = 0;
@@ -129,16 +148,18 @@ export class ServerProcess {
     const text = chunk.trimEnd();
     if (text) this.#shell.log.write(`[Server Error] ${text}`);
     if (/[Ee]rror|failed|FATAL/.test(chunk)) this.lastError = maskSecrets(chunk).slice(0, 500);
+    // Whatever a running server complains about reaches the log only.
+    if (this.#hasStarted || this.#refusedByPort.has(child)) return;
     if (/EADDRINUSE|address already in use/.test(chunk)) {
-      if (!this.#refusedByPort.has(child)) this.#shell.inBackground(this.#retryOnBusyPort(child));
-    } else if (!this.#hasStarted && isFatal(chunk)) {
+      this.#refusedByPort.add(child);
+      this.#shell.inBackground(this.#retryOnBusyPort());
+    } else if (isFatal(chunk)) {
       this.#shell.showError('Server Error', `Server failed to start:\n\n${maskSecrets(chunk)}`);
     }
   }
 
-  async #retryOnBusyPort(child: ChildProcess): Promise<void> {
+  async #retryOnBusyPort(): Promise<void> {
     const { log, settings } = this.#shell;
-    this.#refusedByPort.add(child);
     this.#retries++;
     this.#isStarting = false;
     log.write(`Port ${settings.serverPort} in use - retry ${this.#retries}/${busyPortRetries}`);
@@ -152,14 +173,15 @@ export class ServerProcess {
     }
     this.#isWaitingForPort = true;
     await setTimeout(retryDelayMs);
+    // One that takes its time to end would count as running.
+    await this.stop();
     this.#isWaitingForPort = false;
     if (this.#shell.isQuitting) return;
     log.write('Retrying server start');
     await this.start();
   }
 
-  #reportFailedLaunch(child: ChildProcess, error: Error): void {
-    if (child.pid === undefined) this.#forget(child);
+  #reportFailedLaunch(error: unknown): void {
     this.#shell.log.write(`Server launch failed: ${messageOf(error)}`);
     this.#shell.showError('Server Startup Error', `Failed to start the application server:\n\n${messageOf(error)}`);
   }
@@ -209,7 +231,7 @@ export class ServerProcess {
       log.write(`Server not ready yet (attempt ${attempt}/${probeAttempts})`);
       await setTimeout(1000);
     }
-    log.write('Server failed to become ready');
+    log.write(this.isExpected ? 'Server failed to become ready after 20 seconds' : 'Server ended before it was ready');
     return false;
   }
 
@@ -229,7 +251,22 @@ export class ServerProcess {
   }
 }
 
-/** Warnings and diagnostics reach the log only, as does whatever a running server complains about. */
+/**
+ * Windows lets our server listen beside a program that holds the port for this computer alone, and the window would show
+ * that program's pages.
+ */
+function isPortTaken(port: number): Promise<boolean> {
+  return new Promise((resolve) => {
+    const signal = AbortSignal.timeout(portProbeMs);
+    const probe = connect({ port, host: 'localhost', signal }, () => {
+      probe.destroy();
+      resolve(true);
+    });
+    probe.on('error', () => resolve(false));
+  });
+}
+
+/** Warnings and diagnostics reach the log only. */
 function isFatal(chunk: string): boolean {
   if (/EACCES|MODULE_NOT_FOUND|Cannot find module|SyntaxError|ReferenceError|TypeError/.test(chunk)) return true;
   return chunk.includes('FATAL') && !chunk.includes('DIAGNOSTIC');

@@ -86,8 +86,8 @@ export class ChromiumWindow implements ShellWindow {
 
   async show(): Promise<void> {
     if (!this.#isHidden) return;
-    this.#isHidden = false;
     await this.restore();
+    this.#isHidden = false;
   }
 
   async hide(): Promise<void> {
