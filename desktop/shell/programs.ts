@@ -22,20 +22,28 @@ export function runProgram(
   { timeoutMs, input }: ProgramOptions,
 ): Promise<ProgramResult> {
   return new Promise((resolve) => {
-    const options = { timeout: timeoutMs, windowsHide: true, maxBuffer: 16 * 1024 * 1024 };
-    const child = execFile(program, programArguments, options, (error, output, errorOutput) => {
+    const finish = (error: unknown, output = '', errorOutput = '') => {
       const failure = error ? describeFailure(error, timeoutMs) : '';
       resolve({ success: !error, output, errorOutput, failure });
-    });
-    // A program that ends without reading its input is judged by its status, not by the broken pipe.
-    child.stdin?.on('error', () => {});
-    child.stdin?.end(input);
+    };
+    try {
+      const options = { timeout: timeoutMs, windowsHide: true, maxBuffer: 16 * 1024 * 1024 };
+      const child = execFile(program, programArguments, options, finish);
+      // A program that ends without reading its input is judged by its status, not by the broken pipe.
+      child.stdin?.on('error', () => {});
+      child.stdin?.end(input);
+    } catch (error) {
+      // Such as a file that a virus scanner holds back.
+      finish(error);
+    }
   });
 }
 
-function describeFailure(error: Error & { killed?: boolean }, timeoutMs: number): string {
-  if (error.killed) return `No answer within ${timeoutMs / 1000} seconds`;
-  return messageOf(error);
+function describeFailure(error: unknown, timeoutMs: number): string {
+  const { killed, code } = error as { killed?: boolean; code?: unknown };
+  if (killed) return `No answer within ${timeoutMs / 1000} seconds`;
+  if (code !== 'EACCES') return messageOf(error);
+  return 'Administrator rights are needed. Close this program, start it with "Run as administrator" and try again.';
 }
 
 /**
