@@ -39,6 +39,7 @@ test('a second start brings a stopped server and the window back', async () => {
   await question.getByRole('button', { name: 'Open in Default Browser' }).click();
   const tray = await window('Corvanta Pro (Browser Mode)');
   await shell.server.stop();
+  await shell.mainWindow.current!.close();
 
   const answered = shell.browserMode.answerSecondStart();
   const again = await window('Corvanta Pro — Windows 10 Detected');
@@ -48,7 +49,7 @@ test('a second start brings a stopped server and the window back', async () => {
   await answered;
   await waitUntil(() => tray.isClosed());
   deepEqual([shell.browserMode.isActive, shell.browserMode.getDisplayMode().currentMode], [false, 'builtin']);
-  equal((await shell.mainWindow.current!.state()).isVisible, true);
+  await waitUntil(async () => (await shell.mainWindow.current!.state()).isVisible);
 });
 
 test('Windows 11 is no Windows 10, though it says so', () => {

@@ -90,6 +90,15 @@ test('an update that was put off is installed at the end, after a backup', async
   equal(log.includes('Pre-update backup created: before-update.sql'), true);
 });
 
+test('a restart installs the update that waits', async () => {
+  const program = await startWithUpdate();
+  const main = await program.window('Books');
+  await press(program, 'Update Available', 'Download');
+  await press(program, 'Update Ready', 'Later');
+  await main.evaluate(() => (window as unknown as { desktopBridge: MainBridge }).desktopBridge.restartApp());
+  deepEqual(program.updates.installations, [{ silent: false, restart: true }]);
+});
+
 test('without a backup the user is told', async () => {
   const program = await startWithUpdate();
   await press(program, 'Update Available', 'Download');
@@ -109,6 +118,17 @@ test('an installer of another publisher is never started', async () => {
   await press(program, 'Update Available', 'Download');
   await waitUntil(() => readFileSync(program.shell.log.file, 'utf8').includes('failed verification'));
   program.platform.quit();
+  await program.platform.ended;
+  deepEqual(program.updates.installations, []);
+});
+
+test('an installer that was exchanged after its download is not started', async () => {
+  const program = await startWithUpdate();
+  await press(program, 'Update Available', 'Download');
+  await press(program, 'Update Ready', 'Later');
+  writeFileSync(signer, 'Somebody Else');
+  program.platform.quit();
+  await press(program, 'Update Error', 'OK');
   await program.platform.ended;
   deepEqual(program.updates.installations, []);
 });

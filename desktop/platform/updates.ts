@@ -4,8 +4,15 @@ export interface UpdateComponent {
   check(): Promise<UpdateInfo | null>;
   download(): Promise<void>;
   /** Ends the program and installs. Fails when the installer can't be started. */
-  install(options: { silent: boolean; restart: boolean }): Promise<void>;
+  install(options: InstallOptions): Promise<void>;
   listen(listeners: UpdateListeners): void;
+}
+
+export interface InstallOptions {
+  /** True: the installer shows no window. */
+  silent: boolean;
+  /** Whether the new version starts when it is installed. */
+  restart: boolean;
 }
 
 export interface UpdateListeners {

@@ -24,7 +24,7 @@ export function mainBridge(shell: Shell): WindowBridge {
     showItemInFolder: async (path) => showItemInFolder(shell, path),
     getDisplayMode: async () => shell.browserMode.getDisplayMode(),
     setDisplayMode: async (mode) => shell.browserMode.setDisplayMode(mode),
-    restartApp: async () => shell.platform.relaunch(),
+    restartApp: () => shell.restart(),
     getAppVersion: async () => shell.platform.version,
     checkForUpdates: () => shell.updates.checkNow(),
     downloadUpdate: () => shell.platform.updates.download(),

@@ -22,6 +22,7 @@ export class BrowserMode {
   #shell: Shell;
   #file: string;
   #tray: Tray | null = null;
+  #isAnswering = false;
   /** The page is shown in a browser and the main window is hidden. */
   isActive = false;
 
@@ -40,8 +41,15 @@ export class BrowserMode {
     }
   }
 
-  #savePreference(preference: DisplayPreference): void {
-    replaceFile(this.#file, JSON.stringify({ ...preference, chosenAt: new Date().toISOString() }));
+  /** A choice that can't be kept holds for this time all the same. */
+  #savePreference(preference: DisplayPreference): boolean {
+    try {
+      replaceFile(this.#file, JSON.stringify({ ...preference, chosenAt: new Date().toISOString() }));
+      return true;
+    } catch (error) {
+      this.#shell.log.write(`Failed to save browser mode prefs: ${messageOf(error)}`);
+      return false;
+    }
   }
 
   getDisplayMode() {
@@ -55,7 +63,7 @@ export class BrowserMode {
   /** Counts from the next start on. */
   setDisplayMode(mode: unknown): Answer & { mode?: DisplayMode; requiresRestart?: boolean } {
     if (!isDisplayMode(mode)) return { success: false, error: 'Invalid mode' };
-    this.#savePreference({ mode });
+    if (!this.#savePreference({ mode })) return { success: false, error: 'The choice could not be saved' };
     this.#shell.log.write(`Display mode changed to: ${mode}`);
     return { success: true, mode, requiresRestart: true };
   }
@@ -140,19 +148,31 @@ export class BrowserMode {
   async #switchToWindow(): Promise<void> {
     this.#savePreference({ mode: 'builtin', askEveryTime: false });
     const window = this.#shell.mainWindow.current;
-    if (!window) return this.#shell.platform.relaunch();
-    this.#leave();
+    if (!window) return this.#shell.restart();
+    await this.#leave();
     await bringToFront(window);
   }
 
-  #leave(): void {
+  async #leave(): Promise<void> {
     this.isActive = false;
     this.#tray?.remove();
     this.#tray = null;
+    // Whoever closed it while it was shown for an update would be left with nothing.
+    if (!this.#shell.mainWindow.current) await this.#shell.mainWindow.open();
   }
 
-  /** The user started the program again while its page is in a browser. */
+  /** The user started the program again while its page is in a browser. Impatient ones are asked once. */
   async answerSecondStart(): Promise<void> {
+    if (this.#isAnswering) return;
+    this.#isAnswering = true;
+    try {
+      await this.#offerWindow();
+    } finally {
+      this.#isAnswering = false;
+    }
+  }
+
+  async #offerWindow(): Promise<void> {
     const { log, server, mainWindow, updates } = this.#shell;
     log.write('Second start in browser mode');
     if (!server.isRunning) {

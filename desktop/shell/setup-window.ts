@@ -41,14 +41,14 @@ export class SetupWindow extends SingleWindow {
       log.write('Waiting for server to be ready...');
       if (!(await server.waitUntilReady())) {
         log.write('ERROR: Server failed to start');
-        this.isHandingOver = false;
+        this.#endHandOver();
         return { success: false, error: 'Server startup timeout' };
       }
       log.write('Creating main window');
       await this.shell.openMainWindow();
     } catch (error) {
       log.write(`Launch failed: ${error instanceof Error ? error.stack : error}`);
-      this.isHandingOver = false;
+      this.#endHandOver();
       return { success: false, error: messageOf(error) };
     }
     this.shell.inBackground(this.#closeSoon());
@@ -61,7 +61,13 @@ export class SetupWindow extends SingleWindow {
     try {
       await this.current?.close();
     } finally {
-      this.isHandingOver = false;
+      this.#endHandOver();
     }
+  }
+
+  /** The user may have closed the last window meanwhile. */
+  #endHandOver(): void {
+    this.isHandingOver = false;
+    this.shell.endWhenUnused();
   }
 }

@@ -60,7 +60,7 @@ export class Shell {
 
   async start(): Promise<void> {
     this.platform.onSecondStart(() => this.inBackground(this.#answerSecondStart()));
-    this.platform.onAllWindowsClosed(() => this.#endWithoutWindows());
+    this.platform.onAllWindowsClosed(() => this.endWhenUnused());
     this.platform.beforeQuit(() => this.#cleanUp());
     this.unstick.registerHotkey();
 
@@ -81,6 +81,7 @@ export class Shell {
   }
 
   async #checkAfterStart(): Promise<void> {
+    if (this.isQuitting) return;
     const isUpdating = await this.updates.checkAtStart();
     if (isUpdating) return this.log.write('Win10: Update in progress — skipping browser mode prompt');
     await this.browserMode.askAtStart();
@@ -94,14 +95,21 @@ export class Shell {
     if (window) await bringToFront(window);
   }
 
-  #endWithoutWindows(): void {
+  /** Ends the program when there is neither a window to look at nor a tray icon that leads back to one. */
+  endWhenUnused(): void {
+    if (this.mainWindow.current || this.setup.current || this.setup.isHandingOver) return;
     if (this.browserMode.isActive) {
       this.log.write('All windows closed - the server keeps running behind the tray icon');
       return;
     }
-    if (this.setup.isHandingOver) return;
     this.log.write('All windows closed - cleaning up');
     if (this.platform.system !== 'darwin') this.platform.quit();
+  }
+
+  /** Ends the program and starts it again, with the update that waits for the end. */
+  async restart(): Promise<void> {
+    if (this.updates.isReady) await this.updates.install({ silent: false, restart: true });
+    else this.platform.relaunch();
   }
 
   async #cleanUp(): Promise<void> {

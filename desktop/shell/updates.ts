@@ -6,7 +6,7 @@ import { json } from 'node:stream/consumers';
 import { setTimeout } from 'node:timers/promises';
 import semver from 'semver';
 import type { AvailableUpdate, Failure, UpdateCheck } from '../bridge.ts';
-import type { DownloadedUpdate, UpdateInfo } from '../platform/updates.ts';
+import type { DownloadedUpdate, InstallOptions, UpdateInfo } from '../platform/updates.ts';
 import { messageOf } from './secrets.ts';
 import type { Shell } from './shell.ts';
 import { verifySignature } from './signature.ts';
@@ -45,6 +45,11 @@ export class Updates {
     });
   }
 
+  /** It waits for the end of the program. */
+  get isReady(): boolean {
+    return this.#downloaded !== null && !this.#isInstalling;
+  }
+
   get isUnderWay(): boolean {
     return this.#pending !== null || this.#downloaded !== null;
   }
@@ -53,7 +58,10 @@ export class Updates {
   async checkAtStart(): Promise<boolean> {
     this.#shell.log.write('Checking for updates...');
     this.#startPeriodicChecks();
-    await Promise.race([this.check(), setTimeout(startCheckLimitMs, undefined, { ref: false })]);
+    const start = Date.now();
+    const check = this.check().then(() => true);
+    const isDone = await Promise.race([check, setTimeout(startCheckLimitMs, false, { ref: false })]);
+    this.#shell.log.write(`Update check completed in ${Date.now() - start}ms (done=${isDone})`);
     return this.isUnderWay;
   }
 
@@ -67,7 +75,7 @@ export class Updates {
   }
 
   async check({ background = false } = {}): Promise<void> {
-    if (this.#downloaded) return;
+    if (this.#downloaded) return this.#shell.log.write('Skipping update check - update already downloaded');
     this.#isBackgroundCheck = background;
     this.#shell.log.write(`Initiating update check...${background ? ' (background)' : ''}`);
     try {
@@ -165,12 +173,15 @@ export class Updates {
   }
 
   async #offerRestart(update: DownloadedUpdate): Promise<void> {
-    const { log, settings } = this.#shell;
+    const { log } = this.#shell;
     const { version, downloadedFile } = update;
     log.write(`Update downloaded: ${version}`);
     log.write(`Update file path: ${downloadedFile ?? 'unknown'}`);
-    if (!downloadedFile || !(await verifySignature(downloadedFile, settings.updatePublisher))) {
-      return log.write(`Update ${version} is not installed: its installer failed verification`);
+    try {
+      await this.#verify(update);
+    } catch (error) {
+      log.write(messageOf(error));
+      return this.#shell.showError('Update Error', messageOf(error));
     }
     this.#downloaded = update;
     if (this.#timer) clearInterval(this.#timer);
@@ -186,29 +197,39 @@ export class Updates {
     });
     if (answer.button !== 0) return log.write('User chose to install update later');
     log.write('User chose to restart for update');
-    await this.#install({ silent: false, restart: true });
+    await this.install({ silent: false, restart: true });
+  }
+
+  async #verify({ version, downloadedFile }: DownloadedUpdate): Promise<void> {
+    const { log, settings } = this.#shell;
+    if (!downloadedFile || !(await verifySignature(downloadedFile, settings.updatePublisher))) {
+      throw new Error(`The installer of version ${version} failed verification and is not used.`);
+    }
+    log.write(`Update file verified at: ${downloadedFile}`);
   }
 
   /** Before the program ends, while the server can still make a backup, the update that waits is installed. */
   async prepareQuit(): Promise<void> {
-    if (!this.#downloaded || this.#isInstalling) return;
-    await this.#shell.splash.open('Backing up your books before the update…');
-    await this.#install({ silent: true, restart: false });
+    if (this.isReady) await this.install({ silent: true, restart: false });
   }
 
-  async #install(options: { silent: boolean; restart: boolean }): Promise<void> {
-    const { log, platform } = this.#shell;
+  async install(options: InstallOptions): Promise<void> {
+    const { log, platform, splash } = this.#shell;
     this.#isInstalling = true;
+    await splash.open('Backing up your books before the update…');
     await this.#backUp();
     this.#shell.isQuitting = true;
     await setTimeout(500);
     log.write('Starting the installer');
     try {
+      // Days may have passed since the download, in which others could put their own file in its place.
+      await this.#verify(this.#downloaded!);
       await platform.updates.install(options);
     } catch (error) {
       // The program goes on, so a server that stops is news again.
       this.#shell.isQuitting = false;
       this.#isInstalling = false;
+      await splash.close();
       log.write(`Failed to start installer: ${messageOf(error)}`);
       const message = `Failed to start installer: ${messageOf(error)}`;
       await this.#shell.ask({ type: 'error', title: 'Update Error', message, buttons: ['OK'] });
