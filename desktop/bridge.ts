@@ -30,7 +30,7 @@ export interface SetupOperations {
   startPostgreSQLService(serviceName: string): Promise<Answer & { message?: string }>;
   autoInstallPostgreSQL(): Promise<InstallationAnswer | Failure>;
   cancelPostgreSQLInstall(): Promise<void>;
-  findExistingRole(request: DatabaseRequest): Promise<{ exists: boolean }>;
+  findExistingRole(request: DatabaseRequest): Promise<Answer & { exists?: boolean }>;
   createDatabaseAndUser(request: DatabaseRequest): Promise<Answer>;
   saveAppCredentials(credentials: AppCredentials): Promise<{ success: boolean }>;
   testDatabaseConnection(connection: DatabaseConfig): Promise<Answer & { message?: string }>;
@@ -192,6 +192,9 @@ interface DatabaseIdentity {
   installationType: string | null;
   databaseLocation: string | null;
 }
+
+/** Why a database can't be created, when the user can do something about it in the page. */
+export const wrongPostgresPassword = 'Incorrect postgres password';
 
 export const defaultDatabase = 'corvanta_pro_db';
 export const defaultUser = 'corvanta_pro_user';

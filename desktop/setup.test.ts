@@ -9,6 +9,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
+import pg from 'pg';
 import type { Page } from 'playwright-core';
 import { releaseAfterTests } from '../tools/testing/release.ts';
 import { startFreshPostgres } from './testing/fresh-postgres.ts';
@@ -94,6 +95,33 @@ test('PostgreSQL is installed by itself, and a later installation finds its data
   ]);
 });
 
+test('an outdated password is asked for again, and a database user keeps its own until the user agrees', async () => {
+  const port = await startFreshPostgres('secret');
+  const superuser = new pg.Client(`postgres://postgres:secret@localhost:${port}/postgres`);
+  await superuser.connect();
+  await superuser.query("CREATE ROLE corvanta_pro_user LOGIN PASSWORD 'of other computers'");
+  await superuser.end();
+
+  const { shell, window } = await startTestShell({ settings: { postgresPort: Number(port) } });
+  await shell.database.saveCredentials({ postgresPassword: 'of an earlier installation' });
+  const setup = await window(title);
+  await chooseThisComputer(setup);
+  await setup.getByText('Database software was installed automatically.').waitFor();
+  await setup.locator('#dbPort').fill(port);
+  await setup.getByRole('button', { name: 'Auto-Create Database' }).click();
+  await setup.getByText('Incorrect postgres password').waitFor();
+  await setup.getByLabel('postgres Superuser Password').fill('secret');
+  await setup.keyboard.press('Enter');
+
+  await setup.getByText('The database user "corvanta_pro_user" exists already.').waitFor();
+  const user = { user: 'corvanta_pro_user', password: 'of other computers', port: Number(port), database: 'postgres' };
+  const other = new pg.Client(user);
+  await other.connect();
+  await other.end();
+  await setup.getByRole('button', { name: 'Set a New Password' }).click();
+  await setup.getByText('Setup Complete!').waitFor();
+});
+
 test('a failed installation is explained without its password, and none starts after Back', async () => {
   const runs = join(makeReleasedFolder(), 'runs');
   writeFileSync(runs, '');
@@ -138,4 +166,13 @@ test('settings that can not be stored start nothing', async () => {
   mkdirSync(join(folder, 'user', 'database-config.json'));
   await setup.getByRole('button', { name: 'Finish & Launch Corvanta Pro' }).click();
   await setup.getByText('The settings could not be saved').waitFor();
+});
+
+test('a program whose last window was closed while its server failed to start ends', async () => {
+  const { shell, platform, window } = await startTestShell({ settings: { serverScript: '../nothing.mjs' } });
+  const setup = await window(title);
+  const launched = shell.setup.launchMainApp();
+  await setup.close();
+  equal((await launched).success, false);
+  await platform.ended;
 });

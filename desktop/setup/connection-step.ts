@@ -1,11 +1,11 @@
 // Step 3: creates the database on this computer at one click, or takes the details of one that exists.
 
-import type { DatabaseConfig } from '../bridge.ts';
+import { type Answer, wrongPostgresPassword } from '../bridge.ts';
+import { generateSecurePassword } from '../passwords.ts';
 import { hideError, showAlert } from './alerts.ts';
 import { fillSingleForm, findMissing, readConnection, readSingleForm } from './connection-form.ts';
 import { element, fieldValue, show, whileBusy } from './elements.ts';
 import { updateSummary } from './finish-step.ts';
-import { generateSecurePassword } from './passwords.ts';
 import { messageOf, shell } from './shell-bridge.ts';
 import { currentVisit, isLocalDatabase, later, wizard } from './wizard.ts';
 
@@ -75,7 +75,7 @@ function onSubmit(formId: string, work: () => unknown): void {
 }
 
 export function prepareConnectionStep(): void {
-  const { connectionMode, databaseLocation, autoInstallPassword, savedAppCredentials } = wizard;
+  const { connectionMode, databaseLocation, savedAppCredentials } = wizard;
   const { description, help, hostHint, passwordHint } = guidance[connectionMode ?? databaseLocation ?? 'local'];
   element('step3Description').textContent = description;
   element('hostHelp').textContent = hostHint;
@@ -84,8 +84,8 @@ export function prepareConnectionStep(): void {
 
   show('connectionHelp', help.length > 0);
   show('quickSetupSection', isLocalDatabase());
-  show('autoInstalledMessage', autoInstallPassword !== null);
-  show('manualPasswordSection', autoInstallPassword === null);
+  showPasswordField();
+  element('autoCreateStatus').textContent = '';
   show('existingRoleWarning', false);
   show('tailscaleSetup', connectionMode === 'remote' || connectionMode === 'both');
   show('dualConnectionSection', connectionMode === 'both');
@@ -97,6 +97,11 @@ export function prepareConnectionStep(): void {
   void autoTestAndProceed();
 }
 
+function showPasswordField(): void {
+  show('autoInstalledMessage', wizard.autoInstallPassword !== null);
+  show('manualPasswordSection', wizard.autoInstallPassword === null);
+}
+
 function listItem(text: string): HTMLLIElement {
   const item = document.createElement('li');
   item.textContent = text;
@@ -106,26 +111,41 @@ function listItem(text: string): HTMLLIElement {
 async function autoCreateDatabase({ mayResetRole = false } = {}): Promise<void> {
   const postgresPassword = wizard.autoInstallPassword ?? fieldValue('postgresPassword');
   if (!postgresPassword) return showAlert('Enter the postgres superuser password.', 'error');
+  const request = { ...readSingleForm(), password: generateSecurePassword(), postgresPassword };
   hideError();
   show('existingRoleWarning', false);
   const here = currentVisit();
   await whileBusy('autoCreateBtn', 'Creating Database…', async () => {
-    const request = { ...readSingleForm(), password: generateSecurePassword(), postgresPassword };
     try {
-      if (!mayResetRole && (await shell.findExistingRole(request)).exists) {
+      const role = mayResetRole ? null : succeeded(await shell.findExistingRole(request));
+      if (role?.exists) {
         element('existingRole').textContent = request.user;
-        show('existingRoleWarning');
-        return;
+        return show('existingRoleWarning');
       }
-      const created = await shell.createDatabaseAndUser(request);
-      if (!created.success) return showAlert(created.error ?? 'The database could not be created.', 'error');
+      succeeded(await shell.createDatabaseAndUser(request));
       await shell.saveAppCredentials(request);
-      fillSingleForm(request);
     } catch (error) {
-      return showAlert(`The database could not be created: ${messageOf(error)}`, 'error');
+      if (!here.aborted) explainFailure(messageOf(error));
+      return;
     }
-    if (!here.aborted) await autoTestAndProceed();
+    if (here.aborted) return;
+    element('autoCreateStatus').textContent = '✓ Database created';
+    fillSingleForm(request);
+    await autoTestAndProceed();
   });
+}
+
+function succeeded<Kind extends Answer>(answer: Kind): Kind {
+  if (!answer.success) throw new Error(answer.error ?? 'The database could not be created.');
+  return answer;
+}
+
+function explainFailure(reason: string): void {
+  showAlert(reason, 'error');
+  if (reason !== wrongPostgresPassword) return;
+  // A saved one may belong to an earlier installation: then only the user knows the right one.
+  wizard.autoInstallPassword = null;
+  showPasswordField();
 }
 
 async function testConnection(): Promise<void> {
@@ -149,14 +169,7 @@ async function testConnection(): Promise<void> {
 
 /** Tries the details that the program filled in itself, and goes on when they work. */
 async function autoTestAndProceed(): Promise<void> {
-  const { databaseLocation, installationType } = wizard;
-  const config: DatabaseConfig = {
-    connectionMode: 'single',
-    ...readSingleForm(),
-    setupType: databaseLocation,
-    installationType,
-    databaseLocation,
-  };
+  const config = readConnection();
   const here = currentVisit();
   showResult('info', '⏳ Verifying database connection...');
   try {

@@ -52,6 +52,8 @@ export function showStep(step: Step): void {
   for (const section of document.querySelectorAll('.step')) {
     section.classList.toggle('hidden', section.id !== `step${step}`);
   }
+  // The keyboard goes on from here, and screen readers say where the user is.
+  document.querySelector<HTMLElement>(`#step${step} .step-title`)?.focus();
   const active = indicatorPlaces[step];
   [...element('stepIndicator').children].forEach((item, index) => {
     item.classList.toggle('completed', index + 1 < active);

@@ -2,7 +2,14 @@
 // role, and try out the settings before they are stored.
 
 import pg from 'pg';
-import { type Answer, type DatabaseConfig, type DatabaseRequest, defaultDatabase, defaultUser } from '../bridge.ts';
+import {
+  type Answer,
+  type DatabaseConfig,
+  type DatabaseRequest,
+  defaultDatabase,
+  defaultUser,
+  wrongPostgresPassword,
+} from '../bridge.ts';
 import type { Log } from './log.ts';
 import { keepSecret, messageOf } from './secrets.ts';
 
@@ -10,15 +17,12 @@ const creationLimitMs = 10_000;
 const testLimitMs = 5000;
 
 /** Whether the role is there already. Creating it again gives it a new password and locks out whoever uses the old. */
-export async function findExistingRole(
-  request: DatabaseRequest,
-  log: Log,
-): Promise<{ exists: boolean } & Partial<Answer>> {
+export async function findExistingRole(request: DatabaseRequest, log: Log): Promise<Answer & { exists?: boolean }> {
   try {
     const exists = await asSuperuser(request, 'postgres', (client) => roleExists(client, request.user || defaultUser));
     return { success: true, exists };
   } catch (error) {
-    return { ...creationFailure(error, log), exists: false };
+    return creationFailure(error, log);
   }
 }
 
@@ -98,7 +102,7 @@ const readPort = (port: unknown) => Number.parseInt(String(port), 10) || 5432;
 function creationFailure(error: unknown, log: Log): { success: false; error: string } {
   log.write(`Database creation error: ${messageOf(error)}`);
   const { code } = error as { code?: string };
-  if (code === '28P01') return { success: false, error: 'Incorrect postgres password' };
+  if (code === '28P01') return { success: false, error: wrongPostgresPassword };
   if (code === 'ECONNREFUSED') return { success: false, error: 'PostgreSQL service is not running' };
   return { success: false, error: messageOf(error) };
 }

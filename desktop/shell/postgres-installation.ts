@@ -1,11 +1,11 @@
 // Downloads the PostgreSQL installer for Windows and runs it unattended, with a superuser password of its own.
 
-import { randomInt } from 'node:crypto';
 import { createWriteStream, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout } from 'node:timers/promises';
 import type { InstallationAnswer, InstallProgress } from '../bridge.ts';
+import { generateSecurePassword } from '../passwords.ts';
 import type { Platform } from '../platform/platform.ts';
 import type { ShellSettings } from '../settings.ts';
 import type { DatabaseSettings } from './database-config.ts';
@@ -52,11 +52,14 @@ export class PostgresInstaller {
     const running = new AbortController();
     this.#running = running;
     const file = join(this.#platform.folders.temporary, 'postgresql-installer.exe');
+    this.#log.write('Starting PostgreSQL auto-installation...');
     try {
-      return await this.#install(file, running.signal, report);
+      const answer = await this.#install(file, running.signal, report);
+      this.#log.write('PostgreSQL auto-install completed successfully');
+      return answer;
     } catch (error) {
       const message = messageOf(error);
-      this.#log.write(`Auto-install failed: ${message}`);
+      this.#log.write(`PostgreSQL auto-install failed: ${message}`);
       report({ phase: 'error', percent: 0, message });
       throw new Error(message);
     } finally {
@@ -72,7 +75,7 @@ export class PostgresInstaller {
 
   async #install(file: string, signal: AbortSignal, report: Report): Promise<InstallationAnswer> {
     const { publisher } = this.#settings.postgresInstaller;
-    const password = generatePassword();
+    const password = generateSecurePassword();
     keepSecret(password);
     this.#log.write('Generated PostgreSQL password');
 
@@ -109,6 +112,7 @@ export class PostgresInstaller {
     const signal = AbortSignal.any([cancelled, silence.signal]);
     try {
       const response = await fetch(address, { signal });
+      if (response.redirected) this.#log.write(`Redirecting to: ${response.url}`);
       if (!response.ok || !response.body) throw new Error(`The download answered with status ${response.status}`);
       const total = Number(response.headers.get('Content-Length')) || approximateSize;
       let downloaded = 0;
@@ -163,10 +167,4 @@ export class PostgresInstaller {
       this.#log.write(`Could not delete installer file: ${messageOf(error)}`);
     }
   }
-}
-
-/** Letters and digits only, since it passes through a command line. */
-function generatePassword(): string {
-  const alphabet = 'ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnpqrstuvwxyz23456789';
-  return Array.from({ length: 24 }, () => alphabet[randomInt(alphabet.length)]).join('');
 }

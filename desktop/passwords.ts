@@ -1,4 +1,4 @@
-/** Letters and digits that nobody mistakes for each other. */
+/** Letters and digits that nobody mistakes for each other, and that pass through a command line unharmed. */
 const alphabet = 'ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnpqrstuvwxyz23456789';
 
 export function generateSecurePassword(length = 24): string {
