@@ -7,6 +7,7 @@ const own = ['http://localhost:3000', 'file:///C:/Program%20Files/Books/pages/co
 const cases = {
   'http://localhost:3000/?view=journal': 'here',
   'about:blank': 'here',
+  '': 'here',
   'blob:http://localhost:3000/5c1b': 'here',
   'file:///C:/Program%20Files/Books/pages/connection-error.html#detail=x': 'here',
   'file:///C:/Windows/System32/calc.exe': 'nowhere',

@@ -5,7 +5,7 @@ import type { AddressRoute } from '../platform/platform.ts';
  * browser opens everything else on the web.
  */
 export function routeAddress(address: string, own: readonly string[]): AddressRoute {
-  if (/^(about:blank|blob:)/.test(address)) return 'here';
+  if (/^(about:blank|blob:|$)/.test(address)) return 'here';
   const url = URL.parse(address);
   if (!url) return 'nowhere';
   const isOwn = own.some((page) => {

@@ -69,6 +69,7 @@ export class ElectronPlatform implements Platform {
       preload: join(this.program.folder, 'preload.cjs'),
       icon: this.#icon,
       openInBrowser: (address) => this.openInBrowser(address),
+      isQuitting: () => this.#quitState !== 'running',
     });
     this.#windows.add(window);
     window.onClosed(() => this.#windows.delete(window));
@@ -96,7 +97,9 @@ export class ElectronPlatform implements Platform {
 
   async showMessage({ checkbox, cancelButton, buttons, ...message }: Message): Promise<MessageAnswer> {
     const options = { ...message, buttons: [...buttons], defaultId: 0, cancelId: cancelButton, noLink: true };
-    const answer = await dialog.showMessageBox({ ...options, checkboxLabel: checkbox });
+    // Windows has none of its own for questions.
+    const icon = message.type === 'question' ? this.#icon : undefined;
+    const answer = await dialog.showMessageBox({ ...options, icon, checkboxLabel: checkbox });
     return { button: answer.response, isChecked: answer.checkboxChecked };
   }
 

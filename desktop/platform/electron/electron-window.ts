@@ -1,4 +1,4 @@
-import { BrowserWindow, type WebContents } from 'electron';
+import { BrowserWindow, dialog, screen, type WebContents } from 'electron';
 import type { Bounds, PrintOptions, PrintOutcome, ShellWindow, WindowOptions, WindowState } from '../platform.ts';
 import { findShortcut } from '../shortcuts.ts';
 import { noticeChannel, operationsArgument, subscriptionsArgument } from './channels.ts';
@@ -8,53 +8,59 @@ export interface Surroundings {
   preload: string;
   icon: string;
   openInBrowser(address: string): Promise<void>;
+  isQuitting(): boolean;
 }
 
-const closedToNode = { contextIsolation: true, sandbox: true, nodeIntegration: false };
+/** Pages reach nothing of Node.js. Chromium's viewer for PDF files counts as a plugin. */
+const pagePreferences = { contextIsolation: true, sandbox: true, nodeIntegration: false, plugins: true };
 
 export class ElectronWindow implements ShellWindow {
   readonly title: string;
   readonly options: WindowOptions;
   #window: BrowserWindow;
-  #openInBrowser: Surroundings['openInBrowser'];
+  #surroundings: Surroundings;
   #zoomFactor = 1;
 
-  constructor(options: WindowOptions, { preload, icon, openInBrowser }: Surroundings) {
-    const { title, width, height, resizable = true, frameless = false, hidden = false, bridge } = options;
+  constructor(options: WindowOptions, surroundings: Surroundings) {
+    const { preload, icon } = surroundings;
+    const { title, resizable = true, frameless = false, hidden = false, bridge } = options;
     this.title = title;
     this.options = options;
-    this.#openInBrowser = openInBrowser;
+    this.#surroundings = surroundings;
     const bridgeArguments = bridge && [
       operationsArgument + bridge.operations.join(','),
       subscriptionsArgument + bridge.subscriptions.join(','),
     ];
+    // Windows that can't be resized would have their buttons below the edge of a small screen.
+    const { workAreaSize } = screen.getPrimaryDisplay();
     this.#window = new BrowserWindow({
       title,
-      width,
-      height,
+      width: Math.min(options.width, workAreaSize.width),
+      height: Math.min(options.height, workAreaSize.height),
       resizable,
       frame: !frameless,
       show: !hidden,
       icon,
       autoHideMenuBar: true,
-      webPreferences: { ...closedToNode, ...(bridgeArguments && { preload, additionalArguments: bridgeArguments }) },
+      webPreferences: { ...pagePreferences, ...(bridgeArguments && { preload, additionalArguments: bridgeArguments }) },
     });
     const { webContents } = this.#window;
     this.#guardNavigation(webContents);
+    this.#askBeforeLoss(this.#window);
     this.#takeKeys(webContents);
     webContents.on('dom-ready', () => webContents.setZoomFactor(this.#zoomFactor));
   }
 
   /** Whether a call comes from this window's own page, and not from a frame within it. */
   isCaller(contents: WebContents, frame: Electron.WebFrameMain | null): boolean {
-    return !this.isDestroyed && contents === this.#window.webContents && frame === contents.mainFrame;
+    return !this.isDestroyed && contents === this.#window.webContents && frame?.parent === null;
   }
 
   /** Pages that this window may not show go to the system's browser, or nowhere. */
   #guardNavigation(contents: WebContents): void {
     const divert = (address: string): boolean => {
       const way = this.options.route?.(address) ?? 'here';
-      if (way === 'browser') void this.#openInBrowser(address).catch(() => {});
+      if (way === 'browser') void this.#surroundings.openInBrowser(address).catch(() => {});
       return way !== 'here';
     };
     contents.on('will-navigate', (event) => {
@@ -65,11 +71,33 @@ export class ElectronWindow implements ShellWindow {
     });
     contents.setWindowOpenHandler(({ url }) => {
       if (divert(url)) return { action: 'deny' };
-      // Without the arguments such a window has no bridge, whatever it takes over from this one.
-      const webPreferences = { ...closedToNode, additionalArguments: [] };
-      return { action: 'allow', overrideBrowserWindowOptions: { autoHideMenuBar: true, webPreferences } };
+      // Without the preload script such a window has no bridge.
+      const overrideBrowserWindowOptions = { autoHideMenuBar: true, webPreferences: pagePreferences };
+      return { action: 'allow', overrideBrowserWindowOptions };
     });
-    contents.on('did-create-window', (opened) => this.#guardNavigation(opened.webContents));
+    contents.on('did-create-window', (opened) => {
+      this.#guardNavigation(opened.webContents);
+      this.#askBeforeLoss(opened);
+    });
+  }
+
+  /** Electron doesn't ask as browsers do: a page with unsaved changes would just refuse to close. */
+  #askBeforeLoss(window: BrowserWindow): void {
+    window.webContents.on('will-prevent-unload', (event) => {
+      const mayLeave = () =>
+        dialog.showMessageBoxSync(window, {
+          type: 'warning',
+          title: this.title,
+          message: 'Leave without saving?',
+          detail: 'Changes that were not saved will be lost.',
+          buttons: ['Leave', 'Stay'],
+          defaultId: 1,
+          cancelId: 1,
+          noLink: true,
+        }) === 0;
+      // The server has ended by then, so nothing could be saved any more.
+      if (this.#surroundings.isQuitting() || mayLeave()) event.preventDefault();
+    });
   }
 
   #takeKeys(contents: WebContents): void {
