@@ -62,12 +62,16 @@ export class DatabaseSettings {
       this.#log.write(`Failed to save database config: ${messageOf(error)}`);
       return { success: false };
     }
+    this.#log.write('Database configuration saved successfully');
     this.useForServer(config);
     this.#log.write('Database configuration saved and environment variables set');
     return { success: true };
   }
 
   useForServer(config: DatabaseConfig): void {
+    if (config.connectionMode === 'both') {
+      this.#log.write(`Dual connection mode: LAN=${config.lanHost}, Remote=${config.remoteHost}`);
+    }
     Object.assign(this.serverEnvironment, databaseEnvironment(config));
   }
 
@@ -83,12 +87,12 @@ export class DatabaseSettings {
       keepSecret(credentials?.appUserPassword);
       this.#log.write(
         credentials
-          ? `Loaded saved PostgreSQL credentials (saved: ${credentials.savedAt})`
-          : 'No saved PostgreSQL credentials found',
+          ? `Loaded PostgreSQL credentials from ProgramData (saved: ${credentials.savedAt})`
+          : 'No saved credentials found in ProgramData',
       );
       return credentials;
     } catch (error) {
-      this.#log.write(`Failed to load saved PostgreSQL credentials: ${messageOf(error)}`);
+      this.#log.write(`Failed to load credentials from ProgramData: ${messageOf(error)}`);
       return null;
     }
   }
@@ -98,13 +102,13 @@ export class DatabaseSettings {
       const folder = dirname(this.#credentials.path);
       if (!existsSync(folder)) {
         mkdirSync(folder, { recursive: true });
-        this.#log.write(`Created folder for saved credentials: ${folder}`);
+        this.#log.write(`Created ProgramData directory: ${folder}`);
       }
       await this.#credentials.write({ ...credentials, savedAt: new Date().toISOString() });
-      this.#log.write('Saved PostgreSQL credentials');
+      this.#log.write('Saved PostgreSQL credentials to ProgramData');
       return true;
     } catch (error) {
-      this.#log.write(`Failed to save PostgreSQL credentials: ${messageOf(error)}`);
+      this.#log.write(`Failed to save credentials to ProgramData: ${messageOf(error)}`);
       return false;
     }
   }

@@ -20,8 +20,11 @@ export class Zoom {
 
   #load(): number {
     try {
-      const factor = Number(readJsonFile(this.#file)?.zoomFactor);
-      return factor ? limitZoom(factor) : 1;
+      const settings = readJsonFile(this.#file);
+      if (!settings) return 1;
+      const factor = limitZoom(Number(settings.zoomFactor) || 1);
+      this.#log.write(`Loaded zoom factor: ${percent(factor)}`);
+      return factor;
     } catch (error) {
       this.#log.write(`Could not load zoom settings: ${messageOf(error)}`);
       return 1;
