@@ -23,7 +23,10 @@ mountModal({
   title: 'Void a Transaction',
   subtitle: 'Choose one of the latest. Earlier ones can be voided from the list of all transactions.',
   body: html`<div id="voidTransactionList" class="table-wrap" @click=${chooseRow}></div>`,
-  onOpen: loadRecentTransactionsForVoid,
+  async onOpen() {
+    await loadRecentTransactionsForVoid();
+    document.querySelector<HTMLElement>('#voidTransactionList button')?.focus();
+  },
 });
 
 mountModal({
