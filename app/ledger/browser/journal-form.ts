@@ -182,8 +182,7 @@ async function save(): Promise<boolean> {
   if (!entries) return false;
   const transactionDate = field('journalDate').value;
   const saved = await saveEntry({
-    id: edited?.id,
-    storedDate: edited?.transaction_date,
+    stored: edited,
     transactionDate,
     reference: editedText(field('journalReference'), edited?.reference_number),
     description: editedText(field('journalDescription'), edited?.description),

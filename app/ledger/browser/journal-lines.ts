@@ -1,5 +1,6 @@
 // Journal entries as the page sends them: every screen that posts or edits one saves it here.
-import { request } from '../../frame/browser/request.ts';
+import { confirmDialog } from '../../frame/browser/dialogs.ts';
+import { RequestError, request } from '../../frame/browser/request.ts';
 import { announceReopenedYears, confirmClosedYear, type ReopenedYear } from './closed-year.ts';
 import { journalChanged } from './journal-changes.ts';
 
@@ -20,11 +21,9 @@ export interface EntryLine {
 
 /** A header field that is left out keeps its stored value when an entry is edited. */
 export interface EntryToSave {
-  /** The entry to change; without it a new one is posted. */
-  id?: number | null;
+  /** The entry to change, as it was read; without it a new one is posted. */
+  stored?: StoredVersion | null;
   transactionDate: string;
-  /** The day on which the entry to change stands so far. */
-  storedDate?: string;
   description?: string | null;
   reference?: string | null;
   transactionType?: string | null;
@@ -39,10 +38,16 @@ export interface EntryToSave {
   entries: readonly EntryLine[];
 }
 
-/** An entry as the server answers it for its form. */
-export interface StoredEntry {
+/** An entry at the moment when its form read it. */
+export interface StoredVersion {
   id: number;
   transaction_date: string;
+  /** When it was last changed; undefined when the page itself has changed it since. */
+  updated_at?: string | null;
+}
+
+/** An entry as the server answers it for its form. */
+export interface StoredEntry extends StoredVersion {
   transaction_type: string | null;
   reference_number: string | null;
   description: string | null;
@@ -78,18 +83,34 @@ export interface SavedEntry {
 }
 
 /**
- * Posts or changes an entry. Null when the user would rather leave a closed year closed; a refusal throws with the
- * server's sentence. Lists and registers follow by themselves.
+ * Posts or changes an entry. Null when the user would rather leave a closed year closed, or the entry as somebody else
+ * has changed it; a refusal throws with the server's sentence. Lists and registers follow by themselves.
  */
-export async function saveEntry({ id, storedDate, ...entry }: EntryToSave): Promise<SavedEntry | null> {
-  const dates = [entry.transactionDate, storedDate ?? entry.transactionDate];
-  if (!(await confirmClosedYear(dates, id ? 'edit' : 'create'))) return null;
-  const saved = id
-    ? await request<SavedEntry>('PUT', `/api/transactions/${id}`, entry)
+export async function saveEntry({ stored, ...entry }: EntryToSave): Promise<SavedEntry | null> {
+  const dates = [entry.transactionDate, stored?.transaction_date ?? entry.transactionDate];
+  if (!(await confirmClosedYear(dates, stored ? 'edit' : 'create'))) return null;
+  const saved = stored
+    ? await changeEntry(`/api/transactions/${stored.id}`, { ...entry, updated_at: stored.updated_at })
     : await request<SavedEntry>('POST', '/api/transactions', entry);
+  if (!saved) return null;
   journalChanged();
   announceReopenedYears(saved);
   return saved;
+}
+
+async function changeEntry(path: string, entry: { updated_at?: string | null }): Promise<SavedEntry | null> {
+  try {
+    return await request<SavedEntry>('PUT', path, entry);
+  } catch (error) {
+    if (!(error instanceof RequestError && error.body?.changedMeanwhile)) throw error;
+    const replaces = await confirmDialog({
+      title: 'Changed by somebody else',
+      message: `${error.message} Saving puts what stands in your form in its place.`,
+      confirmText: 'Save mine',
+      danger: true,
+    });
+    return replaces ? changeEntry(path, { ...entry, updated_at: undefined }) : null;
+  }
 }
 
 /** What a stored line is sent with again when its entry is edited, besides its amount. */

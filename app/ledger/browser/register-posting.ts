@@ -57,8 +57,7 @@ export function changedEntry(stored: StoredEntry, ownLineId: number, row: TypedR
   const shownMemo = memoOf({ ...stored, memo: own.memo }).replace(/[\r\n]/g, '');
   const memo = row.memo === shownMemo.trim() ? undefined : row.memo || null;
   return {
-    id: stored.id,
-    storedDate: stored.transaction_date,
+    stored,
     ...headerOf(row),
     ...(memo !== undefined && !isMemoOfLine && { description: memo }),
     ...(row.payee !== undefined && { entityType: party.entityType, entityId: party.entityId }),

@@ -141,6 +141,31 @@ test('of two equal lines the one that stays keeps its own mark', async () => {
   );
 });
 
+test('what somebody else has changed meanwhile is replaced only when the user says so', async () => {
+  const entryWith = (description: string) => ({
+    transactionDate: '2026-01-10',
+    description,
+    entries: [
+      { accountId: accounts.Rent, debitAmount: 70 },
+      { accountId: accounts.Checking, creditAmount: 70 },
+    ],
+  });
+  const { body } = await books.post('/api/transactions', entryWith('First'));
+  const address = `/api/transactions/${body.id}`;
+  const description = async () => (await books.get(address)).body.description;
+  await call('openEditTransactionModal', (await books.get(address)).body);
+  await books.put(address, entryWith('Theirs'));
+  await field('Memo').fill('Mine');
+  await saveButton.click();
+  const question = page.getByRole('dialog', { name: 'Changed by somebody else' });
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  assert.equal(await description(), 'Theirs');
+  await saveButton.click();
+  await question.getByRole('button', { name: 'Save mine' }).click();
+  await notice('Transaction updated');
+  assert.equal(await description(), 'Mine');
+});
+
 test('a payee who is not on file keeps the focus, and is chosen by the first letters', async () => {
   await books.post('/api/vendors', { vendorName: 'Acme Supplies' });
   await call('openEnhancedTransactionModal');

@@ -7,7 +7,6 @@ import { todayLocal } from '../../frame/browser/local-dates.ts';
 import { markModalSaved, mountModal, saveModal } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { publish, publishedFunction, publishValue } from '../../frame/browser/publish.ts';
-import { request } from '../../frame/browser/request.ts';
 import { showMessage } from '../../frame/browser/screens.ts';
 import { centsToDecimal, centsToNumber } from '../../frame/common/money.ts';
 import { renderCustomFieldsForEntity, saveCustomFieldValues } from './custom-fields.ts';
@@ -15,7 +14,7 @@ import { fillTrackingFields, readTrackingFields, trackingFields } from './dimens
 import { addAccountTo, openAfresh, saveByCtrlEnter, watchLineEntry } from './journal-line-entry.ts';
 import { complainAboutLine, editedText, readLines } from './journal-line-reader.ts';
 import { JournalLineTable, lineSheet, showTotal, type Totals } from './journal-line-table.ts';
-import { type StoredEntry, saveEntry } from './journal-lines.ts';
+import { type StoredEntry, type StoredVersion, saveEntry } from './journal-lines.ts';
 import {
   findMissingName,
   getAccountAPARType,
@@ -97,7 +96,7 @@ const table = new JournalLineTable({
 });
 
 /** The entry that is being changed; null while a new one is written. */
-let edited: StoredEntry | null = null;
+let edited: (Partial<StoredEntry> & StoredVersion) | null = null;
 /** The day of the entry saved last: whoever enters a pile of them goes on with it. */
 let lastUsedDate: string | null = null;
 /** The form begins the next transaction instead of closing. */
@@ -223,12 +222,12 @@ function fillStored(entry: StoredEntry): void {
 async function save(): Promise<boolean> {
   const entries = readLines(table, messageId);
   if (!entries || !namesEverybody()) return false;
-  const saved = await saveEntry({ id: edited?.id, storedDate: edited?.transaction_date, ...readHeader(), entries });
+  const saved = await saveEntry({ stored: edited, ...readHeader(), entries });
   if (!saved) return false;
   lastUsedDate = field('Date').value;
   if (!(await saveCustomFieldValues('transactionCustomFields', 'transaction', saved.id))) {
     // The entry stands: saving once more changes it and posts no second one.
-    edited ??= await request<StoredEntry>('GET', `/api/transactions/${saved.id}`);
+    edited = { ...edited, id: saved.id, transaction_date: lastUsedDate, updated_at: undefined };
     showMode('Edit Transaction', 'Update Transaction');
     return false;
   }

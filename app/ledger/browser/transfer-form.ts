@@ -120,8 +120,7 @@ async function save(): Promise<boolean> {
     return refuse(destination, 'Source and destination accounts must be different');
   const memo = editedText(field('transferMemo'), edited?.description);
   const saved = await saveEntry({
-    id: edited?.id,
-    storedDate: edited?.transaction_date,
+    stored: edited,
     transactionDate: date.value,
     description: memo || 'Transfer between accounts',
     transactionType: 'Transfer',

@@ -21,6 +21,7 @@ export interface StoredEntry {
   print_later: boolean;
   is_voided: boolean;
   void_transaction_id: number | null;
+  updated_at: Date | null;
 }
 
 /** The owner of the entry that takes back a voided one. */

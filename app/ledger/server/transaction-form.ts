@@ -1,12 +1,14 @@
 // What an entry form saves at once: the journal entry and its values in the tracking dimensions.
 import { type Actor, auditAfterCommit } from '../../frame/server/audit.ts';
 import type { Transaction } from '../../frame/server/database.ts';
+import { Refusal } from '../../frame/server/refusal.ts';
 import { journalTransaction } from './balances.ts';
 import type { ReopenedYear } from './closings.ts';
 import { type EntryBody, readEntryBody } from './entry-body.ts';
 import { postJointly } from './joint-posting.ts';
 import { createTransaction, type PostedEntry } from './journal.ts';
 import { editEntry } from './journal-edit.ts';
+import { holdEntries } from './stored-entries.ts';
 import {
   buildFullAssignmentList,
   fetchTrackingAssignments,
@@ -32,12 +34,26 @@ export async function changeTransaction(
 ): Promise<ReopenedYear[]> {
   const entry = await readEntryBody(companyId, body);
   return journalTransaction(async (client) => {
+    await refuseIfChanged(client, companyId, transactionId, entry.updatedAt);
     await keepHiddenLists(client, companyId, entry.header);
     const reopenedYears = await editEntry(client, companyId, transactionId, entry.header, entry.lines);
     if (tellsDimensions(entry)) await saveDimensions(client, companyId, transactionId, entry);
     auditAfterCommit(client, companyId, actor, 'transaction', transactionId, 'update', 'Transaction updated');
     return reopenedYears;
   });
+}
+
+/** Two people may have the same entry open. The second to save would undo unasked what the first one has changed. */
+async function refuseIfChanged(
+  client: Transaction,
+  companyId: number,
+  transactionId: number,
+  updatedAt: unknown,
+): Promise<void> {
+  if (updatedAt === undefined) return;
+  const [entry] = await holdEntries(client, companyId, [transactionId]);
+  if ((entry!.updated_at?.toISOString() ?? null) === updatedAt) return;
+  throw new Refusal(409, 'Somebody else has changed this transaction since you opened it.', { changedMeanwhile: true });
 }
 
 /** While classes or locations are switched off, no form shows an entry's own, so none can send it back. */
