@@ -58,6 +58,7 @@ export function attachPartyField(
       field.dataset.entityType = party.type;
     },
     warnInvalid: mustExist,
+    minWidth: 260,
     isExactMatch: () => readParty(field) !== undefined,
     addNew: {
       caption: (typed) =>

@@ -236,8 +236,9 @@ async function transmit(row: Row, entry: EntryToSave): Promise<boolean> {
     noteSaved(row);
     return true;
   } catch (error) {
-    if (row.isConnected) takeBack(row, friendlyFetchError(error));
-    else showFailure(error, 'The entry in the register was not saved: ');
+    takeBack(row, friendlyFetchError(error));
+    // The user may have gone on to another view.
+    if (!row.checkVisibility()) showFailure(error, 'The entry in the register was not saved: ');
     return false;
   }
 }

@@ -56,7 +56,8 @@ export function makeRow(start: RowStart): HTMLTableRowElement {
 
 export function focusRow(row: HTMLTableRowElement): void {
   focusPicker(fieldOf(row, 'payee'));
-  row.scrollIntoView({ block: 'nearest' });
+  // Where the newest lines stand at the top, they stay in sight; so does the row for the next entry.
+  if (register.sortOrder === 'oldest') row.scrollIntoView({ block: 'nearest' });
 }
 
 export function fieldOf(row: HTMLTableRowElement, name: string): HTMLInputElement {

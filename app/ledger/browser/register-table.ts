@@ -1,7 +1,7 @@
 // The rows of the open register: its header with the opening balance, the lines, and between them the rows that are being
 // typed in, which stay where they are whenever the lines are drawn anew.
 import { draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
-import { formatCurrency } from '../../frame/browser/format.ts';
+import { formatCurrency, formatNumber } from '../../frame/browser/format.ts';
 import type { RegisterLine } from '../common/register-line.ts';
 import { lineTemplate } from './register-line.ts';
 import { mayWrite, register } from './register-state.ts';
@@ -27,6 +27,7 @@ export function drawRegister(): void {
   const giveFocusBack = rememberFocus(body);
   arrange(body, placeTypedRows(body, makeRows(body)));
   syncTaxColumn();
+  makeRoomForAmounts();
   showLatestBalance(body);
   giveFocusBack();
 }
@@ -37,6 +38,17 @@ export function syncTaxColumn(): void {
   const hidden = table.classList.contains('register-no-tax') ? 1 : 0;
   for (const cell of table.querySelectorAll<HTMLTableCellElement>('[data-full-span]'))
     cell.colSpan = Number(cell.dataset.fullSpan) - hidden;
+}
+
+/** Columns of a fixed width would let a large amount run into the next one. */
+function makeRoomForAmounts(): void {
+  const { lines, openingBalance } = register;
+  const largest = (amounts: (number | string)[]) => Math.max(0, ...amounts.map((amount) => Math.abs(Number(amount))));
+  const balance = largest([openingBalance, ...lines.map((line) => line.balance)]);
+  const change = largest(lines.flatMap((line) => [line.debit_amount, line.credit_amount]));
+  const { style } = registerTable();
+  style.setProperty('--balance-length', String(formatCurrency(-balance).length));
+  style.setProperty('--amount-length', String(formatNumber(change, 2).length));
 }
 
 export function focusLine(lineId: string | undefined): void {

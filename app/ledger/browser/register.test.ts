@@ -123,6 +123,24 @@ test('a refused entry comes back with the reason, and what was typed meanwhile s
   assert.equal(await message.count(), 0);
 });
 
+test('a refusal also reaches somebody who has left the register', async () => {
+  await books.put('/api/settings/lock-date', { lock_date: '2026-03-31' });
+  await openRegister('Checking');
+  await page.route('**/api/transactions', async (route) => {
+    await page.getByRole('heading', { name: 'Transactions' }).waitFor();
+    await route.continue();
+  });
+  await entryRow.locator('.excel-edit-date').fill('2026-03-02');
+  await entryRow.locator('.excel-edit-payee').focus();
+  await typeRow('', '', '', '', '55', '', 'rent');
+  await press('Enter');
+  await page.evaluate(() => (window as any).showContent('transactions'));
+  await page.getByText('The entry in the register was not saved: Cannot create transactions').waitFor();
+  await page.unrouteAll();
+  await page.evaluate(() => (window as any).showContent('register'));
+  assert.equal(await entryRow.locator('.excel-edit-payment').inputValue(), '55');
+});
+
 test('what is missing is named at its field, and nothing is sent', async () => {
   await openRegister('Checking');
   const complaint = () =>
@@ -356,6 +374,12 @@ test('a long register opens at its newest page and lines, and keeps its place wh
   await lines.nth(40).getByTitle('Not reconciled').click();
   await lines.nth(40).getByTitle('Pending').waitFor();
   assert.equal(await scroll.evaluate((element) => element.scrollTop), 1000);
+
+  await page.getByLabel('Order').selectOption('newest');
+  await openRegister('Sales');
+  await entryRow.waitFor();
+  assert.match((await figures())[0]!, /^8\/19\/2026 230 /);
+  assert.equal(await scroll.evaluate((element) => element.scrollTop), 0, 'the newest line is in sight');
 });
 
 test('a payee and an account that are not on file yet are created from the row', async () => {
