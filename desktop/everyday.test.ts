@@ -59,7 +59,7 @@ test('the window keeps its zoom, its keys and its pages to itself', async () => 
     'http://elsewhere.example/',
     'https://elsewhere.example/help',
   ]);
-  equal(await main.title(), 'Books');
+  await waitUntil(async () => (await main.title()) === 'Books');
 });
 
 test('a frozen window is nudged first and minimised when that did not help', async () => {
