@@ -35,7 +35,7 @@ let searchTimer: ReturnType<typeof setTimeout> | undefined;
 
 mountView('accounts', {
   actions: html`<input type="search" id="accountSearch" class="form-input" placeholder="Search accounts" aria-label="Search accounts"
-      @input=${searchSoon}>
+      @input=${searchSoon} @keydown=${goToFound}>
     <select id="coaCategoryFilter" class="form-select hidden" aria-label="Category" @change=${drawChart}>
       <option value="all">All categories</option>
       ${accountCategories.map(({ key, name }) => html`<option value=${key}>${name}</option>`)}
@@ -48,7 +48,7 @@ mountView('accounts', {
     <button type="button" class="btn" id="addSubAccountBtn" @click=${addSubAccount}>Add sub-account</button>
     <button type="button" class="btn btn-primary writes" @click=${addAccount}>New account</button>`,
   body: html`${bulkBar('accounts')}
-    <div id="accountTreeContainer" @click=${handleClick} @change=${handleTick}></div>`,
+    <div id="accountTreeContainer" @click=${handleClick} @change=${handleTick} @keydown=${moveBetweenRows}></div>`,
 });
 
 registerView('accounts', { onShow: readChart });
@@ -200,6 +200,25 @@ async function moveByButton(id: number, action: 'up' | 'down'): Promise<void> {
 function searchSoon(): void {
   clearTimeout(searchTimer);
   searchTimer = setTimeout(drawChart, searchDelayMs);
+}
+
+/** From the search the keys lead on to what it has found. */
+function goToFound(event: KeyboardEvent): void {
+  if (event.key !== 'Enter' && event.key !== 'ArrowDown') return;
+  event.preventDefault();
+  clearTimeout(searchTimer);
+  drawChart();
+  chart().querySelector<HTMLElement>('[data-action="register"]')?.focus();
+}
+
+/** The arrow keys go to the same button of the next account. */
+function moveBetweenRows(event: KeyboardEvent): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  const action = (event.target as HTMLElement).dataset.action;
+  if (!step || !action) return;
+  event.preventDefault();
+  const buttons = [...chart().querySelectorAll<HTMLElement>(`[data-action="${action}"]`)];
+  buttons[buttons.indexOf(event.target as HTMLElement) + step]?.focus();
 }
 
 /** The view that was chosen last. */
