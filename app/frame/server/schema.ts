@@ -1,10 +1,15 @@
 // Brings the database up to the schema that the running code expects, at every start. Each area lists its tables as
 // sections of idempotent statements; a second run changes nothing.
+import { createHash } from 'node:crypto';
 import { type Runner, withOwnConnection } from './database.ts';
 
 export interface SchemaSection {
+  /** No other section has it. */
   name: string;
-  /** Idempotent statements as one text, which PostgreSQL runs as a whole or not at all, or a step that runs them. */
+  /**
+   * Idempotent statements as one text, which PostgreSQL runs as a whole or not at all, or a step that runs them. A text
+   * is left out until it changes; steps run at every start.
+   */
   run: string | ((client: Runner) => Promise<void>);
 }
 
@@ -15,17 +20,35 @@ export async function runMigrations(sections: readonly SchemaSection[]): Promise
   await withOwnConnection(async (client) => {
     await client.query('SELECT pg_advisory_lock($1)', [migrationLock]);
     try {
-      for (const section of sections) await runSection(client, section);
+      const digests = await readDigests(client);
+      for (const section of sections) await runSection(client, section, digests);
     } finally {
       await client.query('SELECT pg_advisory_unlock($1)', [migrationLock]);
     }
   });
 }
 
-async function runSection(client: Runner, { name, run }: SchemaSection): Promise<void> {
+/**
+ * The texts that this database has seen last, by section. Even statements that change nothing lock their tables: run at
+ * each start of a further server, they would stop everybody for as long as the longest report or import takes.
+ */
+async function readDigests(client: Runner): Promise<Map<string, string>> {
+  await client.query('CREATE TABLE IF NOT EXISTS schema_sections (name TEXT PRIMARY KEY, digest TEXT NOT NULL)');
+  const { rows } = await client.query<{ name: string; digest: string }>('SELECT name, digest FROM schema_sections');
+  return new Map(rows.map((row) => [row.name, row.digest]));
+}
+
+async function runSection(client: Runner, { name, run }: SchemaSection, digests: Map<string, string>): Promise<void> {
   try {
-    if (typeof run === 'string') await client.query(run);
-    else await run(client);
+    if (typeof run !== 'string') return await run(client);
+    const digest = createHash('sha256').update(run).digest('hex');
+    if (digests.get(name) === digest) return;
+    await client.query(run);
+    await client.query(
+      `INSERT INTO schema_sections (name, digest) VALUES ($1, $2)
+       ON CONFLICT (name) DO UPDATE SET digest = excluded.digest`,
+      [name, digest],
+    );
   } catch (error) {
     throw new Error(`The database could not be prepared (${name}): ${(error as Error).message}`, { cause: error });
   }

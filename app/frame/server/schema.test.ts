@@ -1,0 +1,31 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
+import { useTestDatabase } from '../../../tools/testing/database.ts';
+import { areas } from '../../areas.ts';
+import { query, readSnapshot } from './database.ts';
+import { runMigrations } from './schema.ts';
+
+await useTestDatabase();
+const sections = areas.flatMap((area) => area.schema ?? []);
+
+test('a further server starts while somebody runs a long report', async () => {
+  const hasStarted = await readSnapshot(async (report) => {
+    await report.query('SELECT FROM companies, accounts');
+    return Promise.race([runMigrations(sections).then(() => true), delay(5000, false)]);
+  });
+  assert.equal(hasStarted, true);
+});
+
+test('a section runs again when its text has changed, and stops the start when it fails', async () => {
+  const columns = async () =>
+    (await query("SELECT column_name FROM information_schema.columns WHERE table_name = 'trips'")).rowCount;
+  const trips = (run: string) => runMigrations([{ name: 'trips', run }]);
+  const create = 'CREATE TABLE IF NOT EXISTS trips (id SERIAL PRIMARY KEY);';
+  await trips(create);
+  await trips(`${create} ALTER TABLE trips ADD COLUMN IF NOT EXISTS title TEXT;`);
+  assert.equal(await columns(), 2);
+  const broken = `${create} ALTER TABLE trips ADD COLUMN IF NOT EXISTS day DATE; ALTER TABLE trip ADD COLUMN day DATE;`;
+  for (const _start of ['first', 'second']) await assert.rejects(trips(broken), /could not be prepared \(trips\)/);
+  assert.equal(await columns(), 2);
+});
