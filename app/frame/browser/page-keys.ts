@@ -44,7 +44,9 @@ export function attachSelectWheelHandler(select: HTMLSelectElement): void {
       if (document.activeElement !== select) return;
       event.preventDefault();
       event.stopPropagation();
-      const next = select.selectedIndex + (event.deltaY > 0 ? 1 : -1);
+      const step = event.deltaY > 0 ? 1 : -1;
+      let next = select.selectedIndex + step;
+      while (select.options[next]?.disabled) next += step;
       if (next < 0 || next >= select.length) return;
       select.selectedIndex = next;
       select.dispatchEvent(new Event('change', { bubbles: true }));
