@@ -80,7 +80,7 @@ export interface WindowOptions {
   shortcuts?: readonly Shortcut[];
   /** Absent: the window's pages have no bridge. */
   bridge?: WindowBridge;
-  /** Where an address goes that a page of this window wants to open. */
+  /** Where an address goes that a page of this window wants to open. Absent: nowhere. */
   route?(address: string): AddressRoute;
 }
 

@@ -28,6 +28,8 @@ export class ChromiumWindow implements ShellWindow {
   /** Chromium can't hide a window: a hidden one is minimised. */
   #isHidden = false;
   #zoomFactor = 1;
+  /** What the shell itself shows in this window, whatever its pages may open. */
+  #loaded = '';
 
   static async open(page: Page, options: WindowOptions, ask: Ask): Promise<ChromiumWindow> {
     const session = await page.context().newCDPSession(page);
@@ -57,10 +59,12 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   route(address: string): AddressRoute {
-    return this.#options.route?.(address) ?? 'here';
+    if (address === this.#loaded) return 'here';
+    return this.#options.route?.(address) ?? 'nowhere';
   }
 
   async load(address: string): Promise<void> {
+    this.#loaded = address.replace(/#.*/, '');
     await this.#page.goto(address);
   }
 

@@ -59,7 +59,7 @@ export class ElectronWindow implements ShellWindow {
   /** Pages that this window may not show go to the system's browser, or nowhere. */
   #guardNavigation(contents: WebContents): void {
     const divert = (address: string): boolean => {
-      const way = this.options.route?.(address) ?? 'here';
+      const way = this.options.route?.(address) ?? 'nowhere';
       if (way === 'browser') void this.#surroundings.openInBrowser(address).catch(() => {});
       return way !== 'here';
     };
