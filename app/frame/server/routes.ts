@@ -75,8 +75,6 @@ export type Route =
   /** Everybody. */
   | (RouteBase & { access: 'public'; handle(call: Call): unknown });
 
-export type Access = NonNullable<Route['access']>;
-
 /** What a handler answers with another status than 200. */
 export class Answer {
   readonly status: number;
