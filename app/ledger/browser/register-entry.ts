@@ -217,7 +217,8 @@ async function send(row: Row, entry: EntryToSave): Promise<boolean> {
     if (part.matches('.register-row-message')) part.remove();
     else part.inert = true;
   }
-  const save = transmit(row, entry);
+  // One after the other: entries of a day stand in the order in which they were posted.
+  const save = Promise.all(savesUnderWay).then(() => transmit(row, entry));
   savesUnderWay.add(save);
   const isSaved = await save;
   savesUnderWay.delete(save);
