@@ -2,6 +2,7 @@
 // since several servers may share it. A window is short, and refused attempts don't prolong it: whoever is held up
 // waits for minutes at most.
 import { isIPv6 } from 'node:net';
+import { plainAddress } from '../../frame/server/addresses.ts';
 import { query } from '../../frame/server/database.ts';
 import { Refusal } from '../../frame/server/refusal.ts';
 
@@ -35,7 +36,7 @@ export async function limitRequests(limits: Limit[]): Promise<void> {
 
 /** What one subscriber has: a single address, or with IPv6 the network of the leading 64 bits. */
 export function networkOf(ip: string): string {
-  const address = ip.replace(/^::ffff:(?=\d+\.)/i, '');
+  const address = plainAddress(ip);
   if (!isIPv6(address)) return address;
   const [before = [], after = []] = address.split('::').map((part) => part.split(':').filter(Boolean));
   const zeros = Array(Math.max(0, 8 - before.length - after.length)).fill('0');

@@ -2,6 +2,7 @@
 import multipart from '@fastify/multipart';
 import fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest } from 'fastify';
 import { admit } from './access.ts';
+import { plainAddress } from './addresses.ts';
 import { sendFailure, sendResult } from './answers.ts';
 import { captureConsole } from './console-capture.ts';
 import { closeDatabase, query } from './database.ts';
@@ -134,7 +135,7 @@ function callOf(request: FastifyRequest, reply: FastifyReply): Call {
     query: lastValues(request.query as Record<string, string | string[]>),
     body: request.body ?? {},
     headers: request.headers as Record<string, string | undefined>,
-    ip: request.ip,
+    ip: plainAddress(request.ip),
     reply,
     raw: request,
   };
