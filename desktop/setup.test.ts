@@ -53,10 +53,13 @@ playPrograms({
 test('PostgreSQL is installed by itself, and a later installation finds its database again', async () => {
   const port = await startFreshPostgres('not known to anybody');
   const postgres = makeReleasedFolder();
+  const sharedData = makeReleasedFolder();
   const installer = `
-    const { mkdirSync, writeFileSync } = require('node:fs');
+    const { accessSync, mkdirSync, writeFileSync } = require('node:fs');
     const { Client } = require(${JSON.stringify(createRequire(import.meta.url).resolve('pg'))});
     const password = process.argv[process.argv.indexOf('--superpassword') + 1];
+    // The password is safe before it is in use.
+    accessSync(${JSON.stringify(join(sharedData, 'postgres-credentials.dat'))});
     const client = new Client('postgres://postgres:not%20known%20to%20anybody@localhost:${port}/postgres');
     client.connect()
       .then(() => client.query("ALTER ROLE postgres PASSWORD '" + password + "'"))
@@ -67,7 +70,7 @@ test('PostgreSQL is installed by itself, and a later installation finds its data
         writeFileSync(folder + '/postgres.exe', '');
         writeFileSync(folder + '/pg_isready.exe', '#!/bin/sh\\necho accepting connections', { mode: 0o755 });
       });`;
-  const computer = windowsWithout(postgres, await serveInstaller(installer));
+  const computer = windowsWithout(postgres, await serveInstaller(installer), sharedData);
   const { shell, folder, window } = await startTestShell(computer);
   const setup = await window(title);
   await chooseThisComputer(setup);
@@ -129,7 +132,7 @@ test('a failed installation is explained without its password, and none starts a
     require('node:fs').appendFileSync(${JSON.stringify(runs)}, process.argv[process.argv.indexOf('--superpassword') + 1]);
     console.error('No space left on the disk');
     process.exit(1);`;
-  const { window } = await startTestShell(windowsWithout(makeReleasedFolder(), await serveInstaller(installer)));
+  const { shell, window } = await startTestShell(windowsWithout(makeReleasedFolder(), await serveInstaller(installer)));
   const setup = await window(title);
   await chooseThisComputer(setup);
   const alert = setup.locator('#alert');
@@ -137,6 +140,7 @@ test('a failed installation is explained without its password, and none starts a
   const text = await alert.textContent();
   const password = readFileSync(runs, 'utf8');
   deepEqual([text?.includes('No space left'), text?.includes(password), password.length], [true, false, 24]);
+  equal(await shell.database.loadCredentials(), null);
 
   // Two seconds after this step has opened the installation would start.
   await setup.getByRole('button', { name: 'Back' }).click();

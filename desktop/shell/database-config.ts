@@ -1,7 +1,7 @@
 // Which database the server connects to, and the passwords that the setup generated.
 
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import {
   type AppCredentials,
@@ -111,6 +111,12 @@ export class DatabaseSettings {
       this.#log.write(`Failed to save credentials to ProgramData: ${messageOf(error)}`);
       return false;
     }
+  }
+
+  /** Takes back a save: these were there before, or none. */
+  async restoreCredentials(earlier: SavedCredentials | null): Promise<void> {
+    if (earlier) await this.saveCredentials(earlier);
+    else rmSync(this.#credentials.path, { force: true });
   }
 
   async getSavedPostgresCredentials(): Promise<SavedCredentialsAnswer> {

@@ -85,11 +85,16 @@ export class PostgresInstaller {
     signal.throwIfAborted();
 
     report({ phase: 'installing', percent: 0, message: 'Installing PostgreSQL...' });
-    await this.#runInstaller(file, password, report);
-    // From now on nobody else knows this password: it is saved before anything else can fail.
-    const installedBy = `${this.#settings.applicationName} Auto-Install`;
-    const saved = { postgresPassword: password, installedBy };
+    const earlier = await this.#database.loadCredentials();
+    // Nobody else knows this password, and the installer goes on when this program is closed meanwhile.
+    const saved = { postgresPassword: password, installedBy: `${this.#settings.applicationName} Auto-Install` };
     await this.#database.saveCredentials({ ...saved, version: '16', serviceName });
+    try {
+      await this.#runInstaller(file, password, report);
+    } catch (error) {
+      await this.#database.restoreCredentials(earlier);
+      throw error;
+    }
 
     report({ phase: 'verifying', percent: 50, message: 'Verifying installation...' });
     await setTimeout(serviceStartMs);
