@@ -12,28 +12,21 @@ const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
 /** The Electron program: its script, the script for its pages, and the pages. */
 export async function buildShell(folder: string): Promise<void> {
   rmSync(folder, { recursive: true, force: true });
-  await Promise.all([
+  const buildScript = (name: string, platform: 'node' | 'browser') =>
     build({
-      entryPoints: { main: join(root, 'desktop/platform/electron/main.ts') },
+      entryPoints: [join(root, 'desktop/platform/electron', name)],
       outdir: folder,
       outExtension: { '.js': '.cjs' },
       bundle: true,
-      platform: 'node',
+      platform,
       format: 'cjs',
       external: ['electron', 'pg-native'],
       define: { packageSettings: JSON.stringify(readPackageSettings()) },
       logLevel: 'warning',
-    }),
-    build({
-      entryPoints: { preload: join(root, 'desktop/platform/electron/preload.ts') },
-      outdir: folder,
-      outExtension: { '.js': '.cjs' },
-      bundle: true,
-      platform: 'browser',
-      format: 'cjs',
-      external: ['electron'],
-      logLevel: 'warning',
-    }),
+    });
+  await Promise.all([
+    buildScript('main.ts', 'node'),
+    buildScript('preload.ts', 'browser'),
     buildShellPages(join(folder, 'pages')),
   ]);
 }

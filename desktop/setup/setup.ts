@@ -8,7 +8,7 @@ import { enterPostgresCheck, startPostgresCheck } from './postgres-check.ts';
 import { shell } from './shell-bridge.ts';
 import { isLocalDatabase, onChoice, type Step, showStep, wizard } from './wizard.ts';
 
-export function goToStep(step: Step): void {
+function goToStep(step: Step): void {
   hideError();
   if (step === 2) prepareLocationStep();
   if (step === 3 && wizard.currentStep === 2 && isLocalDatabase()) {

@@ -7,20 +7,13 @@ import { setTimeout } from 'node:timers/promises';
 import semver from 'semver';
 import type { AvailableUpdate, Failure, UpdateCheck } from '../bridge.ts';
 import type { DownloadedUpdate, InstallOptions, UpdateInfo } from '../platform/updates.ts';
+import { askRollout } from './rollout.ts';
 import { messageOf } from './secrets.ts';
 import type { Shell } from './shell.ts';
 import { verifySignature } from './signature.ts';
 
 const recheckMs = 4 * 60 * 60 * 1000;
 const startCheckLimitMs = 15_000;
-const rolloutLimitMs = 10_000;
-
-interface RolloutAnswer {
-  eligible: boolean;
-  reason?: string;
-  rollout_percentage?: number;
-  bucket?: number;
-}
 
 export class Updates {
   #shell: Shell;
@@ -111,7 +104,7 @@ export class Updates {
     const isBackground = this.#isBackgroundCheck;
     log.write(`Update available: ${version}`);
     this.#pending = update;
-    const rollout = await this.#askRollout(version);
+    const rollout = await askRollout(this.#shell, version);
     if (!rollout.eligible) {
       const { reason = 'N/A', rollout_percentage = 'N/A', bucket = 'N/A' } = rollout;
       return log.write(`Not yet for this installation: ${reason} (${rollout_percentage} %, bucket ${bucket})`);
@@ -146,30 +139,6 @@ export class Updates {
       log.write(`Update download failed: ${messageOf(error)}`);
     }
     this.#downloadingVersion = null;
-  }
-
-  /** A rollout service that can't be asked holds no update back. */
-  async #askRollout(version: string): Promise<RolloutAnswer> {
-    const { log, settings, database } = this.#shell;
-    if (!settings.rolloutAddress) return { eligible: true, reason: 'server_unavailable' };
-    const config = await database.loadDatabaseConfig();
-    const installationId = config?.installationId || config?.installation_id || 'unknown';
-    const isBetaTester = config?.is_beta === true || config?.isBetaTester === true;
-    try {
-      const response = await fetch(settings.rolloutAddress, {
-        method: 'POST',
-        headers: { 'Content-Type': 'application/json' },
-        body: JSON.stringify({ version, installationId, isBetaTester }),
-        signal: AbortSignal.timeout(rolloutLimitMs),
-      });
-      const answer = await response.json();
-      if (typeof answer?.eligible === 'boolean' && answer.success !== false) return answer;
-      log.write('Rollout check returned error/no eligibility data, allowing update');
-      return { eligible: true, reason: 'server_unavailable' };
-    } catch (error) {
-      log.write(`Rollout check failed, allowing update: ${messageOf(error)}`);
-      return { eligible: true, reason: 'error' };
-    }
   }
 
   async #offerRestart(update: DownloadedUpdate): Promise<void> {
