@@ -28,6 +28,8 @@ test('the first start leads from an empty folder to running books', async () => 
   });
   await buildPages();
   const { shell, folder, window } = await startTestShell({
+    // As of a user with an unusual name.
+    folder: join(makeReleasedFolder(), 'Jürgen & Söhne #1~'),
     platform: { folders: { postgres: [installations] } },
     settings: { postgresPort: Number(postgresPort) },
   });
