@@ -54,7 +54,7 @@ export const accountRoutes: Route[] = [
     failure: 'Failed to reorder accounts',
     handle: async ({ companyId, body }) => ({
       success: true,
-      updated: await reorderAccounts(database, companyId, body.orderedIds),
+      updated: await reorderAccounts(companyId, body.orderedIds),
     }),
   },
   {

@@ -2,11 +2,12 @@
 import { fieldsOf, isEmptyField, textOrNull } from '../../frame/common/field-rules.ts';
 import { type Actor, auditAfterCommit } from '../../frame/server/audit.ts';
 import { refuseDuplicate, refuseInUse } from '../../frame/server/conflicts.ts';
-import { type Runner, type Transaction, transaction } from '../../frame/server/database.ts';
+import { type Runner, transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { acceptedBody, readId } from '../../frame/server/routes.ts';
 import { validateAccountData } from '../common/account-payload.ts';
-import { invalidateReportCache, recomputeAccountBalances } from './balances.ts';
+import { isDebitIncreaseType } from '../common/account-types.ts';
+import { invalidateReportCache } from './balances.ts';
 import { isWithin, lockHierarchies } from './hierarchy.ts';
 import { readSwitch } from './switches.ts';
 
@@ -41,6 +42,7 @@ const classifications = ['program', 'management_general', 'fundraising', 'none']
 export async function createAccount(companyId: number, body: unknown, actor: Actor): Promise<number> {
   const fields = readAccountFields(body);
   return transaction(async (client) => {
+    await lockHierarchies(client, companyId);
     await checkPlace(client, companyId, fields);
     const id = await insertAccount(client, companyId, fields);
     await invalidateReportCache(companyId, client);
@@ -74,18 +76,20 @@ export async function updateAccount(companyId: number, id: number, body: unknown
     const account = await holdAccount(client, companyId, id);
     const fields = readAccountFields(changedPayload(account, changes));
     await checkPlace(client, companyId, fields, id);
-    if (fields.account_type !== account.account_type) await changeType(client, account);
+    if (fields.account_type !== account.account_type) await refuseTypeChange(client, account);
     const isActive = readSwitch(changes, 'isActive') ?? account.is_active;
     if (isActive === false && account.is_active !== false) refuseUnsettled(account);
+    // Accounts of some types grow with debits, the others with credits.
+    const growsAsBefore = isDebitIncreaseType(fields.account_type) === isDebitIncreaseType(account.account_type);
     const { rows } = await refuseDuplicate(nameIsTaken(fields.account_name), () =>
       client.query<AccountRow>(
         `UPDATE accounts
          SET account_number = $3, account_name = $4, account_type = $5, parent_account_id = $6, description = $7,
              is_bank_account = $8, functional_classification = $9, account_subtype = $10, detail_type = $11,
-             is_active = $12, updated_at = now()
+             is_active = $12, balance = balance * $13, updated_at = now()
          WHERE id = $1 AND company_id = $2
          RETURNING *`,
-        [id, companyId, ...storedValues(fields), isActive],
+        [id, companyId, ...storedValues(fields), isActive, growsAsBefore ? 1 : -1],
       ),
     );
     await invalidateReportCache(companyId, client);
@@ -100,7 +104,8 @@ export async function deleteAccount(companyId: number, id: number, actor: Actor)
   const stillNamed = 'This account is still used by other records. Mark it as inactive instead.';
   await refuseInUse(badRequest(stillNamed), () =>
     transaction(async (client) => {
-      const account = await holdAccount(client, companyId, id);
+      // Waits for postings that are under way, which hold their accounts, before it looks for lines.
+      const account = await holdAccount(client, companyId, id, 'UPDATE');
       await refuseDeletion(client, account);
       await client.query('DELETE FROM accounts WHERE id = $1', [id]);
       await client.query(
@@ -166,9 +171,14 @@ function storedValues(fields: AccountFields): unknown[] {
   ];
 }
 
-async function holdAccount(client: Runner, companyId: number, id: number): Promise<AccountRow> {
+async function holdAccount(
+  client: Runner,
+  companyId: number,
+  id: number,
+  lock: 'UPDATE' | 'NO KEY UPDATE' = 'NO KEY UPDATE',
+): Promise<AccountRow> {
   const { rows } = await client.query<AccountRow>(
-    'SELECT * FROM accounts WHERE id = $1 AND company_id = $2 FOR NO KEY UPDATE',
+    `SELECT * FROM accounts WHERE id = $1 AND company_id = $2 FOR ${lock}`,
     [id, companyId],
   );
   if (!rows[0]) throw notFound('Account not found');
@@ -192,14 +202,12 @@ async function checkPlace(client: Runner, companyId: number, fields: AccountFiel
     throw badRequest('An account cannot be placed under itself or under one of its own sub-accounts.');
 }
 
-/** The other type may grow with the other side, so the balance is summed up again. */
-async function changeType(client: Transaction, account: AccountRow): Promise<void> {
+async function refuseTypeChange(client: Runner, account: AccountRow): Promise<void> {
   if (account.system_account_type)
     throw badRequest('The type of a system account cannot be changed: invoices or bills post to it.');
   const children = await client.query('SELECT 1 FROM accounts WHERE parent_account_id = $1 LIMIT 1', [account.id]);
   if (children.rowCount > 0)
     throw badRequest('The type cannot be changed while the account has sub-accounts. Move them first.');
-  recomputeAccountBalances(client, [account.id]);
 }
 
 function refuseUnsettled(account: AccountRow): void {

@@ -15,7 +15,7 @@ import {
   readAccountFields,
   SETTLED_BALANCE,
 } from './accounts.ts';
-import { invalidateReportCache } from './balances.ts';
+import { holdAccounts, invalidateReportCache } from './balances.ts';
 
 export interface ChartRow extends AccountRow {
   has_children: boolean;
@@ -83,16 +83,20 @@ export async function patchAccount(companyId: number, id: number, body: unknown)
 }
 
 /** Puts the accounts of one sibling group into this order. Answers how many ids could be read. */
-export async function reorderAccounts(client: Runner, companyId: number, orderedIds: unknown): Promise<number> {
+export async function reorderAccounts(companyId: number, orderedIds: unknown): Promise<number> {
   if (!Array.isArray(orderedIds) || orderedIds.length === 0) throw badRequest('orderedIds array is required');
   const ids = orderedIds.map(readId).filter((id) => id !== null);
   if (ids.length === 0) throw badRequest('No valid account IDs provided');
-  await client.query(
-    `UPDATE accounts SET display_order = place.position
-     FROM unnest($2::integer[]) WITH ORDINALITY AS place (id, position)
-     WHERE accounts.id = place.id AND accounts.company_id = $1`,
-    [companyId, ids],
-  );
+  await transaction(async (client) => {
+    // Written in the order of the list, accounts would be locked in another order than postings lock them.
+    await holdAccounts(client, companyId);
+    await client.query(
+      `UPDATE accounts SET display_order = place.position
+       FROM unnest($2::integer[]) WITH ORDINALITY AS place (id, position)
+       WHERE accounts.id = place.id AND accounts.company_id = $1`,
+      [companyId, ids],
+    );
+  });
   return ids.length;
 }
 
