@@ -37,5 +37,8 @@ function refusalOf(error: unknown): Refusal | null {
   // hold, and pages before the first.
   if (/^(54000|22(001|003|007|008|P02|P05|021|01W|01X))$/.test(code))
     return new Refusal(400, 'A value in the request is not valid.');
+  // Deletions say by themselves what still uses a record. This is mostly somebody who saved while another one deleted.
+  if (code === '23503')
+    return new Refusal(409, 'A record that this names was deleted meanwhile, or is still in use. Please load it again.');
   return null;
 }

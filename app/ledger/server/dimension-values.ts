@@ -106,20 +106,20 @@ export async function deleteValue(companyId: number, dimensionId: number, valueI
   await refuseInUse(badRequest(inUse), () =>
     transaction(async (client) => {
       const { rows } = await client.query<DimensionValue & Dimension>(
-        `DELETE FROM tracking_dimension_values v USING tracking_dimensions d
-         WHERE v.id = $1 AND v.dimension_id = $2 AND v.company_id = $3 AND d.id = v.dimension_id
-         RETURNING v.legacy_id, d.is_built_in, d.dimension_key`,
+        `SELECT v.legacy_id, d.is_built_in, d.dimension_key
+         FROM tracking_dimension_values v JOIN tracking_dimensions d ON d.id = v.dimension_id
+         WHERE v.id = $1 AND v.dimension_id = $2 AND v.company_id = $3`,
         [valueId, dimensionId, companyId],
       );
       if (!rows[0]) throw notFound('Value not found');
       const list = trackingListOf(rows[0]);
-      if (!list || rows[0].legacy_id === null) return;
       const { legacy_id: entryId } = rows[0];
-      await client
-        .savepoint(() =>
-          client.query(`DELETE FROM ${list.table} WHERE id = $1 AND company_id = $2`, [entryId, companyId]),
-        )
-        .catch(() => console.warn(`The ${list.kind} ${entryId} is still in use and stays without a dimension value.`));
+      // It goes before its value, since whoever saves a record locks them in this order too.
+      if (list && entryId !== null)
+        await client
+          .savepoint(() => client.query(`DELETE FROM ${list.table} WHERE id = $1`, [entryId]))
+          .catch(() => console.warn(`The ${list.kind} ${entryId} is still in use and stays.`));
+      await client.query('DELETE FROM tracking_dimension_values WHERE id = $1', [valueId]);
     }),
   );
 }

@@ -1,6 +1,6 @@
 // The body of POST and PUT /api/transactions. Pages write its fields in camelCase, other callers as columns are named.
 import { fieldsOf, isEmptyField, sanitizeString, validateDate } from '../../frame/common/field-rules.ts';
-import { database } from '../../frame/server/database.ts';
+import type { Runner } from '../../frame/server/database.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
 import { readId } from '../../frame/server/routes.ts';
 import { todayLocal } from '../../frame/server/today.ts';
@@ -18,7 +18,7 @@ export interface EntryBody {
   updatedAt: unknown;
 }
 
-export async function readEntryBody(companyId: number, body: unknown): Promise<EntryBody> {
+export function readEntryBody(body: unknown): EntryBody {
   const fields = fieldsOf(body);
   const given = fields.entries ?? fields.lines;
   const lines = (Array.isArray(given) ? given : []).map(fieldsOf);
@@ -34,7 +34,6 @@ export async function readEntryBody(companyId: number, body: unknown): Promise<E
   };
   const imbalance = findImbalance(entry.lines);
   if (imbalance) throw badRequest(unbalancedSentence(imbalance.debits, imbalance.credits));
-  await refuseForeignRecords(companyId, entry);
   return entry;
 }
 
@@ -105,24 +104,37 @@ function readText(value: unknown): string | null {
   return isEmptyField(value) ? null : sanitizeString(String(value)) || null;
 }
 
-/** An id from outside counts only together with the company: another company's record is as good as none. */
-async function refuseForeignRecords(companyId: number, { header, lines }: EntryBody): Promise<void> {
-  const records = [header, ...lines];
-  const partiesOf = (type: string) =>
-    records.filter((record) => record.entity_type === type).map((record) => record.entity_id);
+/** Records of one kind that an entry names beside its accounts. */
+interface NamedRecords {
+  word: string;
+  table: string;
+  ids: Set<number>;
+}
+
+export function recordsNamedBy({ header, lines }: EntryBody): NamedRecords[] {
+  const places = [header, ...lines];
+  const partiesOf = (type: string) => places.map((place) => (place.entity_type === type ? place.entity_id : null));
   const named = [
     { word: 'customer', table: 'customers', ids: partiesOf('customer') },
     { word: 'vendor', table: 'vendors', ids: partiesOf('vendor') },
-    { word: 'class', table: 'classes', ids: records.map((record) => record.class_id) },
-    { word: 'location', table: 'tracking_locations', ids: records.map((record) => record.location_id) },
+    { word: 'class', table: 'classes', ids: places.map((place) => place.class_id) },
+    { word: 'location', table: 'tracking_locations', ids: places.map((place) => place.location_id) },
   ];
+  return named
+    .map(({ ids, ...kind }) => ({ ...kind, ids: new Set(ids.filter((id) => typeof id === 'number')) }))
+    .filter(({ ids }) => ids.size > 0);
+}
+
+/**
+ * Keeps these records from being deleted until the transaction ends. An id from outside counts only together with the
+ * company: another company's record is as good as none.
+ */
+export async function holdRecords(client: Runner, companyId: number, named: readonly NamedRecords[]): Promise<void> {
   for (const { word, table, ids } of named) {
-    const wanted = new Set(ids.filter((id) => id));
-    if (wanted.size === 0) continue;
-    const { rowCount } = await database.query(`SELECT FROM ${table} WHERE company_id = $1 AND id = ANY ($2)`, [
-      companyId,
-      [...wanted],
-    ]);
-    if (rowCount < wanted.size) throw badRequest(`The transaction names a ${word} that this company does not have`);
+    const { rowCount } = await client.query(
+      `SELECT FROM ${table} WHERE company_id = $1 AND id = ANY ($2) FOR KEY SHARE`,
+      [companyId, [...ids]],
+    );
+    if (rowCount < ids.size) throw badRequest(`The transaction names a ${word} that this company does not have`);
   }
 }

@@ -4,9 +4,9 @@ import type { Transaction } from '../../frame/server/database.ts';
 import { Refusal } from '../../frame/server/refusal.ts';
 import { journalTransaction } from './balances.ts';
 import type { ReopenedYear } from './closings.ts';
-import { type EntryBody, readEntryBody } from './entry-body.ts';
+import { type EntryBody, holdRecords, readEntryBody, recordsNamedBy } from './entry-body.ts';
 import { postJointly } from './joint-posting.ts';
-import { createTransaction, type PostedEntry } from './journal.ts';
+import { type PostedEntry, postEntry } from './journal.ts';
 import { editEntry } from './journal-edit.ts';
 import { holdEntries } from './stored-entries.ts';
 import {
@@ -17,11 +17,14 @@ import {
 } from './tracking-assignments.ts';
 
 export async function saveTransaction(companyId: number, userId: number | null, body: unknown): Promise<PostedEntry> {
-  const entry = await readEntryBody(companyId, body);
-  if (!tellsDimensions(entry)) return postJointly({ companyId, userId, header: entry.header, lines: entry.lines });
+  const entry = readEntryBody(body);
+  const posting = { companyId, userId, header: entry.header, lines: entry.lines };
+  const named = recordsNamedBy(entry);
+  if (named.length === 0 && !tellsDimensions(entry)) return postJointly(posting);
   return journalTransaction(async (client) => {
-    const posted = await createTransaction(companyId, userId, entry.header, entry.lines, client);
-    await saveDimensions(client, companyId, posted.id, entry);
+    await holdRecords(client, companyId, named);
+    const posted = await postEntry(client, posting);
+    if (tellsDimensions(entry)) await saveDimensions(client, companyId, posted.id, entry);
     return posted;
   });
 }
@@ -32,9 +35,10 @@ export async function changeTransaction(
   transactionId: number,
   body: unknown,
 ): Promise<ReopenedYear[]> {
-  const entry = await readEntryBody(companyId, body);
+  const entry = readEntryBody(body);
   return journalTransaction(async (client) => {
     await refuseIfChanged(client, companyId, transactionId, entry.updatedAt);
+    await holdRecords(client, companyId, recordsNamedBy(entry));
     await keepHiddenLists(client, companyId, entry.header);
     const reopenedYears = await editEntry(client, companyId, transactionId, entry.header, entry.lines);
     if (tellsDimensions(entry)) await saveDimensions(client, companyId, transactionId, entry);
