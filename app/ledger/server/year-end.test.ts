@@ -70,6 +70,38 @@ test('a closing covers every open day before it, so no earlier year can be close
   assert.equal((await close('2023-12-31')).netIncome, 20);
 });
 
+test('a company that moves its year end can still close what was open before', async () => {
+  const { companyId, book, close, balances, reopen } = await newBooks();
+  const endYearsOn = (day: string) =>
+    query('UPDATE companies SET fiscal_year_end = $2 WHERE id = $1', [companyId, day]);
+  const unclosed = async () =>
+    (await previewUnclosedYears(companyId)).map(({ startDate, fiscalYearEnd, netIncome }) => [
+      startDate,
+      fiscalYearEnd,
+      netIncome,
+    ]);
+  await endYearsOn('02-29');
+  await book('2023-02-28', 'Checking', 'Sales', 100);
+  await book('2023-03-01', 'Checking', 'Sales', 20);
+  await book('2024-02-29', 'Rent', 'Checking', 3);
+  await book('2024-03-01', 'Checking', 'Sales', 5);
+  assert.deepEqual(await unclosed(), [
+    ['2023-02-28', '2023-02-28', 100],
+    ['2023-03-01', '2024-02-29', 17],
+    ['2024-03-01', '2025-02-28', 5],
+  ]);
+  for (const yearEnd of ['2023-02-28', '2024-02-29', '2025-02-28']) await close(yearEnd);
+  await reopen('2024-02-29');
+  await endYearsOn('12-31');
+  assert.deepEqual(await unclosed(), [
+    ['2023-03-01', '2023-12-31', 20],
+    ['2024-01-01', '2024-02-29', -3],
+  ]);
+  for (const [, yearEnd, netIncome] of await unclosed())
+    assert.equal((await close(String(yearEnd))).netIncome, netIncome);
+  assert.deepEqual([await unclosed(), await balances()], [[], { Checking: 122, 'Retained Earnings': 122 }]);
+});
+
 test('a locked year end can neither be closed nor reopened', async () => {
   const { companyId, book, close, reopen, balances } = await newBooks();
   await book('2023-05-01', 'Checking', 'Sales', 10);

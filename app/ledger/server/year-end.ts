@@ -151,10 +151,16 @@ export async function previewUnclosedYears(companyId: number): Promise<UnclosedY
   const yearsBack = Math.max(Number(todayLocal().slice(0, 4)) - Number(firstDay.slice(0, 4)), 0);
   const years = await completedFiscalYearEnds(database, companyId, yearsBack);
   const { rows } = await database.query<Omit<UnclosedYear, 'year' | 'netIncome'> & { income: string }>(
-    `WITH result AS (
+    `WITH year_end (day) AS (
+       SELECT unnest($2::date[])
+       -- Closings keep the ends that the company's years had then, also beside a year that was opened again.
+       UNION SELECT fiscal_year_end FROM fiscal_year_closings WHERE company_id = $1
+       UNION SELECT covers_from - 1 FROM fiscal_year_closings WHERE company_id = $1 AND covers_from IS NOT NULL
+     ), year AS (
+       SELECT greatest($3::date, lag(day) OVER (ORDER BY day) + 1) AS first_day, day AS last_day FROM year_end
+     ), result AS (
        SELECT year.*, account_type IN ${INCOME_TYPES_SQL} AS is_income, sum(line.credit - line.debit) AS income
-       FROM unnest($2::date[], $3::date[]) AS year (first_day, last_day)
-       JOIN accounts account ON account.company_id = $1
+       FROM year JOIN accounts account ON account.company_id = $1
          AND (account_type IN ${INCOME_TYPES_SQL} OR account_type IN ${EXPENSE_TYPES_SQL})
        JOIN transaction_entries line ON line.account_id = account.id
          AND line.transaction_date BETWEEN year.first_day AND year.last_day
@@ -163,10 +169,10 @@ export async function previewUnclosedYears(companyId: number): Promise<UnclosedY
        )
        GROUP BY first_day, last_day, account.id HAVING sum(line.credit - line.debit) <> 0
      )
-     SELECT last_day AS "fiscalYearEnd", greatest(first_day, $4::date) AS "startDate", sum(income) AS income,
+     SELECT last_day AS "fiscalYearEnd", first_day AS "startDate", sum(income) AS income,
        count(*) FILTER (WHERE is_income) AS "incomeAccounts", count(*) FILTER (WHERE NOT is_income) AS "expenseAccounts"
      FROM result GROUP BY first_day, last_day ORDER BY last_day`,
-    [companyId, years.map((year) => year.start), years.map((year) => year.end), firstDay],
+    [companyId, years.map((year) => year.end), firstDay],
   );
   return rows.map(({ income, ...unclosed }) => ({
     year: Number(unclosed.fiscalYearEnd.slice(0, 4)),
