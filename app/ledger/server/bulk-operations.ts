@@ -1,7 +1,7 @@
 // What the list of transactions does with all selected ones at once. Each operation is done as a whole or not at all.
 import { type Actor, auditAfterCommit } from '../../frame/server/audit.ts';
 import type { Transaction } from '../../frame/server/database.ts';
-import { badRequest } from '../../frame/server/refusal.ts';
+import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { todayLocal } from '../../frame/server/today.ts';
 import { journalTransaction } from './balances.ts';
 import type { ReopenedYear } from './closings.ts';
@@ -50,11 +50,12 @@ async function deleteSelected(
 }
 
 async function markReviewed(client: Transaction, companyId: number, actor: Actor, ids: number[]): Promise<[]> {
-  await client.query(
+  const { rowCount } = await client.query(
     `UPDATE transactions SET review_status = 'reviewed', reviewed_by = $3, reviewed_at = now()
      WHERE id = ANY ($1) AND company_id = $2`,
     [ids, companyId, localUserId(actor.id)],
   );
+  if (rowCount < ids.length) throw notFound('Transaction not found');
   return [];
 }
 

@@ -34,7 +34,7 @@ export const transactionRoutes: Route[] = [
     method: 'POST',
     path: '/api/transactions/bulk',
     handle: async (call) => {
-      const { operation, transactionIds } = call.body ?? {};
+      const { operation, transactionIds } = call.body;
       const ids = Array.isArray(transactionIds) ? transactionIds.map(readId) : [];
       if (ids.length === 0) throw badRequest('Please select transactions first');
       if (ids.includes(null)) throw badRequest('transactionIds holds something that is no transaction id');

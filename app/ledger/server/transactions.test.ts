@@ -189,6 +189,7 @@ test('a selection is deleted, reviewed or copied as a whole', async () => {
   assert.deepEqual(await balances(), { Checking: 40, Sales: 40 });
   await run('Delete Selected', [late]);
   assert.deepEqual(await balances(), { Checking: 30, Sales: 30 });
+  assert.equal((await run('Mark as Reviewed', [early, late])).status, 404);
   assert.equal((await run('constructor', [late])).status, 400);
 });
 

@@ -13,18 +13,18 @@ export const routes: Route[] = [
     method: 'POST',
     path: '/api/transactions/:transactionId/reconciliation-status',
     handle: (call) =>
-      markTransaction(call.companyId, pathId(call, 'Transaction not found', 'transactionId'), call.body?.status),
+      markTransaction(call.companyId, pathId(call, 'Transaction not found', 'transactionId'), call.body.status),
   },
   {
     method: 'POST',
     path: '/api/transaction-entries/:entryId/reconciliation-status',
-    handle: (call) => markLine(call.companyId, pathId(call, 'Journal line not found', 'entryId'), call.body?.status),
+    handle: (call) => markLine(call.companyId, pathId(call, 'Journal line not found', 'entryId'), call.body.status),
   },
   {
     method: 'POST',
     path: '/api/reconciliation/mark-transactions',
     handle: async ({ companyId, body }) => {
-      const { transactionEntryIds, isReconciled, reconciliationBatchId } = body ?? {};
+      const { transactionEntryIds, isReconciled, reconciliationBatchId } = body;
       if (!Array.isArray(transactionEntryIds) || transactionEntryIds.length === 0)
         throw badRequest('Transaction entry IDs array is required');
       const ids = transactionEntryIds.map(readId).filter((id) => id !== null);
