@@ -53,11 +53,15 @@ export function showNotice(
   return notice;
 }
 
-/** Shows why something failed. What was given up on purpose shows nothing. */
-export function showFailure(error: unknown, prefix = ''): HTMLElement | null {
+/**
+ * Shows why something failed, behind the prefix, or `noAnswer` when the server said nothing. What was given up on purpose
+ * shows nothing.
+ */
+export function showFailure(error: unknown, prefix = '', noAnswer?: string): HTMLElement | null {
   if (isAborted(error) || (error instanceof RequestError && error.endedSession)) return null;
-  if (isServiceUnreachableError(error)) showServiceOfflineBanner();
-  return showNotice(`${prefix}${friendlyFetchError(error)}`, 'error');
+  const isUnreachable = isServiceUnreachableError(error);
+  if (isUnreachable) showServiceOfflineBanner();
+  return showNotice((isUnreachable && noAnswer) || `${prefix}${friendlyFetchError(error)}`, 'error');
 }
 
 export function closeNotice(notice: HTMLElement | null): void {

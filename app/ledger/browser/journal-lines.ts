@@ -51,6 +51,8 @@ export interface StoredEntry extends StoredVersion {
   transaction_type: string | null;
   reference_number: string | null;
   description: string | null;
+  total_amount: string;
+  is_voided: boolean;
   /** The customer or vendor of the whole entry. */
   entity_type: string | null;
   entity_id: number | null;

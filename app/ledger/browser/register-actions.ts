@@ -1,7 +1,6 @@
 // What can be done with the rows of the register, with the mouse and with the keys.
-import { showFailure } from '../../frame/browser/notice.ts';
-import { request } from '../../frame/browser/request.ts';
 import { watchRowKeys } from '../../frame/browser/table-rows.ts';
+import { advanceMark } from '../../reconciliation/browser/reconciliation-marks.ts';
 import { openAdvancedFromEditRegister, openAdvancedFromRegister } from './register-advanced.ts';
 import {
   addRegisterTransactionQuickEntry,
@@ -70,15 +69,8 @@ export function watchRegisterRows(body: HTMLTableSectionElement): void {
 
 /** Goes on to the next status of a line: not reconciled, pending, reconciled, and around. */
 export async function toggleReconciliationStatusRegister(lineId: number, currentStatus: number): Promise<void> {
-  try {
-    await request('POST', `/api/transaction-entries/${lineId}/reconciliation-status`, {
-      status: (currentStatus + 1) % 3,
-    });
-  } catch (error) {
-    showFailure(error, 'Failed to update reconciliation status: ');
-    return;
-  }
-  await reloadRegister();
+  const updated = await advanceMark(`/api/transaction-entries/${lineId}/reconciliation-status`, currentStatus);
+  if (updated !== null) await reloadRegister();
 }
 
 /** Enter saves the row and Escape leaves it, from every field of it. Buttons keep their own Enter. */

@@ -40,7 +40,7 @@ export async function executeBulkOperation(operation: string): Promise<void> {
     showNotice(`Bulk operation "${operation}" completed successfully!`, 'success');
     announceReopenedYears(answer);
   } catch (error) {
-    showFailure(error, 'Error: ');
+    showFailure(error, 'Error: ', 'Bulk operation failed. Please try again.');
   }
 }
 

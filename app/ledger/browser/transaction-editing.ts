@@ -1,5 +1,7 @@
 // Opening stored transactions for change, and removing them, from whatever list shows them.
 import { confirmDialog } from '../../frame/browser/dialogs.ts';
+import { formatCurrency } from '../../frame/browser/format.ts';
+import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { publishedFunction } from '../../frame/browser/publish.ts';
 import { request } from '../../frame/browser/request.ts';
@@ -14,10 +16,11 @@ import type { StoredEntry } from './journal-lines.ts';
  * or the payment of an invoice in its own form, every other one in the form for transactions.
  */
 export async function editTransaction(transactionId: number): Promise<void> {
-  const entry = await readTransaction(transactionId, 'Failed to load transaction for editing: ');
+  const noAnswer = 'Error loading transaction. Please try again.';
+  const entry = await readTransaction(transactionId, 'Failed to load transaction for editing: ', noAnswer);
   if (!entry || (await openInvoicePayment(entry)) || isOwned(entry)) return;
   if (!(await confirmReconciledEdit(transactionId, 'edit'))) return;
-  if (entry.entries.length === 2 && currentView() === 'register') {
+  if (entry.entries.length === 2 && currentView() === 'register' && !entry.is_voided) {
     const { editTransactionInline } = await import('./register-entry.ts');
     if (editTransactionInline(transactionId, entry)) return;
   }
@@ -36,11 +39,12 @@ export async function openAdvancedTransactionEditor(transactionId: number): Prom
 
 /** Resolves to true only when the transaction is gone. */
 export async function deleteTransaction(transactionId: number): Promise<boolean> {
-  const entry = await readTransaction(transactionId, 'Error: ');
+  const noAnswer = 'Failed to delete transaction. Please try again.';
+  const entry = await readTransaction(transactionId, 'Error: ', noAnswer);
   if (!entry || isOwned(entry) || !(await confirmReconciledEdit(transactionId, 'delete'))) return false;
   const agrees = await confirmDialog({
     title: 'Delete transaction',
-    message: 'Are you sure you want to delete this transaction? This action cannot be undone.',
+    message: `Are you sure you want to delete this transaction? This action cannot be undone.\n\n${describe(entry)}`,
     confirmText: 'Delete',
     danger: true,
   });
@@ -52,19 +56,24 @@ export async function deleteTransaction(transactionId: number): Promise<boolean>
     announceReopenedYears(answer);
     return true;
   } catch (error) {
-    showFailure(error, 'Error: ');
+    showFailure(error, 'Error: ', noAnswer);
     return false;
   }
 }
 
 /** Null when it can't be read: the user has been told why. */
-async function readTransaction(transactionId: number, failure: string): Promise<StoredEntry | null> {
+async function readTransaction(transactionId: number, failure: string, noAnswer?: string): Promise<StoredEntry | null> {
   try {
     return await request<StoredEntry>('GET', `/api/transactions/${transactionId}`);
   } catch (error) {
-    showFailure(error, failure);
+    showFailure(error, failure, noAnswer);
     return null;
   }
+}
+
+/** Tells the transaction apart from its neighbours in the list. */
+function describe({ transaction_date: date, description, transaction_type: type, total_amount: amount }: StoredEntry) {
+  return `${formatDateDisplay(date)}  ${description || type}  ${formatCurrency(amount)}`;
 }
 
 /** True, with the server's word on it, for an entry that only its document may change. */

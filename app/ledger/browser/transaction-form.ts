@@ -163,8 +163,10 @@ export function addEnhancedEntry(
   credit: number | string = '',
   memo = '',
 ): HTMLElement {
-  const named = accountList.current().find(({ account_name: accountName }) => accountName === account);
-  const line = table.append({ accountId: named?.id ?? (Number(account) || null), debit, credit, memo });
+  const [named, another] = accountList.current().filter(({ account_name: accountName }) => accountName === account);
+  // Of several accounts with that name the user chooses.
+  const accountId = named ? !another && named.id : Number(account);
+  const line = table.append({ accountId: accountId || null, debit, credit, memo });
   writeParty(table.fieldsOf(line).name!, name, entityType);
   updateNameRequirement(table, line);
   table.amountsChanged();
@@ -217,6 +219,7 @@ function fillStored(entry: StoredEntry): void {
     updateNameRequirement(table, line);
   }
   table.amountsChanged();
+  if (entry.is_voided) showMessage(messageId, 'This transaction is voided. It can be read, but not changed.', 'info');
 }
 
 async function save(): Promise<boolean> {

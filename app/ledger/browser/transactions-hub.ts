@@ -7,6 +7,7 @@ import { request } from '../../frame/browser/request.ts';
 import { onCompanyChanged, state } from '../../frame/browser/state.ts';
 import { selectTableRow, watchRowKeys } from '../../frame/browser/table-rows.ts';
 import { currentView, mountView, registerView } from '../../frame/browser/view.ts';
+import { advanceMark } from '../../reconciliation/browser/reconciliation-marks.ts';
 import { multiSelectState, selectAll, takeSelection } from './bulk-selection.ts';
 import { onJournalChanged } from './journal-changes.ts';
 import { executeBulkOperation } from './transaction-bulk.ts';
@@ -135,16 +136,9 @@ export function updateSelectedTransactions(): void {
 
 /** Goes on to the next status of the transaction's bank lines: not reconciled, pending, reconciled, and around. */
 export async function toggleReconciliationStatus(transactionId: number, currentStatus: number): Promise<void> {
-  try {
-    const { updated } = await request('POST', `/api/transactions/${transactionId}/reconciliation-status`, {
-      status: (currentStatus + 1) % 3,
-    });
-    if (updated === 0) showNotice('This transaction has no line on an account with statements', 'info');
-  } catch (error) {
-    showFailure(error, 'Failed to update reconciliation status: ');
-    return;
-  }
-  await showPage(shown.page);
+  const updated = await advanceMark(`/api/transactions/${transactionId}/reconciliation-status`, currentStatus);
+  if (updated === 0) showNotice('This transaction has no line on an account with statements', 'info');
+  if (updated) await showPage(shown.page);
 }
 
 async function showPage(page: number): Promise<void> {
