@@ -38,6 +38,7 @@ type Dropdown = HTMLElement & { _saState?: ListState };
 
 const drawnAtMost = 100;
 const leaveDelayMs = 200;
+const notFoundHint = '⚠ Not found - Click "Add New" or select from list';
 const attached = new WeakMap<HTMLInputElement, Suggestions<any>>();
 
 export const SmartAutocomplete = {
@@ -284,7 +285,10 @@ export class Suggestions<Item> {
   }
 
   private markInvalid(isInvalid: boolean): void {
-    this.input.classList.toggle('invalid-entry', isInvalid);
+    const { input } = this;
+    input.classList.toggle('invalid-entry', isInvalid);
+    if (isInvalid) input.title = notFoundHint;
+    else if (input.title === notFoundHint) input.title = '';
   }
 
   private isOpen(): boolean {

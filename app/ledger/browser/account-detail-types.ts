@@ -1,4 +1,5 @@
 // What the forms for accounts suggest as detail type: usual ones, and those that the chart uses already.
+import { draw, html } from '../../frame/browser/draw.ts';
 import { accountList } from '../../frame/browser/lists.ts';
 import type { AccountType } from '../common/account-types.ts';
 
@@ -53,7 +54,17 @@ const suggestions: Partial<Record<AccountType, readonly string[]>> = {
   'Other Expense': ['Amortization', 'Depreciation', 'Interest Paid', 'Loss on Sale of Assets', 'Penalties'],
 };
 
-export function detailTypesFor(accountType: string): string[] {
+/** Fills a list of suggestions, by its id, with those for accounts of this type. */
+export function fillAccountDetailTypeOptions(listId: string, accountType: string): void {
+  const list = document.getElementById(listId);
+  if (list)
+    draw(
+      list,
+      detailTypesFor(accountType).map((type) => html`<option value=${type}></option>`),
+    );
+}
+
+function detailTypesFor(accountType: string): string[] {
   const used = accountList
     .current()
     .filter((account) => account.account_type === accountType && account.detail_type)

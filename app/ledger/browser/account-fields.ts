@@ -14,7 +14,7 @@ import {
   hasEquityClassification,
   hasFunctionalClassification,
 } from './account-classifications.ts';
-import { detailTypesFor } from './account-detail-types.ts';
+import { fillAccountDetailTypeOptions } from './account-detail-types.ts';
 
 type FormKind = 'new' | 'edit';
 
@@ -104,7 +104,9 @@ export class AccountFields {
       },
     );
     this.element('accountType').addEventListener('change', () => this.followType());
-    this.element('accountDetailType').addEventListener('focus', () => this.suggestDetailTypes());
+    this.element('accountDetailType').addEventListener('focus', () =>
+      fillAccountDetailTypeOptions(elementId(kind, 'accountDetailTypeOptions'), this.accountType()),
+    );
   }
 
   accountType(): string {
@@ -182,13 +184,6 @@ export class AccountFields {
     const select = this.section<HTMLSelectElement>('Subtype');
     if (subtype && this.showsSubtype() && ![...select.options].some((option) => option.value === subtype))
       select.add(new Option(subtype.replaceAll('_', ' '), subtype));
-  }
-
-  private suggestDetailTypes(): void {
-    draw(
-      this.element('accountDetailTypeOptions'),
-      detailTypesFor(this.accountType()).map((type) => html`<option value=${type}></option>`),
-    );
   }
 
   private parentField(): HTMLInputElement {

@@ -173,7 +173,7 @@ test('an account is changed, and keeps what its form does not show', async () =>
   await press('Create Account');
   await page.waitForFunction(() => document.activeElement?.id === 'editParentAccountInput');
   assert.equal(await parentField.inputValue(), 'Vehicles');
-  assert.equal(await parents.first().isVisible(), false);
+  await parents.first().waitFor({ state: 'hidden' });
   await editForm.getByLabel('Account name').fill('Garages');
   await press('Save');
   await notice('Account "Garages" updated');

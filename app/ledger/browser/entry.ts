@@ -48,6 +48,8 @@ export const entry: AreaEntry = {
       names: ['addSubAccount', 'selectAccountItem', 'switchCoaView', 'toggleInactiveAccounts'],
       load: () => import('./chart-of-accounts.ts'),
     },
+    { names: ['fillAccountDetailTypeOptions'], load: () => import('./account-detail-types.ts') },
+    { names: ['loadAccountsForReports'], load: () => import('./report-lists.ts') },
     { names: ['openAccountDisplaySettings'], load: () => import('./account-display-settings.ts') },
     {
       names: [
