@@ -4,6 +4,7 @@ import type { Runner } from '../../frame/server/database.ts';
 import { forbidden } from '../../frame/server/refusal.ts';
 import { todayLocal } from '../../frame/server/today.ts';
 import { type FiscalYear, fiscalYearContaining } from '../common/fiscal-years.ts';
+import { lockDateCovering } from './period-lock.ts';
 
 /** The fiscal years that ended before today, oldest first, from that many calendar years back up to this one. */
 export async function completedFiscalYearEnds(
@@ -62,12 +63,9 @@ export async function assertYearEndOpen(
   yearEnd: string,
   verb: 'close' | 'reopen',
 ): Promise<void> {
-  const { rows } = await runner.query<{ lock_date: string }>(
-    'SELECT lock_date FROM companies WHERE id = $1 AND lock_date >= $2::date',
-    [companyId, yearEnd],
-  );
-  if (!rows[0]) return;
+  const lockDate = await lockDateCovering(companyId, yearEnd, runner);
+  if (!lockDate) return;
   throw forbidden(
-    `Cannot ${verb} the fiscal year ending ${yearEnd}: its closing entry is dated on the year-end, which is on or before the lock date (${rows[0].lock_date}). Move the lock date to before ${yearEnd} (Company Settings → Lock Date), ${verb} the year, then set the lock date again.`,
+    `Cannot ${verb} the fiscal year ending ${yearEnd}: its closing entry is dated on the year-end, which is on or before the lock date (${lockDate}). Move the lock date to before ${yearEnd} (Company Settings → Lock Date), ${verb} the year, then set the lock date again.`,
   );
 }

@@ -59,7 +59,7 @@ export async function openPostingDate(
   runner: Runner = database,
 ): Promise<OpenPostingDate> {
   const originalDate = toLocalDateStr(date) || todayLocal();
-  const lockDate = await readLockDate(companyId, runner);
+  const lockDate = await getLockDate(companyId, runner);
   if (!lockDate || originalDate > lockDate)
     return { date: originalDate, moved: false, originalDate, lockDate, note: '' };
   const firstOpenDay = addDays(lockDate, 1);
@@ -67,8 +67,20 @@ export async function openPostingDate(
   return { date: firstOpenDay, moved: true, originalDate, lockDate, note };
 }
 
-export function getLockDate(companyId: number): Promise<string | null> {
-  return readLockDate(companyId, database);
+export async function getLockDate(companyId: number, runner: Runner = database): Promise<string | null> {
+  const { rows } = await runner.query<{ lock_date: string | null }>('SELECT lock_date FROM companies WHERE id = $1', [
+    companyId,
+  ]);
+  return rows[0]?.lock_date ?? null;
+}
+
+/** The company's lock date when the date lies on or before it, else null. */
+export async function lockDateCovering(companyId: number, date: string, runner: Runner): Promise<string | null> {
+  const { rows } = await runner.query<{ lock_date: string }>(
+    'SELECT lock_date FROM companies WHERE id = $1 AND lock_date >= $2::date',
+    [companyId, date],
+  );
+  return rows[0]?.lock_date ?? null;
 }
 
 export interface LockDateState {
@@ -184,19 +196,4 @@ async function requireLockDatePermission(companyId: number, userId: number): Pro
   if (!rows[0]) throw forbidden('Access denied');
   const roleId = rows[0].role_id;
   if (roleId === null || roleId > 1) throw forbidden('Only administrators can set the financial lock date');
-}
-
-async function readLockDate(companyId: number, runner: Runner): Promise<string | null> {
-  const { rows } = await runner.query<{ lock_date: string | null }>('SELECT lock_date FROM companies WHERE id = $1', [
-    companyId,
-  ]);
-  return rows[0]?.lock_date ?? null;
-}
-
-async function lockDateCovering(companyId: number, date: string, runner: Runner): Promise<string | null> {
-  const { rows } = await runner.query<{ lock_date: string }>(
-    'SELECT lock_date FROM companies WHERE id = $1 AND lock_date >= $2::date',
-    [companyId, date],
-  );
-  return rows[0]?.lock_date ?? null;
 }

@@ -4,10 +4,11 @@ import type { Transaction } from '../../frame/server/database.ts';
 import { Refusal } from '../../frame/server/refusal.ts';
 import { journalTransaction } from './balances.ts';
 import type { ReopenedYear } from './closings.ts';
-import { type EntryBody, holdRecords, readEntryBody, recordsNamedBy } from './entry-body.ts';
+import { type EntryBody, readEntryBody } from './entry-body.ts';
 import { postJointly } from './joint-posting.ts';
 import { type PostedEntry, postEntry } from './journal.ts';
 import { editEntry } from './journal-edit.ts';
+import { holdRecords, recordsNamedBy } from './named-records.ts';
 import { holdEntries } from './stored-entries.ts';
 import {
   buildFullAssignmentList,
