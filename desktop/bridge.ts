@@ -193,8 +193,9 @@ interface DatabaseIdentity {
   databaseLocation: string | null;
 }
 
-/** Why a database can't be created, when the user can do something about it in the page. */
+/** Failures that the setup page knows how to go on from. */
 export const wrongPostgresPassword = 'Incorrect postgres password';
+export const startupTimeout = 'Server startup timeout';
 
 export const defaultDatabase = 'corvanta_pro_db';
 export const defaultUser = 'corvanta_pro_user';

@@ -1,11 +1,13 @@
 // Step 4: shows what was set up, stores it and starts the application.
 
-import type { DatabaseConfig } from '../bridge.ts';
+import { type Answer, type DatabaseConfig, startupTimeout } from '../bridge.ts';
 import { hideError, showAlert } from './alerts.ts';
 import { readConnection } from './connection-form.ts';
 import { element, whileBusy } from './elements.ts';
 import { messageOf, shell } from './shell-bridge.ts';
 import { wizard } from './wizard.ts';
+
+const launchAttempts = 5;
 
 const locationNames: Record<string, string> = {
   local: 'This Computer',
@@ -48,10 +50,16 @@ export async function finishSetup(): Promise<void> {
       if (!saved.success) {
         return showAlert('The settings could not be saved, so nothing was started. Please try again.', 'error');
       }
-      const launched = await shell.launchMainApp();
+      const launched = await launch();
       if (!launched.success) showAlert(`The application could not be started: ${launched.error}`, 'error');
     } catch (error) {
       showAlert(`The application could not be started: ${messageOf(error)}`, 'error');
     }
   });
+}
+
+/** The first start creates all tables, which takes slow computers longer than one launch waits. */
+async function launch(attempt = 1): Promise<Answer> {
+  const launched = await shell.launchMainApp();
+  return launched.error === startupTimeout && attempt < launchAttempts ? launch(attempt + 1) : launched;
 }

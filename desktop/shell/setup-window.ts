@@ -1,5 +1,5 @@
 import { setTimeout } from 'node:timers/promises';
-import type { Answer } from '../bridge.ts';
+import { type Answer, startupTimeout } from '../bridge.ts';
 import { routeAddress } from './addresses.ts';
 import { setupBridge } from './bridge.ts';
 import { messageOf } from './secrets.ts';
@@ -42,7 +42,7 @@ export class SetupWindow extends SingleWindow {
       if (!(await server.waitUntilReady())) {
         log.write('ERROR: Server failed to start');
         this.#endHandOver();
-        return { success: false, error: 'Server startup timeout' };
+        return { success: false, error: server.isExpected ? startupTimeout : 'The server has stopped' };
       }
       log.write('Creating main window');
       await this.shell.openMainWindow();
