@@ -6,6 +6,10 @@ test('what people type becomes whole cents, or nothing at all', () => {
   const amounts: Array<[typed: string, cents: number | null]> = [
     ['1,250.00', 125_000],
     ['$ 75', 7_500],
+    ['1,00,000.5 + 1,200', 10_120_050],
+    ['1,5', null],
+    ['1.250,50', null],
+    ['0,125', null],
     ['-5', -500],
     ['.5', 50],
     ['5.', 500],

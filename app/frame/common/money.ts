@@ -2,6 +2,9 @@
 // half a cent goes away from zero, on the decimal value (1.005 is 1.01), never on its binary neighbour.
 import { calculate, type Fraction, fractionOfDecimal } from './arithmetic.ts';
 
+/** Digits whose commas set thousands apart. A comma anywhere else may mean decimals, as in '1,5' or '1.250,50'. */
+const groupedDigits = /(?<![\d.,])[1-9]\d{0,2}(?:,\d{2,3})*,\d{3}(?![\d,])/g;
+
 /** What DECIMAL(15,2) holds, in cents. */
 const largestCents = 10 ** 15 - 1;
 
@@ -17,7 +20,7 @@ export function toCents(value: number | string | null | undefined): number | nul
  * separators and blanks are dropped and arithmetic is worked out exactly, then rounded once.
  */
 export function parseAmount(text: string): number | null {
-  const compact = text.replace(/[$,\s]/g, '');
+  const compact = text.replace(/[$\s]/g, '').replace(groupedDigits, (digits) => digits.replaceAll(',', ''));
   const value = compact === '' ? null : calculate(compact);
   return value && roundToCents(value);
 }
