@@ -104,7 +104,7 @@ export async function deleteDimension(companyId: number, id: number): Promise<vo
     'Values of this dimension are in use on transactions/invoices/bills/estimates. Disable it instead of deleting.';
   await transaction(async (client) => {
     // Saves name the dimension before its value, so it is locked before its values go.
-    await client.query('SELECT FROM tracking_dimensions WHERE id = $1 FOR UPDATE', [id]);
+    await client.query('SELECT FROM tracking_dimensions WHERE id = $1 AND company_id = $2 FOR UPDATE', [id, companyId]);
     const dimension = await findDimension(client, companyId, id);
     if (dimension.is_built_in) throw badRequest('Built-in dimensions cannot be deleted. Disable instead.');
     // The values go first: deleting the dimension would take its assignments along.

@@ -118,7 +118,7 @@ export async function deleteParty(kind: PartyKind, companyId: number, id: number
   return refuseInUse(inUse, () =>
     transaction(async (client) => {
       // Entries that are being saved hold their parties: this waits for them before it looks for entries.
-      await client.query(`SELECT FROM ${kind.table} WHERE id = $1 FOR UPDATE`, [id]);
+      await client.query(`SELECT FROM ${kind.table} WHERE id = $1 AND company_id = $2 FOR UPDATE`, [id, companyId]);
       const name = String((await findParty(client, kind, companyId, id))[kind.nameColumn]);
       const { rows } = await client.query<{ is_named: boolean }>(
         `SELECT EXISTS (SELECT FROM transactions WHERE entity_id = $1 AND entity_type = $2 AND company_id = $3)
