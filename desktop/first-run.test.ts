@@ -3,24 +3,20 @@
 import { deepEqual, equal, match } from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, readFileSync, symlinkSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import { buildPages } from '../tools/build.ts';
 import type { MainBridge } from './bridge.ts';
-import { startFreshPostgres } from './testing/fresh-postgres.ts';
+import { playInstallation, startFreshPostgres } from './testing/fresh-postgres.ts';
+import { chooseThisComputer, setupTitle } from './testing/setup-page.ts';
 import { makeReleasedFolder, playPrograms, startTestShell, waitUntil } from './testing/shell.ts';
 
 const superuserPassword = 'Sup3r secret';
 
 test('the first start leads from an empty folder to running books', async () => {
   const postgresPort = await startFreshPostgres(superuserPassword);
-  // The setup looks for an installation and asks it whether the server runs; this computer may have none.
-  const installations = makeReleasedFolder();
-  mkdirSync(join(installations, '15'));
-  const programs = playPrograms({ postgres: '', pg_isready: 'echo accepting connections' });
-  symlinkSync(programs, join(installations, '15', 'bin'));
   const spool = makeReleasedFolder();
   playPrograms({
     lpstat: 'case "$1" in -e) echo Office; echo Checks;; -d) echo "system default destination: Office";; esac',
@@ -30,15 +26,12 @@ test('the first start leads from an empty folder to running books', async () => 
   const { shell, folder, window } = await startTestShell({
     // As of a user with an unusual name.
     folder: join(makeReleasedFolder(), 'Jürgen & Söhne #1~'),
-    platform: { folders: { postgres: [installations] } },
+    platform: { folders: { postgres: [playInstallation()] } },
     settings: { postgresPort: Number(postgresPort) },
   });
 
-  const setup = await window('Corvanta Pro - Database Setup');
-  await setup.getByRole('button', { name: 'New Installation' }).click();
-  await setup.getByRole('button', { name: 'Continue' }).click();
-  await setup.getByRole('button', { name: 'This Computer' }).click();
-  await setup.getByRole('button', { name: 'Continue' }).click();
+  const setup = await window(setupTitle);
+  await chooseThisComputer(setup);
   await setup.getByText('PostgreSQL is Ready!').waitFor();
   await setup.getByLabel('postgres Superuser Password').fill(superuserPassword);
   await setup.locator('#dbPort').fill(postgresPort);

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { startPostgres, withMaintenanceClient } from '../../tools/postgres.ts';
 import { releaseAfterTests } from '../../tools/testing/release.ts';
-import { makeReleasedFolder } from './shell.ts';
+import { makeReleasedFolder, writePrograms } from './shell.ts';
 
 /** A PostgreSQL as its installer leaves it: nothing in it but the superuser. Answers its port. */
 export async function startFreshPostgres(superuserPassword: string): Promise<string> {
@@ -11,4 +11,14 @@ export async function startFreshPostgres(superuserPassword: string): Promise<str
     client.query(`CREATE ROLE postgres SUPERUSER LOGIN PASSWORD '${superuserPassword}'`),
   );
   return environment.DB_PORT;
+}
+
+/**
+ * The programs that the setup looks for, since this computer may have none, in the folder that this answers. They say
+ * that the server runs.
+ */
+export function playInstallation(): string {
+  const versions = makeReleasedFolder();
+  writePrograms(join(versions, '15', 'bin'), { postgres: '', pg_isready: 'echo accepting connections' });
+  return versions;
 }

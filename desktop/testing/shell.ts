@@ -1,6 +1,6 @@
 // The desktop program on an empty data folder, with real windows, and a user who looks at them and clicks.
 
-import { chmodSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { mock } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
@@ -83,17 +83,19 @@ async function findWindow(platform: ChromiumPlatform, title: string): Promise<Pa
 }
 
 /** Puts small programs first on the path, which answer as the real ones do. Each is the text of a shell script. */
-export function playPrograms(programs: Record<string, string>): string {
+export function playPrograms(programs: Record<string, string>): void {
   const folder = makeReleasedFolder();
-  for (const [name, script] of Object.entries(programs)) {
-    const file = join(folder, name);
-    writeFileSync(file, `#!/bin/sh\n${script}\n`);
-    chmodSync(file, 0o755);
-  }
+  writePrograms(folder, programs);
   const path = process.env.PATH;
   process.env.PATH = folder + delimiter + path;
   releaseAfterTests(() => {
     process.env.PATH = path;
   });
-  return folder;
+}
+
+export function writePrograms(folder: string, programs: Record<string, string>): void {
+  mkdirSync(folder, { recursive: true });
+  for (const [name, script] of Object.entries(programs)) {
+    writeFileSync(join(folder, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  }
 }
