@@ -22,7 +22,7 @@ export class Log {
     const line = `[${new Date().toISOString()}] ${text}\n`;
     try {
       this.#rotateIfFull();
-      appendFileSync(this.file, line);
+      appendFileSync(this.file, line, { mode: 0o600 });
       this.#bytes += Buffer.byteLength(line);
     } catch (error) {
       console.error('Failed to write log:', error);

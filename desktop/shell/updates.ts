@@ -207,9 +207,11 @@ export class Updates {
 
   /** The update goes on without a backup, but never silently. The server takes the time that it needs. */
   async #backUp(): Promise<void> {
-    const { log, platform, serverAddress } = this.#shell;
+    const { log, platform, server, serverAddress } = this.#shell;
     log.write('Creating pre-update backup...');
     try {
+      // Another program may answer in its place.
+      if (!server.isServing) throw new Error('The server is not running.');
       const filename = await requestBackup(serverAddress, platform.version);
       log.write(`Pre-update backup created: ${filename ?? 'success'}`);
     } catch (error) {
