@@ -1,10 +1,11 @@
 // The setup page, with a real PostgreSQL.
 
-import { equal } from 'node:assert/strict';
-import { mkdirSync } from 'node:fs';
+import { equal, rejects } from 'node:assert/strict';
+import { mkdirSync, rmdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import pg from 'pg';
+import type { SetupBridge } from './bridge.ts';
 import { playInstallation, startFreshPostgres } from './testing/fresh-postgres.ts';
 import { chooseThisComputer, setupTitle } from './testing/setup-page.ts';
 import { startTestShell } from './testing/shell.ts';
@@ -36,9 +37,9 @@ test('an outdated password is asked for again, and a database user keeps its own
   await setup.getByText('Setup Complete!').waitFor();
 });
 
-test('settings that can not be stored start nothing', async () => {
+test('settings that can not be stored start nothing, and a start that fails is explained', async () => {
   const port = await startFreshPostgres('secret');
-  const { folder, window } = await startTestShell();
+  const { folder, window } = await startTestShell({ settings: { serverScript: '../nothing.mjs' } });
   const setup = await window(setupTitle);
   await setup.getByRole('button', { name: 'Join Existing' }).click();
   await setup.getByRole('button', { name: 'Continue' }).click();
@@ -51,9 +52,21 @@ test('settings that can not be stored start nothing', async () => {
   await setup.locator('#dbPassword').fill('secret');
   await setup.getByRole('button', { name: 'Test Connection' }).click();
 
-  mkdirSync(join(folder, 'user', 'database-config.json'));
+  const obstacle = join(folder, 'user', 'database-config.json');
+  mkdirSync(obstacle);
   await setup.getByRole('button', { name: 'Finish & Launch Corvanta Pro' }).click();
   await setup.getByText('The settings could not be saved').waitFor();
+  rmdirSync(obstacle);
+  await setup.getByRole('button', { name: 'Finish & Launch Corvanta Pro' }).click();
+  await setup.getByText('The application could not be started: The server has stopped').waitFor();
+});
+
+test('the page opens web addresses and starts no programs', async () => {
+  const setup = await (await startTestShell()).window(setupTitle);
+  const opened = setup.evaluate(() =>
+    (window as unknown as { desktopBridge: SetupBridge }).desktopBridge.openExternalUrl('file:///C:/Windows/calc.exe'),
+  );
+  await rejects(opened, /Only web and mail addresses can be opened/);
 });
 
 test('a program whose last window was closed while its server failed to start ends', async () => {
