@@ -1,7 +1,7 @@
 // Text fields that name a customer or a vendor. The field carries whom it means in its data attributes `entityType` and
 // `entityId`, where other code finds and sets them.
 import { html } from '../../frame/browser/draw.ts';
-import { customerList, vendorList } from '../../frame/browser/lists.ts';
+import { type Customer, customerList, type Vendor, vendorList } from '../../frame/browser/lists.ts';
 import { type Choice, rankChoices } from '../../frame/browser/option-ranking.ts';
 import { SmartAutocomplete, type Suggestions } from '../../frame/browser/smart-autocomplete.ts';
 
@@ -24,19 +24,18 @@ interface PartyFieldOptions {
 }
 
 const names = new Intl.Collator();
-const known = { customers: customerList.current(), vendors: vendorList.current(), parties: [] as readonly Party[] };
+let known: { customers: readonly Customer[]; vendors: readonly Vendor[]; parties: readonly Party[] } | null = null;
 
 /** The open company's customers and vendors by name. */
 export function allParties(): readonly Party[] {
   const [customers, vendors] = [customerList.current(), vendorList.current()];
-  if (known.customers !== customers || known.vendors !== vendors) {
-    const parties = [
-      ...customers.map((customer) => partyOf('customer', customer.id, customer.customer_name)),
-      ...vendors.map((vendor) => partyOf('vendor', vendor.id, vendor.vendor_name)),
-    ];
-    Object.assign(known, { customers, vendors, parties: parties.sort((a, b) => names.compare(a.label, b.label)) });
-  }
-  return known.parties;
+  if (known?.customers === customers && known.vendors === vendors) return known.parties;
+  const parties = [
+    ...customers.map((customer) => partyOf('customer', customer.id, customer.customer_name)),
+    ...vendors.map((vendor) => partyOf('vendor', vendor.id, vendor.vendor_name)),
+  ].sort((a, b) => names.compare(a.label, b.label));
+  known = { customers, vendors, parties };
+  return parties;
 }
 
 /** Suggests parties under the field, which may also hold a name that is not on file. */
