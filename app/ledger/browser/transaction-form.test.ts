@@ -168,9 +168,13 @@ test('what somebody else has changed meanwhile is replaced only when the user sa
 
 test('a payee who is not on file keeps the focus, and is chosen by the first letters', async () => {
   await books.post('/api/vendors', { vendorName: 'Acme Supplies' });
+  await books.post('/api/customers', { customerName: 'Baker' });
   // The list of transactions has read all names before the form is loaded.
   await signIn(books, '/?view=transactions');
-  await page.waitForFunction(() => (window as any).allVendors?.length === 1);
+  await page.waitForFunction(() => {
+    const { customers, vendors } = (window as any).dataCache ?? {};
+    return customers?.lastLoaded && vendors.lastLoaded;
+  });
   await call('openEnhancedTransactionModal');
   const payee = field('Entity');
   await payee.click();
