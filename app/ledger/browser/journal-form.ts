@@ -90,16 +90,16 @@ export async function openGeneralJournalModal(entry?: StoredEntry): Promise<bool
   return requireCompanySelection('journal entries') && openAfresh(modalId, entry);
 }
 
-export function addJournalLine(): void {
+function addJournalLine(): void {
   table.append();
 }
 
-export function removeJournalLine(number: number): void {
+function removeJournalLine(number: number): void {
   const line = document.getElementById(`journalLine_${number}`);
   if (line) table.remove(line);
 }
 
-export function updateJournalTotals(): void {
+function updateJournalTotals(): void {
   table.amountsChanged();
 }
 

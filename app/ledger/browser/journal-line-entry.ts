@@ -77,7 +77,7 @@ export async function addAccountTo(table: JournalLineTable, line: Element, typed
   });
 }
 
-export function copyAccountToEmpty(table: JournalLineTable, line: Element): void {
+function copyAccountToEmpty(table: JournalLineTable, line: Element): void {
   const { value } = table.fieldsOf(line).account;
   if (value === '') {
     showNotice('Select an account first', 'info');
@@ -95,7 +95,7 @@ export function copyAccountToEmpty(table: JournalLineTable, line: Element): void
 }
 
 /** Has an empty line below the last one as soon as that one holds something. */
-export function keepEmptyLine(table: JournalLineTable, line: Element): void {
+function keepEmptyLine(table: JournalLineTable, line: Element): void {
   const isLast = table.lines().at(-1) === line;
   const fields = Object.values(table.fieldsOf(line)).filter((field): field is HTMLInputElement => field !== null);
   if (isLast && fields.some((field) => field.value.trim() !== '' && !isSuggested(field))) table.append();

@@ -85,7 +85,7 @@ export function splitEntryRow(line: Row): Row | null {
 }
 
 /** The cents that the split lines must add up to. */
-export function registerSplitNet(entryRow: Row): number {
+function registerSplitNet(entryRow: Row): number {
   return netOfTax(entryRow);
 }
 

@@ -174,7 +174,7 @@ export function addEnhancedEntry(
 }
 
 /** Puts the form back to a new transaction; its lines stay. */
-export function resetTransactionModal(): void {
+function resetTransactionModal(): void {
   edited = null;
   form.reset();
   writeParty(payee, '');
