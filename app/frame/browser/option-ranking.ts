@@ -13,6 +13,8 @@ export interface Choice {
   depth?: number;
 }
 
+/** Accounts are offered as '4000 - Sales'. */
+const leadingNumber = /^\S+ - /;
 const wordBreak = /[\s\-:(/·]/;
 
 /** The choices that match, best first and otherwise in their own order. Commands always follow. */
@@ -32,10 +34,12 @@ export function rankChoices<Kind extends Choice>(choices: readonly Kind[], typed
 }
 
 function scoreOf(label: string, query: string): 0 | 1 | 2 | 3 | null {
-  // A name may stand behind a number. Typed in full it means itself, and not "Sales Tax" because that comes first.
-  if (label === query || label.endsWith(` - ${query}`)) return 0;
+  const name = label.replace(leadingNumber, '');
+  // Typed in full, "Sales" is not "Sales Tax", though that may come first.
+  if (label === query || name === query) return 0;
+  if (label.startsWith(query) || name.startsWith(query)) return 1;
   const first = label.indexOf(query);
-  if (first <= 0) return first === 0 ? 1 : null;
+  if (first === -1) return null;
   return beginsWord(label, query, first, wordBreak) ? 2 : 3;
 }
 

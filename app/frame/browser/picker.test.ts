@@ -57,9 +57,9 @@ test('a picker lists parents before sub-accounts by type, and finds names by how
   ]);
   await field.fill('off');
   assert.deepEqual(await listed(), [
-    '6000 - Back Office\nExpense',
     '6100 - Office Supplies\nExpense',
     '6200 - Office\nExpense',
+    '6000 - Back Office\nExpense',
     '6110 - Payoff\nExpense',
     '+ Add account',
   ]);
