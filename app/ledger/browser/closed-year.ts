@@ -44,16 +44,17 @@ export function announceReopenedYears(answer: { reopenedYears?: readonly Reopene
   );
 }
 
+/** Without years that are locked too: there the server refuses the change, and nothing is reopened. */
 async function closedYears(dates: readonly string[]): Promise<number[]> {
   const answers = await Promise.all(
     [...new Set(dates)].map((date) =>
-      request<{ closedYear: ReopenedYear | null }>(
+      request<{ closedYear: ReopenedYear | null; isLocked: boolean }>(
         'GET',
         `/api/accounting/check-closed-year?date=${encodeURIComponent(date)}`,
       ),
     ),
   );
-  const years = answers.flatMap(({ closedYear }) => (closedYear ? [closedYear.year] : []));
+  const years = answers.flatMap(({ closedYear, isLocked }) => (closedYear && !isLocked ? [closedYear.year] : []));
   return [...new Set(years)].sort();
 }
 

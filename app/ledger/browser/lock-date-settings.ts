@@ -15,12 +15,12 @@ export async function showLockDateSettings(container: HTMLElement): Promise<void
     container,
     html`<div class="stack">
       <div id="lockDateStatus" role="status"></div>
-      <div class="toolbar">
+      <form class="toolbar" @submit=${saveFinancialLockDate}>
         <label for="financialLockDate">Lock all transactions on or before</label>
         <input class="form-input" type="date" id="financialLockDate">
-        <button type="button" class="btn btn-primary" @click=${saveFinancialLockDate}>Set Lock Date</button>
+        <button type="submit" class="btn btn-primary">Set Lock Date</button>
         <button type="button" class="btn" id="clearLockDate" @click=${clearFinancialLockDate}>Remove Lock Date</button>
-      </div>
+      </form>
       <p class="field-hint">Only administrators of the company can move the lock date.</p>
     </div>`,
   );

@@ -20,13 +20,13 @@ export async function showYearEndSettings(container: HTMLElement): Promise<void>
   draw(
     container,
     html`<div class="stack">
-      <div class="toolbar">
+      <form class="toolbar" @submit=${executeYearEndClose}>
         <label for="yearEndCloseDate">Fiscal year ending</label>
         <input class="form-input" type="date" id="yearEndCloseDate" @change=${previewClose}>
-        <button type="button" class="btn btn-primary" @click=${executeYearEndClose}>Close the Books</button>
+        <button type="submit" class="btn btn-primary">Close the Books</button>
         <span class="spacer"></span>
         <button type="button" class="btn" @click=${findYearsToClose}>Find Years to Close</button>
-      </div>
+      </form>
       <div id="yearEndClosePreview" class="message hidden" role="status"></div>
       <div id="fiscalYearClosingsList"></div>
     </div>`,

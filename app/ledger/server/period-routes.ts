@@ -6,7 +6,7 @@ import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import type { Route } from '../../frame/server/routes.ts';
 import { recalculateAllAccountBalances } from './balances.ts';
 import { isDateInClosedYear } from './closings.ts';
-import { readLockDateState, setLockDate } from './period-lock.ts';
+import { isDateLocked, readLockDateState, setLockDate } from './period-lock.ts';
 import { closeFiscalYear, listClosings, previewUnclosedYears, reopenClosedYear } from './year-end.ts';
 
 export const periodRoutes: Route[] = [
@@ -43,8 +43,11 @@ export const periodRoutes: Route[] = [
     path: '/api/accounting/check-closed-year',
     handle: async ({ companyId, query }) => {
       if (!query.date) throw badRequest('Date is required');
-      const closedYear = await isDateInClosedYear(database, companyId, query.date);
-      return { isClosedYear: closedYear !== null, closedYear };
+      const [closedYear, isLocked] = await Promise.all([
+        isDateInClosedYear(database, companyId, query.date),
+        isDateLocked(companyId, query.date),
+      ]);
+      return { isClosedYear: closedYear !== null, closedYear, isLocked };
     },
   },
   {
