@@ -6,6 +6,17 @@ export function selectTableRow(row: HTMLTableRowElement): void {
   row.classList.add('selected');
 }
 
+/** Does what a button of the row stands for. Until that is done the row looks busy, and pressing again does nothing. */
+export async function workOnRow(row: HTMLElement, work: () => unknown): Promise<void> {
+  if (row.ariaBusy === 'true') return;
+  row.ariaBusy = 'true';
+  try {
+    await work();
+  } finally {
+    row.ariaBusy = null;
+  }
+}
+
 /**
  * Makes the rows of a list one stop for Tab: the arrow keys, Home and End lead from row to row, and `buttons` says which
  * button of the row a further key presses. Each row has a tabindex, the first one 0 and the others -1.
