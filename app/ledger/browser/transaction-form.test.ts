@@ -116,6 +116,26 @@ test('editing an entry keeps the text and the marks of the lines that were not e
   });
 });
 
+test('nothing of an edited entry stays in the form for the next one', async () => {
+  const definition = { entityType: 'transaction', fieldName: 'Project', fieldType: 'text' };
+  const { body: project } = await books.post('/api/custom-fields/definitions', definition);
+  const { body } = await books.post('/api/transactions', {
+    transactionDate: '2026-01-10',
+    entries: [
+      { accountId: accounts.Rent, debitAmount: 70 },
+      { accountId: accounts.Checking, creditAmount: 70 },
+    ],
+  });
+  const fields = [{ definitionId: project.id, value: 'Old barn' }];
+  await books.post(`/api/custom-fields/values/transaction/${body.id}`, { fields });
+  await call('openEditTransactionModal', (await books.get(`/api/transactions/${body.id}`)).body);
+  assert.equal(await page.getByLabel('Project').inputValue(), 'Old barn');
+  await page.getByRole('button', { name: 'Save and New' }).click();
+  await page.getByRole('heading', { name: 'Create Transaction' }).waitFor();
+  await page.locator('#enhancedTransactionModal:not([aria-busy])').waitFor();
+  assert.equal(await page.getByLabel('Project').inputValue(), '');
+});
+
 test('of two equal lines the one that stays keeps its own mark', async () => {
   const { body } = await books.post('/api/transactions', {
     transactionDate: '2026-01-10',

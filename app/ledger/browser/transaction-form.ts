@@ -234,16 +234,20 @@ async function save(): Promise<boolean> {
     showMode('Edit Transaction', 'Update Transaction');
     return false;
   }
-  if (goesOn) beginNext();
+  if (goesOn) await beginNext();
   else showNotice(edited ? 'Transaction updated' : 'Transaction saved', 'success');
   return !goesOn;
 }
 
-function beginNext(): void {
-  resetTransactionModal();
-  begin();
-  markModalSaved(modalId);
+async function beginNext(): Promise<void> {
   showNotice('Transaction saved! Ready for next entry.', 'success');
+  // What was filled in with a stored transaction would come back by a reset.
+  if (edited) await fill();
+  else {
+    resetTransactionModal();
+    begin();
+  }
+  markModalSaved(modalId);
   field('Date').focus();
 }
 
