@@ -10,9 +10,11 @@ interface ChartEntry {
   tag?: string;
 }
 
+/** The templates for cash sales and expenses look for 'Cash', 'Sales Revenue' and 'Office Expenses'. */
 const defaultChart: ChartEntry[] = [
   { number: '1000', name: 'Business Checking', type: 'Bank', subtype: 'checking' },
   { number: '1010', name: 'Business Savings', type: 'Bank', subtype: 'savings' },
+  { number: '1050', name: 'Cash', type: 'Bank', subtype: 'cash' },
   { number: '1200', name: 'Accounts Receivable', type: 'Accounts Receivable', tag: 'accounts_receivable' },
   { number: '1250', name: 'Undeposited Funds', type: 'Other Current Asset', tag: 'undeposited_funds' },
   { number: '1300', name: 'Inventory', type: 'Inventory' },
@@ -27,7 +29,7 @@ const defaultChart: ChartEntry[] = [
   { number: '3000', name: "Owner's Equity", type: 'Equity', subtype: 'owners_equity' },
   { number: '3050', name: 'Opening Balance Equity', type: 'Equity' },
   { number: '3900', name: 'Retained Earnings', type: 'Equity', subtype: 'retained_earnings' },
-  { number: '4000', name: 'Sales', type: 'Income' },
+  { number: '4000', name: 'Sales Revenue', type: 'Income' },
   { number: '4010', name: 'Services', type: 'Income' },
   { number: '4900', name: 'Interest Income', type: 'Other Income' },
   { number: '5000', name: 'Cost of Goods Sold', type: 'Cost of Goods Sold' },
@@ -35,7 +37,7 @@ const defaultChart: ChartEntry[] = [
   { number: '6050', name: 'Payroll Taxes', type: 'Expense' },
   { number: '6100', name: 'Rent', type: 'Expense' },
   { number: '6150', name: 'Utilities', type: 'Expense' },
-  { number: '6200', name: 'Office Supplies', type: 'Expense' },
+  { number: '6200', name: 'Office Expenses', type: 'Expense' },
   { number: '6300', name: 'Software and Subscriptions', type: 'Expense' },
   { number: '6400', name: 'Insurance', type: 'Expense' },
   { number: '6500', name: 'Travel', type: 'Expense' },
