@@ -6,14 +6,14 @@ export function selectTableRow(row: HTMLTableRowElement): void {
   row.classList.add('selected');
 }
 
-/** Does what a button of the row stands for. Until that is done the row looks busy, and pressing again does nothing. */
-export async function workOnRow(row: HTMLElement, work: () => unknown): Promise<void> {
-  if (row.ariaBusy === 'true') return;
-  row.ariaBusy = 'true';
+/** Does what was pressed in a row or a bar. Until that is done it looks busy, and pressing again does nothing. */
+export async function workOnce(place: HTMLElement, work: () => unknown): Promise<void> {
+  if (place.ariaBusy === 'true') return;
+  place.ariaBusy = 'true';
   try {
     await work();
   } finally {
-    row.ariaBusy = null;
+    place.ariaBusy = null;
   }
 }
 

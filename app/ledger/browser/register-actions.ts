@@ -1,5 +1,5 @@
 // What can be done with the rows of the register, with the mouse and with the keys.
-import { watchRowKeys, workOnRow } from '../../frame/browser/table-rows.ts';
+import { watchRowKeys, workOnce } from '../../frame/browser/table-rows.ts';
 import { advanceMark } from '../../reconciliation/browser/reconciliation-marks.ts';
 import { openAdvancedFromEditRegister, openAdvancedFromRegister } from './register-advanced.ts';
 import {
@@ -50,7 +50,7 @@ export function watchRegisterRows(body: HTMLTableSectionElement): void {
     const button = (target as Element).closest<HTMLElement>('[data-action]');
     if (!button) return;
     const row = rowOf(button);
-    void workOnRow(row, () => actions[button.dataset.action!]!(button, row));
+    void workOnce(row, () => actions[button.dataset.action!]!(button, row));
   });
   body.addEventListener('dblclick', ({ target }) => {
     const row = (target as Element).closest<Row>('.register-line');

@@ -112,25 +112,29 @@ test('what is ticked on the page is reviewed, copied and deleted at once', async
   assert.equal(await rows.getByText('Reviewed').count(), 2);
   assert.equal(await rows.locator('input:checked').count(), 0);
 
+  await rows.filter({ hasText: 'Three' }).getByRole('checkbox').check();
+  await button('Duplicate').dblclick();
+  await notice('Bulk operation "Duplicate Selected" completed successfully!');
+  await rows.nth(3).waitFor();
   await rows.filter({ hasText: 'Two' }).getByRole('checkbox').check();
   await page.evaluate(() => void (window as any).bulkOperations());
   await page.locator('#appPromptInput').fill('4');
   await page.keyboard.press('Enter');
   await notice('Bulk operation "Duplicate Selected" completed successfully!');
-  await rows.nth(3).waitFor();
-  assert.deepEqual(await readBalances(books.companyId), { Checking: -40, Rent: 40 });
+  await rows.nth(4).waitFor();
+  assert.deepEqual(await readBalances(books.companyId), { Checking: -50, Rent: 50 });
 
   const [copy] = await rows.evaluateAll((rows) => rows.map((row) => row.dataset.transactionId));
   await query("UPDATE transactions SET owner_type = 'invoice', reference_number = 'INV-7' WHERE id = $1", [copy]);
   await field('Select all transactions of this page').check();
   await button('Delete').last().click();
-  await dialog.getByRole('button', { name: 'Delete 4' }).click();
+  await dialog.getByRole('button', { name: 'Delete 5' }).click();
   await notice('Error: This transaction belongs to invoice INV-7');
-  assert.equal(await count.innerText(), '4 selected on this page');
+  assert.equal(await count.innerText(), '5 selected on this page');
 
   await rows.first().getByRole('checkbox').uncheck();
   await button('Delete').last().click();
-  await dialog.getByRole('button', { name: 'Delete 3' }).click();
+  await dialog.getByRole('button', { name: 'Delete 4' }).click();
   await page.getByText('1–1 of 1').waitFor();
   assert.deepEqual(await readBalances(books.companyId), { Checking: -10, Rent: 10 });
 });

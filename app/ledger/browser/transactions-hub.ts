@@ -5,7 +5,7 @@ import { type Pagination, pageControls } from '../../frame/browser/pagination.ts
 import { publishValue } from '../../frame/browser/publish.ts';
 import { request } from '../../frame/browser/request.ts';
 import { onCompanyChanged, state } from '../../frame/browser/state.ts';
-import { selectTableRow, watchRowKeys, workOnRow } from '../../frame/browser/table-rows.ts';
+import { selectTableRow, watchRowKeys, workOnce } from '../../frame/browser/table-rows.ts';
 import { currentView, mountView, registerView } from '../../frame/browser/view.ts';
 import { advanceMark } from '../../reconciliation/browser/reconciliation-marks.ts';
 import { multiSelectState, selectAll, takeSelection } from './bulk-selection.ts';
@@ -185,7 +185,7 @@ function handleClick({ target }: Event): void {
   const row = pressed.closest<HTMLTableRowElement>('.transaction-row');
   if (!row) return;
   const action = pressed.closest<HTMLElement>('[data-action]')?.dataset.action;
-  if (action) void workOnRow(row, () => actions[action]!(Number(row.dataset.transactionId), row));
+  if (action) void workOnce(row, () => actions[action]!(Number(row.dataset.transactionId), row));
   else if (!pressed.closest('button, input, .cell-type')) selectTableRow(row);
 }
 
@@ -195,7 +195,9 @@ function openByDoubleClick({ target }: Event): void {
 }
 
 function bulkButton(label: string, operation: string, marker = ''): TemplateResult {
-  return html`<button type="button" class="btn btn-small ${marker}" @click=${() => executeBulkOperation(operation)}>${label}</button>`;
+  const run = ({ currentTarget }: Event) =>
+    workOnce((currentTarget as HTMLElement).parentElement!, () => executeBulkOperation(operation));
+  return html`<button type="button" class="btn btn-small ${marker}" @click=${run}>${label}</button>`;
 }
 
 async function newTransaction(): Promise<void> {
