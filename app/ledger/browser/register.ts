@@ -223,6 +223,7 @@ function controlsTemplate() {
       aria-label="Search this register" @input=${searchSoon}>
     <label class="checkbox"><input type="checkbox" id="registerHideReconciled" @change=${filterRegisterTransactions}>
       Hide reconciled</label>
+    <button type="button" class="btn btn-quiet" @click=${clearRegisterFilters}>Clear</button>
     <select id="registerSortOrder" class="form-select" aria-label="Order" @change=${onRegisterSortOrderChange}>
       <option value="oldest">Oldest first</option>
       <option value="newest">Newest first</option>
