@@ -201,6 +201,7 @@ function showHeadings(): void {
   const { id, name, account_type: type } = register.account!;
   const [payment, deposit] = amountLabels(type);
   title.textContent = name;
+  title.title = name;
   document.getElementById('registerAddLine')!.classList.toggle('hidden', !mayWrite());
   document.getElementById('registerAccountInfo')!.textContent = `Account #${id} - Transaction History`;
   document.getElementById('registerPaymentHead')!.textContent = payment;
