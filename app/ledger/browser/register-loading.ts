@@ -45,16 +45,17 @@ export async function loadRegisterTransactions(
   }
   register.totalPages = totalPages;
   updateRegisterPagination(answer.pagination);
-  tellHiddenEntries(answer.transactions);
+  const savedRows = [...registerBody().querySelectorAll<HTMLElement>('.register-entry-row.saved')];
   displayRegisterTransactions(answer.transactions, answer.opening_balance, keepsScroll);
+  showNewEntries(savedRows.map((row) => row.dataset.savedId!));
 }
 
-/** A new entry that isn't on this page would seem to be lost. */
-function tellHiddenEntries(lines: readonly RegisterLine[]): void {
-  const saved = [...registerBody().querySelectorAll<HTMLElement>('.register-entry-row.saved')];
-  const shown = new Set(lines.map((line) => String(line.transaction_id)));
-  if (saved.some((row) => !shown.has(row.dataset.savedId!)))
-    showNotice('Saved. The new entry is on another page, or hidden by the filters.', 'info');
+/** New entries stand where their dates belong. One that the user doesn't see would seem to be lost. */
+function showNewEntries(transactionIds: readonly string[]): void {
+  const lines = transactionIds.map((id) => registerBody().querySelector(`.register-line[data-transaction-id="${id}"]`));
+  if (lines.includes(null)) showNotice('Saved. The new entry is on another page, or hidden by the filters.', 'info');
+  for (const line of lines) line?.animate({ background: ['var(--accent-soft)', 'transparent'] }, 2_000);
+  lines.at(-1)?.scrollIntoView({ block: 'nearest' });
 }
 
 /** A page of the lines that the register's filters leave; page 1 holds the newest. */

@@ -362,6 +362,16 @@ test('a long register opens at its newest page and lines, and keeps its place wh
   assert.equal(await page.locator('#registerPageInfo').innerText(), 'Page 1 of 3');
   assert.equal(await page.getByRole('button', { name: 'Newer lines' }).isDisabled(), true);
 
+  await entryRow.locator('.excel-edit-date').fill('2026-05-20');
+  await entryRow.locator('.excel-edit-payee').focus();
+  await typeRow('', '', '', '', '1', '', 'rent');
+  await press('Enter');
+  const isCovered = await lines.filter({ hasText: 'Rent' }).evaluate((row) => {
+    const { left, top } = row.getBoundingClientRect();
+    return !row.contains(document.elementFromPoint(left + 5, top + 5));
+  });
+  assert.equal(isCovered, false, 'a new entry is in sight wherever its date belongs');
+
   await page.getByRole('button', { name: 'Oldest lines' }).click();
   await page.getByText('Page 3 of 3').waitFor();
   assert.deepEqual((await figures()).slice(0, 1), ['1/2/2026 1 10.00 $10.00']);
