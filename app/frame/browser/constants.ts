@@ -1,17 +1,7 @@
 // Fixed lists that the page publishes under these names.
-import { type AccountType, accountTypes } from '../common/account-types.ts';
+import { accountTypes, accountTypesByClass } from '../common/account-types.ts';
 
-const creditIncreaseTypes = new Set<AccountType>([
-  'Accounts Payable',
-  'Credit Card',
-  'Line of Credit',
-  'Loan',
-  'Other Current Liability',
-  'Long-Term Liability',
-  'Equity',
-  'Income',
-  'Other Income',
-]);
+const { assets, liabilities, equity, income, expenses } = accountTypesByClass;
 
 const documentStatus = {
   DRAFT: 'draft',
@@ -24,8 +14,8 @@ const documentStatus = {
 
 export const constants = {
   ACCOUNT_TYPES: accountTypes,
-  DEBIT_INCREASE_TYPES: accountTypes.filter((type) => !creditIncreaseTypes.has(type)),
-  CREDIT_INCREASE_TYPES: accountTypes.filter((type) => creditIncreaseTypes.has(type)),
+  DEBIT_INCREASE_TYPES: [...assets, ...expenses],
+  CREDIT_INCREASE_TYPES: [...liabilities, ...equity, ...income],
   INVOICE_STATUS: documentStatus,
   BILL_STATUS: documentStatus,
   TRANSACTION_TYPES: {

@@ -1,7 +1,7 @@
 // What the forms for accounts suggest as detail type: usual ones, and those that the chart uses already.
 import { draw, html } from '../../frame/browser/draw.ts';
 import { accountList } from '../../frame/browser/lists.ts';
-import type { AccountType } from '../common/account-types.ts';
+import type { AccountType } from '../../frame/common/account-types.ts';
 
 const suggestions: Partial<Record<AccountType, readonly string[]>> = {
   Bank: ['Cash on Hand', 'Checking', 'Money Market', 'Petty Cash', 'Savings', 'Trust Account'],

@@ -4,7 +4,7 @@ import { complainAbout, fillForm, readForm } from '../../frame/browser/form.ts';
 import { activateHelpTips } from '../../frame/browser/help-tips.ts';
 import { reportingStandard } from '../../frame/browser/reporting-standard.ts';
 import { SmartAutocomplete, type Suggestions } from '../../frame/browser/smart-autocomplete.ts';
-import { type AccountType, accountTypes } from '../common/account-types.ts';
+import { type AccountType, accountTypes } from '../../frame/common/account-types.ts';
 import { type AccountCandidate, filterAccountsForPicker } from './account-candidates.ts';
 import { accountCategories } from './account-categories.ts';
 import {

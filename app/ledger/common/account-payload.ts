@@ -1,3 +1,4 @@
+import { accountTypes } from '../../frame/common/account-types.ts';
 import {
   type CheckedBody,
   checkBody,
@@ -7,7 +8,6 @@ import {
   sanitizeString,
   validateAccountNumber,
 } from '../../frame/common/field-rules.ts';
-import { accountTypes } from './account-types.ts';
 
 export interface AccountPayload {
   accountNumber: string | null;

@@ -1,19 +1,18 @@
-// The account types, their classes and normal sides: the one list behind every balance, on the server and in the page.
+// The classes of account types and their normal sides: the one list behind every balance, on the server and in the page.
+import { accountTypesByClass } from '../../frame/common/account-types.ts';
 
-import { accountTypes } from '../../frame/common/account-types.ts';
-
-export { type AccountType, accountTypes } from '../../frame/common/account-types.ts';
+const { assets, liabilities, income, expenses } = accountTypesByClass;
 
 // Accounts of older versions and of imports may carry plural forms. They keep counting with their class.
-export const assetTypes: readonly string[] = [...accountTypes.slice(0, 7), 'Current Assets', 'Fixed Assets'];
+export const assetTypes: readonly string[] = [...assets, 'Current Assets', 'Fixed Assets'];
 export const liabilityTypes: readonly string[] = [
-  ...accountTypes.slice(7, 13),
+  ...liabilities,
   'Current Liabilities',
   'Long-term Liabilities',
   'Long Term Liabilities',
 ];
-export const incomeTypes: readonly string[] = ['Income', 'Other Income'];
-export const expenseTypes: readonly string[] = ['Cost of Goods Sold', 'Expense', 'Other Expense', 'Expenses'];
+export const incomeTypes: readonly string[] = income;
+export const expenseTypes: readonly string[] = [...expenses, 'Expenses'];
 
 const debitIncreaseTypes = [...assetTypes, ...expenseTypes];
 

@@ -1,4 +1,5 @@
 // The chart of accounts as a whole: reading it with its balances, and changing many accounts at once.
+import { accountTypes } from '../../frame/common/account-types.ts';
 import { fieldsOf } from '../../frame/common/field-rules.ts';
 import { centsToNumber, toCents } from '../../frame/common/money.ts';
 import { type Actor, auditAfterCommit } from '../../frame/server/audit.ts';
@@ -6,7 +7,7 @@ import { type Runner, transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../frame/server/refusal.ts';
 import { readId } from '../../frame/server/routes.ts';
 import { updateRow } from '../../frame/server/rows.ts';
-import { accountTypes, DEBIT_INCREASE_TYPES_SQL } from '../common/account-types.ts';
+import { DEBIT_INCREASE_TYPES_SQL } from '../common/account-types.ts';
 import {
   type AccountFields,
   type AccountRow,

@@ -1,6 +1,6 @@
 // The chart of accounts that a new company starts with, unless it declines it or brings its own.
+import type { AccountType } from '../../frame/common/account-types.ts';
 import type { Runner } from '../../frame/server/database.ts';
-import type { AccountType } from '../common/account-types.ts';
 
 interface ChartEntry {
   number: string;
