@@ -22,7 +22,7 @@ export const periodRoutes: Route[] = [
     failure: 'Failed to set lock date',
     writes: 'ownRule',
     handle: async ({ companyId, user, body, ip }) => {
-      const { lock_date } = await setLockDate(companyId, user.id, body?.lock_date, { source: 'settings', ip });
+      const { lock_date } = await setLockDate(companyId, user.id, body.lock_date, { source: 'settings', ip });
       const message = lock_date ? `Financial lock date set to ${lock_date}` : 'Financial lock date removed';
       return { success: true, message, lock_date };
     },
@@ -55,7 +55,7 @@ export const periodRoutes: Route[] = [
     path: '/api/accounting/close-year',
     failure: 'Failed to close fiscal year',
     handle: async (call) => {
-      const { fiscalYearEnd, notes } = call.body ?? {};
+      const { fiscalYearEnd, notes } = call.body;
       const closed = await closeFiscalYear(call.companyId, actorOf(call), fiscalYearEnd, notes);
       return { success: true, message: `Fiscal year ${fiscalYearEnd} closed successfully`, fiscalYearEnd, ...closed };
     },
