@@ -21,6 +21,11 @@ export function isDebitIncreaseType(accountType: string | null | undefined): boo
   return debitIncreaseTypes.includes(accountType ?? '');
 }
 
+/** Closings bring accounts of these types to zero; the others are those of the balance sheet. */
+export function isIncomeStatementType(accountType: string): boolean {
+  return incomeTypes.includes(accountType) || expenseTypes.includes(accountType);
+}
+
 /** How a line changes the balance of an account of that type. */
 export function balanceDelta(accountType: string | null | undefined, debit: number, credit: number): number {
   return isDebitIncreaseType(accountType) ? debit - credit : credit - debit;

@@ -133,6 +133,18 @@ test('an update changes what it carries and keeps the balance right when the typ
   assert.deepEqual([await listed(''), await listed('?includeInactive=true')], [false, true]);
 });
 
+test('an account stays in its statement while closed years hold its entries', async () => {
+  const id = await create('Tools', 'Fixed Asset');
+  await book(id, accounts.Checking, 60);
+  const change = (accountType: string) => session.put(`/api/accounts/${id}`, { accountType });
+  const close = '/api/accounting/close-year';
+  await session.post(close, { fiscalYearEnd: '2025-12-31' });
+  await expectRefusal(change('Expense'), 400, /^Closed fiscal years hold entries of this account/);
+  assert.equal((await change('Other Asset')).status, 200);
+  await session.delete(`${close}/2025-12-31`);
+  assert.equal((await change('Expense')).status, 200);
+});
+
 test('only accounts that nothing refers to can be deleted', async () => {
   const parent = await create('Parent', 'Equity');
   const child = await create('Child', 'Equity', { parentAccountId: parent });

@@ -6,8 +6,9 @@ import { type Runner, transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { acceptedBody, readId } from '../../frame/server/routes.ts';
 import { validateAccountData } from '../common/account-payload.ts';
-import { isDebitIncreaseType } from '../common/account-types.ts';
+import { isDebitIncreaseType, isIncomeStatementType } from '../common/account-types.ts';
 import { invalidateReportCache } from './balances.ts';
+import { coversDaySql } from './closings.ts';
 import { isWithin, lockHierarchies } from './hierarchy.ts';
 import { readSwitch } from './switches.ts';
 
@@ -76,7 +77,7 @@ export async function updateAccount(companyId: number, id: number, body: unknown
     const account = await holdAccount(client, companyId, id);
     const fields = readAccountFields(changedPayload(account, changes));
     await checkPlace(client, companyId, fields, id);
-    if (fields.account_type !== account.account_type) await refuseTypeChange(client, account);
+    if (fields.account_type !== account.account_type) await refuseTypeChange(client, account, fields.account_type);
     const isActive = readSwitch(changes, 'isActive') ?? account.is_active;
     if (isActive === false && account.is_active !== false) refuseUnsettled(account);
     // Accounts of some types grow with debits, the others with credits.
@@ -202,12 +203,23 @@ async function checkPlace(client: Runner, companyId: number, fields: AccountFiel
     throw badRequest('An account cannot be placed under itself or under one of its own sub-accounts.');
 }
 
-async function refuseTypeChange(client: Runner, account: AccountRow): Promise<void> {
+async function refuseTypeChange(client: Runner, account: AccountRow, type: string): Promise<void> {
   if (account.system_account_type)
     throw badRequest('The type of a system account cannot be changed: invoices or bills post to it.');
   const children = await client.query('SELECT 1 FROM accounts WHERE parent_account_id = $1 LIMIT 1', [account.id]);
   if (children.rowCount > 0)
     throw badRequest('The type cannot be changed while the account has sub-accounts. Move them first.');
+  if (isIncomeStatementType(type) === isIncomeStatementType(account.account_type)) return;
+  // Its closings would carry too much or too little into retained earnings.
+  const closedLines = await client.query(
+    `SELECT FROM fiscal_year_closings closing JOIN transaction_entries line ON ${coversDaySql('line.transaction_date')}
+     WHERE closing.company_id = $1 AND line.account_id = $2 LIMIT 1`,
+    [account.company_id, account.id],
+  );
+  if (closedLines.rowCount > 0)
+    throw badRequest(
+      'Closed fiscal years hold entries of this account. Reopen them before it moves between balance sheet and income statement.',
+    );
 }
 
 function refuseUnsettled(account: AccountRow): void {
