@@ -1,9 +1,10 @@
 import { actorOf } from '../../frame/server/audit.ts';
-import { database } from '../../frame/server/database.ts';
+import { database, transaction } from '../../frame/server/database.ts';
 import { resolveAccessibleCompanyId } from '../../frame/server/guards.ts';
 import { badRequest, forbidden } from '../../frame/server/refusal.ts';
 import { type CompanyCall, pathId, type Route } from '../../frame/server/routes.ts';
 import { createAccount, deleteAccount, updateAccount } from './accounts.ts';
+import { recalculateAllAccountBalances } from './balances.ts';
 import {
   createAccounts,
   patchAccount,
@@ -74,6 +75,15 @@ export const accountRoutes: Route[] = [
             'Zero them out or move the entries first, then try again.',
         }),
       };
+    },
+  },
+  {
+    method: 'POST',
+    path: '/api/accounts/recalculate-balances',
+    failure: 'Failed to recalculate account balances',
+    handle: async ({ companyId }) => {
+      await transaction((client) => recalculateAllAccountBalances(client, companyId));
+      return { success: true, message: 'All account balances recalculated successfully' };
     },
   },
   {

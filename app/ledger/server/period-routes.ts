@@ -1,10 +1,9 @@
-// Lock date, fiscal years and the repair of balances.
+// Lock date and fiscal years.
 import { isCalendarDate } from '../../frame/common/dates.ts';
 import { actorOf } from '../../frame/server/audit.ts';
-import { database, transaction } from '../../frame/server/database.ts';
+import { database } from '../../frame/server/database.ts';
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import type { Route } from '../../frame/server/routes.ts';
-import { recalculateAllAccountBalances } from './balances.ts';
 import { isDateInClosedYear } from './closings.ts';
 import { isDateLocked, readLockDateState, setLockDate } from './period-lock.ts';
 import { closeFiscalYear, listClosings, previewUnclosedYears, reopenClosedYear } from './year-end.ts';
@@ -80,15 +79,6 @@ export const periodRoutes: Route[] = [
       const closing = closings.find(({ fiscal_year_end }) => fiscal_year_end.startsWith(`${call.params.year}-`));
       if (!closing) throw notFound('Fiscal year closing not found');
       return { success: true, ...(await reopenClosedYear(call.companyId, actorOf(call), closing.fiscal_year_end)) };
-    },
-  },
-  {
-    method: 'POST',
-    path: '/api/accounts/recalculate-balances',
-    failure: 'Failed to recalculate account balances',
-    handle: async ({ companyId }) => {
-      await transaction((client) => recalculateAllAccountBalances(client, companyId));
-      return { success: true, message: 'All account balances recalculated successfully' };
     },
   },
 ];

@@ -1,9 +1,11 @@
 import type { Route } from '../../frame/server/routes.ts';
 import { accountRoutes } from './account-routes.ts';
+import { currencyRoutes } from './currency-routes.ts';
+import { customFieldRoutes } from './custom-field-routes.ts';
 import { dimensionRoutes } from './dimension-routes.ts';
-import { listRoutes } from './list-routes.ts';
 import { partyRoutes } from './party-routes.ts';
 import { periodRoutes } from './period-routes.ts';
+import { salesRepRoutes } from './sales-rep-routes.ts';
 import { transactionRoutes } from './transaction-routes.ts';
 
 export const routes: Route[] = [
@@ -12,5 +14,7 @@ export const routes: Route[] = [
   ...accountRoutes,
   ...partyRoutes,
   ...dimensionRoutes,
-  ...listRoutes,
+  ...customFieldRoutes,
+  ...salesRepRoutes,
+  ...currencyRoutes,
 ];
