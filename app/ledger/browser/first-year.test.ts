@@ -40,37 +40,37 @@ const openingBalances: JournalLine[] = [
 ];
 
 const checkingEntries: RegisterEntry[] = [
-  ['01052024', 'Rent January', '800', '', 'rent'],
-  ['01122024', 'Winter service', '', '640', 'repairs'],
+  ['01052024', 'Rent', '800', '', 'rent'],
+  ['01122024', 'Service', '', '640', 'repairs'],
   ['01312024', 'Power', '95.50', '', 'util'],
-  ['02052024', 'Rent February', '800', '', 'rent'],
-  ['02142024', 'Two city bikes', '', '2*1175', 'bicy'],
-  ['03052024', 'Rent March', '800', '', 'rent'],
-  ['03202024', 'Tyres and chains', '515.25', '', 'parts'],
-  ['04022024', 'Spring service', '', '1,210.00', 'repairs'],
+  ['02052024', 'Rent', '800', '', 'rent'],
+  ['02142024', 'Two bikes', '', '2*1175', 'bicy'],
+  ['03052024', 'Rent', '800', '', 'rent'],
+  ['03202024', 'Tyres', '515.25', '', 'parts'],
+  ['04022024', 'Service', '', '1,210.00', 'repairs'],
   ['05172024', 'Card reader', '12.50', '', 'bank ch'],
   ['06302024', 'Summer sale', '', '4800', 'bicy'],
-  ['07312024', 'Van service', '420', '', 'van'],
+  ['07312024', 'Service', '420', '', 'van'],
   ['09102024', 'Diesel', '68.40', '', 'fuel'],
   ['10012024', 'Brake pads', '1034.75', '', 'parts'],
-  ['12202024', 'Christmas sale', '', '3100', 'bicy'],
+  ['12202024', 'Winter sale', '', '3100', 'bicy'],
 ];
 
 const pettyCashEntries: RegisterEntry[] = [
   ['03022024', 'Puncture', '', '45', 'repairs'],
   ['03022024', 'Diesel', '30', '', 'fuel'],
-  ['04132024', 'New wheel', '', '120', 'repairs'],
-  ['05042024', 'Bell and basket', '', '75.50', 'bicy'],
+  ['04132024', 'Wheel', '', '120', 'repairs'],
+  ['05042024', 'Bell', '', '75.50', 'bicy'],
   ['07192024', 'Screws', '18.90', '', 'parts'],
   ['08082024', 'Puncture', '', '60', 'repairs'],
 ];
 
 const transfers: [date: string, amount: string, from: string, to: string, memo: string][] = [
   ['01202024', '1000', 'check', 'sav', 'Reserve'],
-  ['03312024', '150', 'petty', 'check', 'Takings to the bank'],
+  ['03312024', '150', 'petty', 'check', 'Takings'],
   ['06152024', '2000', 'check', 'sav', 'Reserve'],
-  ['08312024', '100', 'petty', 'check', 'Takings of the summer'],
-  ['10312024', '500', 'sav', 'check', 'For the parts'],
+  ['08312024', '100', 'petty', 'check', 'Summer'],
+  ['10312024', '500', 'sav', 'check', 'For parts'],
   ['12302024', '50', 'check', 'petty', 'Change'],
 ];
 
@@ -85,14 +85,14 @@ const quickEntries: [template: string, date: string, amount: string, debited: st
 
 const loanPayment: JournalLine[] = [['bank loan', '500'], ['loan int', '75'], ['check']];
 const journalEntries: [date: string, description: string, ...lines: JournalLine[]][] = [
-  ['03312024', 'Loan, first quarter', ...loanPayment],
-  ['06302024', 'Loan, second quarter', ...loanPayment],
-  ['09302024', 'Loan, third quarter', ...loanPayment],
-  ['12312024', 'Loan, fourth quarter', ...loanPayment],
+  ['03312024', 'Loan Q1', ...loanPayment],
+  ['06302024', 'Loan Q2', ...loanPayment],
+  ['09302024', 'Loan Q3', ...loanPayment],
+  ['12312024', 'Loan Q4', ...loanPayment],
   ['04012024', 'Drawings', ['owner', '600'], ['check']],
   ['10012024', 'Drawings', ['owner', '600'], ['check']],
-  ['12312024', 'Wear of the equipment', ['depr', '4100'], ['accum']],
-  ['12312024', 'Parking, paid by the owner', ['van', '21.30'], ['owner']],
+  ['12312024', 'Wear', ['depr', '4100'], ['accum']],
+  ['12312024', 'Parking', ['van', '21.30'], ['owner']],
 ];
 
 const pettyCashSlips = `Date,Description,Account,Debit,Credit
@@ -189,11 +189,11 @@ test('a firm keeps its first year by keyboard, corrects it, and closes it to the
   await page.getByText('1–41 of 41').waitFor();
 
   // The bank's statements show what was mistyped.
-  await ada.edit(transaction('third quarter'), '#enhancedTransactionDate');
+  await ada.edit(transaction('Loan Q3'), '#enhancedTransactionDate');
   await page.getByRole('textbox', { name: 'Debit' }).nth(1).fill('70');
   await page.getByRole('textbox', { name: 'Credit' }).nth(2).fill('570');
   await ada.save();
-  await ada.edit(transaction('Takings to the bank'), '#transferDate');
+  await ada.edit(transaction('Takings'), '#transferDate');
   await page.getByRole('textbox', { name: 'Amount', exact: true }).fill('160');
   await ada.save();
   await transaction('$210.00').getByTitle('Void').press('Enter');
