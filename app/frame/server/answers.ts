@@ -39,6 +39,6 @@ function refusalOf(error: unknown): Refusal | null {
     return new Refusal(400, 'A value in the request is not valid.');
   // Deletions say by themselves what still uses a record. This is mostly somebody who saved while another one deleted.
   if (code === '23503')
-    return new Refusal(409, 'A record that this names was deleted meanwhile, or is still in use. Please load it again.');
+    return new Refusal(409, 'A record that this names was deleted meanwhile, or this one is still in use.');
   return null;
 }
