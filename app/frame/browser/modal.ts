@@ -5,7 +5,7 @@ import { dismissDialog } from './dialogs.ts';
 import { type Content, drawInto, html, nothing } from './draw.ts';
 import { findModal, loadModule } from './entries.ts';
 import { focusDialog, hideDialog, openDialogs, showDialog } from './modal-stack.ts';
-import { closeNotice, showFailure } from './notice.ts';
+import { closeNotice, errorNotices, showFailure } from './notice.ts';
 import { unsavedChanges } from './unsaved-changes.ts';
 
 export { confirmDialog, messageDialog, showModal } from './dialogs.ts';
@@ -38,8 +38,8 @@ export interface ModalMarkup extends ModalBehaviour {
 
 const behaviours = new Map<string, ModalBehaviour>();
 const saving = new Map<string, Promise<boolean>>();
-/** What the last save of a modal was refused for. */
-const refusals = new Map<string, HTMLElement | null>();
+/** What the page said when the last save of a modal was refused. */
+const refusals = new WeakMap<HTMLElement, HTMLElement[]>();
 const closeListeners = new Set<(modal: HTMLElement) => void>();
 
 /** Draws a modal into the page, closed, and registers what it does. A module calls it once, at its top level. */
@@ -170,8 +170,7 @@ function saveOnce(id: string): Promise<boolean> {
   const running = saving.get(id);
   if (running) return running;
   const modal = document.getElementById(id)!;
-  if (!isReadyToSave(modal)) return Promise.resolve(false);
-  const save = saveAndShowFailure(id).finally(() => {
+  const save = saveAndShowFailure(modal).finally(() => {
     saving.delete(id);
     modal.ariaBusy = null;
   });
@@ -185,15 +184,18 @@ function isReadyToSave(modal: HTMLElement): boolean {
   return modal.querySelector('form')?.reportValidity() !== false && checkAmounts(modal);
 }
 
-async function saveAndShowFailure(id: string): Promise<boolean> {
-  const behaviour = behaviours.get(id);
-  if (!behaviour?.save) return false;
-  closeNotice(refusals.get(id) ?? null);
+async function saveAndShowFailure(modal: HTMLElement): Promise<boolean> {
+  const save = behaviours.get(modal.id)?.save;
+  if (!save) return false;
+  for (const notice of refusals.get(modal) ?? []) closeNotice(notice);
+  const earlier = new Set(errorNotices());
   try {
-    return (await behaviour.save()) !== false;
+    return isReadyToSave(modal) && (await save()) !== false;
   } catch (error) {
-    refusals.set(id, showFailure(error));
+    showFailure(error);
     return false;
+  } finally {
+    refusals.set(modal, [...new Set(errorNotices()).difference(earlier)]);
   }
 }
 

@@ -71,6 +71,11 @@ export function closeNotice(notice: HTMLElement | null): void {
   setTimeout(() => notice.remove(), fadeMs);
 }
 
+/** Those on screen. */
+export function errorNotices(): HTMLElement[] {
+  return [...document.querySelectorAll<HTMLElement>('#notices > .notice-error')];
+}
+
 /** Turns an error notice into a problem report that the user completes. */
 export async function reportNotice(notice: HTMLElement | null): Promise<void> {
   if (!notice) return;

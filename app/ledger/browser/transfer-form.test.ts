@@ -85,12 +85,12 @@ test('what can not be transferred is refused in the open form', async () => {
     await form.getByLabel('Amount').fill(amount);
     await save();
     await notice(refusal);
-    await page.getByRole('button', { name: 'Dismiss' }).last().click();
   }
   assert.equal(await form.getByLabel('Amount').inputValue(), '5.00', 'The form keeps what was typed');
   await form.getByLabel('Date').fill('2026-04-01');
   await save();
   await form.waitFor({ state: 'hidden' });
+  await page.getByRole('alert').first().waitFor({ state: 'detached' });
   assert.deepEqual(await readBalances(books.companyId), { Checking: -5, Savings: 5 });
 });
 
