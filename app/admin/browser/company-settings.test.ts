@@ -77,3 +77,27 @@ test('the audit log is searched page by page', async () => {
   await rows.getByText('Failed to load audit log').waitFor();
   await page.unroute('**/api/audit-log?*');
 });
+
+test('viewers can use whatever the chart of accounts and the settings offer them: nothing of it writes', async () => {
+  const books = await owner.createCompany();
+  await books.put('/api/tracking-settings', { track_classes: true, track_locations: true });
+  await books.post('/api/classes', { name: 'Retail' });
+  await books.post('/api/sales-reps', { name: 'Grace' });
+  await books.post('/api/custom-fields/definitions', { entityType: 'bill', fieldName: 'Lot', fieldType: 'text' });
+  await books.put('/api/settings/lock-date', { lock_date: '2020-12-31' });
+  const writes: string[] = [];
+  page.on('request', (request) => {
+    if (request.method() !== 'GET' && request.url().includes('/api/')) writes.push(request.url());
+  });
+  await openSettings(await books.addMember('viewer'), 'all');
+  await page.getByText('Retail').waitFor();
+  for (const view of ['settings', 'accounts']) {
+    await page.evaluate((view) => (window as any).showContent(view), view);
+    const controls = page.locator(
+      `[data-view="${view}"] :is(button:not([data-action="register"]), input[type="checkbox"]):enabled`,
+    );
+    for (const control of await controls.all()) if (await control.isVisible()) await control.click();
+    assert.equal(await page.locator('.modal:visible').count(), 0);
+  }
+  assert.deepEqual(writes, []);
+});

@@ -1,7 +1,7 @@
 // The block of the settings that says whether and when customers are reminded of what they owe.
 import { draw, html } from '../../frame/browser/draw.ts';
 import { request } from '../../frame/browser/request.ts';
-import { state } from '../../frame/browser/state.ts';
+import { mayWrite, state } from '../../frame/browser/state.ts';
 
 interface ReminderSettings {
   enabled: boolean;
@@ -19,7 +19,7 @@ let messageTimer: ReturnType<typeof setTimeout> | undefined;
 export async function showReminderSettings(container: HTMLElement): Promise<void> {
   draw(
     container,
-    html`<div class="stack">
+    html`<fieldset class="stack" ?disabled=${!mayWrite()}>
       <label class="checkbox"><input type="checkbox" id="reminderEnabled" @change=${showOptions}>
         Remind customers of their invoices by e-mail</label>
       <div id="reminderOptionsSection" class="stack">
@@ -31,10 +31,10 @@ export async function showReminderSettings(container: HTMLElement): Promise<void
           )}</div>
       </div>
       <div class="toolbar">
-        <button type="button" class="btn btn-primary" @click=${saveReminderSettings}>Save</button>
+        <button type="button" class="btn btn-primary writes" @click=${saveReminderSettings}>Save</button>
         <span id="reminderSaveMessage" role="status"></span>
       </div>
-    </div>`,
+    </fieldset>`,
   );
   await loadReminderSettings();
 }

@@ -42,6 +42,8 @@ export interface SettingsEntry {
   /** The section that the block belongs to; `settings-sections.ts` lists them. */
   section: string;
   title: string;
+  /** The block has nothing to read, so viewers don't see it. */
+  onlyWrites?: boolean;
   /** Draws the block. It runs each time the settings view is shown. */
   show(container: HTMLElement): unknown;
 }

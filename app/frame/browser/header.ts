@@ -8,7 +8,7 @@ import { navigateView, openCurrentViewInNewWindow, toggleMobileNav } from './nav
 import { publishedFunction } from './publish.ts';
 import { logout } from './session.ts';
 import { toggleSidebar } from './sidebar.ts';
-import { state } from './state.ts';
+import { mayWrite, state } from './state.ts';
 import { zoomFactor, zoomIn, zoomOut } from './zoom.ts';
 
 export const toggleQuickActions = () => toggleMenu('quickActionMenu', 'quickActionWrap');
@@ -40,7 +40,7 @@ export function showRole(): void {
   badge.hidden = role === 'admin';
   badge.textContent = role.charAt(0).toUpperCase() + role.slice(1);
   badge.dataset.role = role;
-  document.documentElement.classList.toggle('read-only', role === 'viewer');
+  document.documentElement.classList.toggle('read-only', !mayWrite());
 }
 
 function showUser(): void {

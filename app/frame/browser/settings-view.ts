@@ -60,8 +60,8 @@ function sectionTemplate({ id, label }: SettingsSection): TemplateResult {
   return html`<section class="settings-section hidden" data-section=${id} aria-label=${label}>
     <h2 class="settings-section-title">${label}</h2>
     ${blocksOf(id).map(
-      ({ title }) => html`<h3 class="settings-section-header">${title}</h3>
-        <div class="card settings-section-content"></div>`,
+      ({ title, onlyWrites }) => html`<h3 class=${`settings-section-header${onlyWrites ? ' writes' : ''}`}>${title}</h3>
+        <div class=${`card settings-section-content${onlyWrites ? ' writes' : ''}`}></div>`,
     )}
   </section>`;
 }

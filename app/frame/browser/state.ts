@@ -39,6 +39,11 @@ const current = {
 
 export const state: PageState = current;
 
+/** Viewers are offered nothing that the server would refuse them. */
+export function mayWrite(): boolean {
+  return current.role !== 'viewer';
+}
+
 const companyListeners = new Set<() => void>();
 const signOutListeners = new Set<() => void>();
 let booksOpened = 0;

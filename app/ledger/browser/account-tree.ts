@@ -152,5 +152,5 @@ export function inactiveBadge(account: Account) {
 function actionsCell(registerText: string): TemplateResult {
   return html`<td class="account-actions"><button type="button" class="btn-link" data-action="register"
       title="View Register">${registerText}</button>
-    <button type="button" class="btn-link" data-action="edit" title="Edit Account">Edit</button></td>`;
+    <button type="button" class="btn-link writes" data-action="edit" title="Edit Account">Edit</button></td>`;
 }

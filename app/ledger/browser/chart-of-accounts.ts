@@ -40,12 +40,11 @@ mountView('accounts', {
       <option value="all">All categories</option>
       ${accountCategories.map(({ key, name }) => html`<option value=${key}>${name}</option>`)}
     </select>
-    <div class="segments coa-view-toggle" role="group" aria-label="View">${Object.entries(viewNames).map(
-      ([view, name]) => html`<button type="button" class="view-btn" data-view=${view}
-        @click=${() => switchCoaView(view as ChartView)}>${name}</button>`,
+    <div class="segments coa-view-toggle" role="group" aria-label="View">${Object.keys(viewNames).map((view) =>
+      viewButton(view as ChartView),
     )}</div>
     <button type="button" class="btn" id="toggleInactiveBtn" @click=${toggleInactiveAccounts}>Show Inactive</button>
-    <button type="button" class="btn" id="addSubAccountBtn" @click=${addSubAccount}>Add sub-account</button>
+    <button type="button" class="btn writes" id="addSubAccountBtn" @click=${addSubAccount}>Add sub-account</button>
     <button type="button" class="btn btn-primary writes" @click=${addAccount}>New account</button>`,
   body: html`${bulkBar('accounts')}
     <div id="accountTreeContainer" @click=${handleClick} @change=${handleTick} @keydown=${moveBetweenRows}></div>`,
@@ -115,6 +114,12 @@ async function readChart(): Promise<void> {
 async function addAccount(): Promise<void> {
   const { openNewAccountModal } = await import('./account-form.ts');
   await openNewAccountModal();
+}
+
+function viewButton(view: ChartView): TemplateResult {
+  const styles = view === 'multiselect' ? 'view-btn writes' : 'view-btn';
+  return html`<button type="button" class=${styles} data-view=${view} @click=${() => switchCoaView(view)}>
+    ${viewNames[view]}</button>`;
 }
 
 function drawChart(): void {

@@ -4,6 +4,7 @@ import { complainAbout } from '../../frame/browser/form.ts';
 import { mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
+import { mayWrite } from '../../frame/browser/state.ts';
 import {
   loadTrackingSettings,
   onTrackingSettings,
@@ -44,11 +45,11 @@ export async function showClassesAndLocations(container: HTMLElement): Promise<v
     html`<div class="stack">
       <p class="text-muted">Classes split income and costs by department or line of business, locations by place. What is
         tracked can be chosen on every entry and compared in reports.</p>
-      <div class="toolbar">${trackingKinds.map((kind) => {
+      <fieldset class="toolbar" ?disabled=${!mayWrite()}>${trackingKinds.map((kind) => {
         const { plural } = trackingLists[kind];
         return html`<label class="checkbox"><input type="checkbox" id="track${plural}Toggle" @change=${saveTrackingSettings}>
           Track ${plural.toLowerCase()}</label>`;
-      })}</div>
+      })}</fieldset>
       ${trackingKinds.map(sectionTemplate)}
     </div>`,
   );
@@ -170,7 +171,7 @@ function sectionTemplate(kind: TrackingKind) {
   const { word, plural } = trackingLists[kind];
   return html`<section class="stack hidden" id=${elementId(kind, 'ManagementSection')}>
     <div class="toolbar"><h4>${plural}</h4><span class="spacer"></span>
-      <button type="button" class="btn" @click=${() => openModal(modalId, kind)}>+ Add ${word}</button></div>
+      <button type="button" class="btn writes" @click=${() => openModal(modalId, kind)}>+ Add ${word}</button></div>
     <div id=${elementId(kind, 'ListContainer')}></div>
   </section>`;
 }
@@ -185,7 +186,7 @@ function renderList(kind: TrackingKind): void {
     entries.length === 0
       ? html`<p class="text-muted">No ${plural.toLowerCase()} defined yet. Click "+ Add ${word}" to create one.</p>`
       : html`<div class="table-wrap"><table class="table">
-          <thead><tr><th>Name</th><th>Parent</th><th>Status</th><th class="row-actions">Actions</th></tr></thead>
+          <thead><tr><th>Name</th><th>Parent</th><th>Status</th><th class="row-actions writes">Actions</th></tr></thead>
           <tbody>${entries.map((entry) => rowTemplate(kind, entry))}</tbody></table></div>`,
   );
 }
@@ -198,7 +199,7 @@ function rowTemplate(kind: TrackingKind, { id, name, parent_name: parent, is_act
     <td class="clip" title=${name}>${name}</td>
     <td class="clip" title=${parent ?? nothing}>${parent ?? '—'}</td>
     <td>${status}</td>
-    <td class="row-actions">
+    <td class="row-actions writes">
       <button type="button" class="btn btn-small btn-quiet" @click=${() => openModal(modalId, kind, id)}>Edit</button>
       <button type="button" class="btn btn-small btn-quiet" @click=${() => setActive(kind, id, !isActive)}>
         ${isActive ? 'Deactivate' : 'Activate'}</button>

@@ -74,7 +74,7 @@ export async function showCustomFieldDefinitions(container: HTMLElement): Promis
           <select class="form-select" id="customFieldEntityFilter" @change=${loadCustomFieldDefinitions}>
             <option value="">All records</option>${entityOptions}</select></label>
         <span class="spacer"></span>
-        <button type="button" class="btn" @click=${openAddCustomFieldModal}>+ Add Custom Field</button></div>
+        <button type="button" class="btn writes" @click=${openAddCustomFieldModal}>+ Add Custom Field</button></div>
       <div id="customFieldsList"></div>
       <p id="noCustomFieldsMessage" class="text-muted hidden">No custom fields yet. Add one to record what your business needs
         to know about its customers, vendors, documents or transactions.</p>
@@ -102,7 +102,7 @@ export function renderCustomFieldDefinitions(listed: CustomFieldDefinition[]): v
     listed.length === 0
       ? null
       : html`<div class="table-wrap"><table class="table">
-          <thead><tr><th>Field Name</th><th>Entity</th><th>Type</th><th>Required</th><th class="row-actions">Actions</th></tr></thead>
+          <thead><tr><th>Field Name</th><th>Entity</th><th>Type</th><th>Required</th><th class="row-actions writes">Actions</th></tr></thead>
           <tbody>${listed.map(rowTemplate)}</tbody></table></div>`,
   );
 }
@@ -179,7 +179,7 @@ function rowTemplate(definition: CustomFieldDefinition) {
     <td>${entityLabels[definition.entity_type] ?? definition.entity_type}</td>
     <td>${typeMarks[type]} ${type}</td>
     <td>${definition.is_required ? '✅ Yes' : 'No'}</td>
-    <td class="row-actions">
+    <td class="row-actions writes">
       <button type="button" class="btn btn-small btn-quiet" @click=${() => editCustomFieldDefinition(id)}>Edit</button>
       <button type="button" class="btn btn-small btn-quiet" @click=${() => setActive(id, !isActive)}>
         ${isActive ? 'Deactivate' : 'Activate'}</button>

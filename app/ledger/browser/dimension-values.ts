@@ -135,10 +135,10 @@ function rowTemplate(dimensionId: number, { id, name, is_active: isActive }: Dim
     <span class="clip" title=${name}>${level > 0 ? '└ ' : ''}${name}</span>
     ${isActive ? nothing : html`<span class="badge">inactive</span>`}
     <span class="spacer"></span>
-    <button type="button" class="btn btn-small btn-quiet" @click=${() => editDimensionValue(dimensionId, id)}>Edit</button>
-    <button type="button" class="btn btn-small btn-quiet"
+    <button type="button" class="btn btn-small btn-quiet writes" @click=${() => editDimensionValue(dimensionId, id)}>Edit</button>
+    <button type="button" class="btn btn-small btn-quiet writes"
       @click=${() => toggleDimensionValueActive(dimensionId, id, !isActive)}>${isActive ? 'Deactivate' : 'Reactivate'}</button>
-    <button type="button" class="btn btn-small btn-quiet text-danger" aria-label="Delete ${name}"
+    <button type="button" class="btn btn-small btn-quiet text-danger writes" aria-label="Delete ${name}"
       @click=${() => deleteDimensionValue(dimensionId, id, name)}>×</button>
   </div>`;
 }

@@ -5,7 +5,7 @@ import { complainAbout } from '../../frame/browser/form.ts';
 import { mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
-import { onCompanyChanged } from '../../frame/browser/state.ts';
+import { mayWrite, onCompanyChanged } from '../../frame/browser/state.ts';
 import { reloadTracking } from './class-location-fields.ts';
 import type { Dimension, DimensionList } from './dimension-pickers.ts';
 import { loadDimensionValues, openDimensionValueModal } from './dimension-values.ts';
@@ -151,7 +151,7 @@ function listTemplate({ dimensions, custom_enabled_count: enabled, max_custom_di
   return html`<div class="stack">
     <div class="toolbar"><span class="text-muted">${enabled} of ${cap} dimensions of your own in use</span>
       <span class="spacer"></span>
-      <button type="button" class="btn" @click=${openCustomDimensionModal}>+ Add Dimension</button></div>
+      <button type="button" class="btn writes" @click=${openCustomDimensionModal}>+ Add Dimension</button></div>
     <div class="table-wrap"><table class="table">
       <thead><tr><th>Dimension</th><th>In use</th><th>Required</th><th class="row-actions">Actions</th></tr></thead>
       ${dimensions.map(dimensionTemplate)}
@@ -166,9 +166,9 @@ function dimensionTemplate(dimension: Dimension) {
   return html`<tbody>
     <tr>
       <td class="clip" title=${label}>${label} ${isBuiltIn ? html`<span class="badge">Built in</span>` : nothing}</td>
-      <td><input type="checkbox" aria-label="${label} in use" .checked=${live(dimension.is_enabled)}
+      <td><input type="checkbox" aria-label="${label} in use" ?disabled=${!mayWrite()} .checked=${live(dimension.is_enabled)}
         @change=${(event: Event) => toggleDimensionEnabled(id, change(event))}></td>
-      <td><input type="checkbox" aria-label="${label} required" .checked=${live(dimension.is_required)}
+      <td><input type="checkbox" aria-label="${label} required" ?disabled=${!mayWrite()} .checked=${live(dimension.is_required)}
         @change=${(event: Event) => toggleDimensionRequired(id, change(event))}></td>
       <td class="row-actions">
         <button type="button" class="btn btn-small btn-quiet" aria-expanded=${isOpen} aria-controls="td-values-panel-${id}"
@@ -176,15 +176,15 @@ function dimensionTemplate(dimension: Dimension) {
         ${
           isBuiltIn
             ? nothing
-            : html`<button type="button" class="btn btn-small btn-quiet" @click=${() => renameCustomDimension(id)}>Edit</button>
-              <button type="button" class="btn btn-small btn-quiet text-danger"
+            : html`<button type="button" class="btn btn-small btn-quiet writes" @click=${() => renameCustomDimension(id)}>Edit</button>
+              <button type="button" class="btn btn-small btn-quiet text-danger writes"
                 @click=${() => deleteCustomDimension(id, label)}>Delete</button>`
         }
       </td>
     </tr>
     <tr id="td-values-panel-${id}" class="values-panel ${isOpen ? '' : 'hidden'}"><td colspan="4">
       <div id="td-values-list-${id}"></div>
-      <button type="button" class="btn btn-small" @click=${() => openDimensionValueModal(id)}>+ Add Value</button>
+      <button type="button" class="btn btn-small writes" @click=${() => openDimensionValueModal(id)}>+ Add Value</button>
     </td></tr>
   </tbody>`;
 }

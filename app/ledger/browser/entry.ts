@@ -253,6 +253,7 @@ export const entry: AreaEntry = {
     {
       section: 'year-end',
       title: 'Account balances',
+      onlyWrites: true,
       show: async (container) => (await import('./balance-repair.ts')).showBalanceRepair(container),
     },
     {

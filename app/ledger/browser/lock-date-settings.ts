@@ -15,13 +15,13 @@ export async function showLockDateSettings(container: HTMLElement): Promise<void
     container,
     html`<div class="stack">
       <div id="lockDateStatus" role="status"></div>
-      <form class="toolbar" @submit=${saveFinancialLockDate}>
+      <form class="toolbar writes" @submit=${saveFinancialLockDate}>
         <label for="financialLockDate">Lock all transactions on or before</label>
         <input class="form-input" type="date" id="financialLockDate">
         <button type="submit" class="btn btn-primary">Set Lock Date</button>
         <button type="button" class="btn" id="clearLockDate" @click=${clearFinancialLockDate}>Remove Lock Date</button>
       </form>
-      <p class="field-hint">Only administrators of the company can move the lock date.</p>
+      <p class="field-hint writes">Only administrators of the company can move the lock date.</p>
     </div>`,
   );
   await loadFinancialLockDate();

@@ -3,11 +3,12 @@
 import { html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
 import { formatCurrency } from '../../frame/browser/format.ts';
 import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
+import { mayWrite } from '../../frame/browser/state.ts';
 import { typeIcon } from '../../frame/browser/type-icon.ts';
 import { reconciliationMarks } from '../../reconciliation/browser/reconciliation-marks.ts';
 import type { RegisterLine } from '../common/register-line.ts';
 import { getAccountFullPath } from './account-path.ts';
-import { mayWrite, memoOf } from './register-state.ts';
+import { memoOf } from './register-state.ts';
 
 /** Its buttons are out of the Tab order: the keys of the line do the same, and there would be hundreds of stops. */
 export function lineTemplate(line: RegisterLine): TemplateResult {

@@ -1,8 +1,9 @@
 // The register's own menu under the right mouse button or the menu key.
 import { drawInto, html } from '../../frame/browser/draw.ts';
 import { placeOf, toPagePixels, windowSize } from '../../frame/browser/placement.ts';
+import { mayWrite } from '../../frame/browser/state.ts';
 import { addRegisterTransactionQuickEntry } from './register-entry.ts';
-import { mayWrite, register } from './register-state.ts';
+import { register } from './register-state.ts';
 
 const edgeGap = 8;
 

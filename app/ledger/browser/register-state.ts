@@ -1,7 +1,6 @@
 // The register that is open: its account, what filters it, and the page of lines on screen. Other screens read and set
 // the published values.
 import { publishValue } from '../../frame/browser/publish.ts';
-import { state } from '../../frame/browser/state.ts';
 import { isDebitIncreaseType } from '../common/account-types.ts';
 import type { RegisterLine } from '../common/register-line.ts';
 
@@ -55,11 +54,6 @@ publishValue(
 );
 publishValue('registerTotalPages', () => register.totalPages);
 publishValue('registerSortOrder', () => register.sortOrder);
-
-/** Viewers are offered nothing that the server would refuse them. */
-export function mayWrite(): boolean {
-  return state.role !== 'viewer';
-}
 
 /** What a line says it was for, and what the register shows as its memo. */
 export function memoOf({ description, memo }: Pick<RegisterLine, 'description' | 'memo'>): string {

@@ -2,9 +2,10 @@
 // typed in, which stay where they are whenever the lines are drawn anew.
 import { draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { formatCurrency, formatNumber } from '../../frame/browser/format.ts';
+import { mayWrite } from '../../frame/browser/state.ts';
 import type { RegisterLine } from '../common/register-line.ts';
 import { lineTemplate } from './register-line.ts';
-import { mayWrite, register } from './register-state.ts';
+import { register } from './register-state.ts';
 
 type Row = HTMLTableRowElement;
 

@@ -4,7 +4,7 @@ import { addStyles, drawInto, html } from '../../frame/browser/draw.ts';
 import { type Account, accountList, customerList, vendorList } from '../../frame/browser/lists.ts';
 import { publish } from '../../frame/browser/publish.ts';
 import { isAborted, request } from '../../frame/browser/request.ts';
-import { onCompanyChanged } from '../../frame/browser/state.ts';
+import { mayWrite, onCompanyChanged } from '../../frame/browser/state.ts';
 import { unsavedChanges } from '../../frame/browser/unsaved-changes.ts';
 import { currentView, mountView, registerView, showContent } from '../../frame/browser/view.ts';
 import { onJournalChanged } from './journal-changes.ts';
@@ -46,7 +46,7 @@ import {
 } from './register-loading.ts';
 import { getRegisterContextMenu, hideRegisterContextMenu, watchRegisterMenu } from './register-menu.ts';
 import { toggleRegisterSplit } from './register-splits.ts';
-import { amountLabels, mayWrite, register } from './register-state.ts';
+import { amountLabels, register } from './register-state.ts';
 import { registerBody } from './register-table.ts';
 import { applyRegisterTaxColumnVisibility } from './register-tax.ts';
 

@@ -51,7 +51,7 @@ export async function showSalesReps(container: HTMLElement): Promise<void> {
     html`<div class="stack">
       <div class="toolbar"><span class="text-muted">Credited on invoices and estimates, with a commission where agreed.</span>
         <span class="spacer"></span>
-        <button type="button" class="btn" @click=${() => openSalesRepModal()}>+ Add Sales Rep</button></div>
+        <button type="button" class="btn writes" @click=${() => openSalesRepModal()}>+ Add Sales Rep</button></div>
       <div id="salesRepsList"></div>
     </div>`,
   );
@@ -224,7 +224,7 @@ function listTemplate() {
     return html`<p class="text-muted">No sales reps yet. Click "+ Add Sales Rep" to create one.</p>`;
   return html`<div class="table-wrap"><table class="table">
     <thead><tr><th>Name</th><th>Type</th><th class="amount">Commission</th><th>Paid as vendor</th>
-      <th class="row-actions">Actions</th></tr></thead>
+      <th class="row-actions writes">Actions</th></tr></thead>
     <tbody>${reps.map(rowTemplate)}</tbody>
   </table></div>`;
 }
@@ -237,7 +237,7 @@ function rowTemplate(rep: SalesRep) {
     <td class="clip">${rep.rep_type}</td>
     <td class="amount">${percent === null ? nothing : `${Number(percent)}%`}</td>
     <td class="clip" title=${rep.linked_vendor_name ?? nothing}>${rep.linked_vendor_name ?? '—'}</td>
-    <td class="row-actions">
+    <td class="row-actions writes">
       <button type="button" class="btn btn-small btn-quiet" @click=${() => editSalesRep(id)}>Edit</button>
       <button type="button" class="btn btn-small btn-quiet" @click=${() => setActive(id, !isActive)}>
         ${isActive ? 'Deactivate' : 'Activate'}</button>

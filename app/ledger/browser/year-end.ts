@@ -20,7 +20,7 @@ export async function showYearEndSettings(container: HTMLElement): Promise<void>
   draw(
     container,
     html`<div class="stack">
-      <form class="toolbar" @submit=${executeYearEndClose}>
+      <form class="toolbar writes" @submit=${executeYearEndClose}>
         <label for="yearEndCloseDate">Fiscal year ending</label>
         <input class="form-input" type="date" id="yearEndCloseDate" @change=${previewClose}>
         <button type="submit" class="btn btn-primary">Close the Books</button>
@@ -202,7 +202,7 @@ function listTemplate(closings: readonly ClosedYear[]): TemplateResult {
     <div class="table-wrap"><table class="table"><tbody>${closings.map(closingTemplate)}</tbody></table></div>
     ${
       closings.length > 1
-        ? html`<div><button type="button" class="btn" @click=${reopenAllFiscalYears}>Reopen All Years</button></div>`
+        ? html`<div><button type="button" class="btn writes" @click=${reopenAllFiscalYears}>Reopen All Years</button></div>`
         : nothing
     }
   </div>`;
@@ -214,7 +214,7 @@ function closingTemplate(closing: ClosedYear): TemplateResult {
     <td><strong>Fiscal Year Ending ${formatDateDisplay(yearEnd)}</strong>
       <div class="text-small text-muted">Net Income: ${formatCurrency(netIncome)} | Closed by ${closedBy ?? 'Unknown'} on
         ${formatDateDisplay(toLocalDateStr(closedOn))}</div></td>
-    <td class="row-actions"><button type="button" class="btn btn-small" @click=${() => reopenFiscalYear(yearEnd)}>↩️
+    <td class="row-actions writes"><button type="button" class="btn btn-small" @click=${() => reopenFiscalYear(yearEnd)}>↩️
       Reopen</button></td>
   </tr>`;
 }
