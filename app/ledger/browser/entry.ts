@@ -50,6 +50,17 @@ export const entry: AreaEntry = {
     },
     { names: ['fillAccountDetailTypeOptions'], load: () => import('./account-detail-types.ts') },
     { names: ['loadAccountsForReports'], load: () => import('./report-lists.ts') },
+    {
+      names: [
+        'populateAccountDropdown',
+        'populateAccountDropdownGrouped',
+        'populateAccountDropdownGroupedForEdit',
+        'populateEntityDropdown',
+        'populateEntityDropdownGrouped',
+        'setupGlobalAutocomplete',
+      ],
+      load: () => import('./published-pickers.ts'),
+    },
     { names: ['openAccountDisplaySettings'], load: () => import('./account-display-settings.ts') },
     {
       names: [
