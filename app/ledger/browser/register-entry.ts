@@ -24,6 +24,8 @@ unsavedChanges.init(unsavedRows, saveTypedRows);
 /** What the rows that edit an entry have read of it. */
 const edited = new WeakMap<Row, { entry: StoredEntry; lineId: number }>();
 const savesUnderWay = new Set<Promise<boolean>>();
+/** Sooner than this nobody has turned to the next entry. */
+const soonMs = 300;
 
 /** Has a row for a new entry at the end of the register. What was typed into the one that is there stays. */
 export function addExcelStyleRegisterRow(start: Partial<RowStart> = {}): void {
@@ -218,18 +220,19 @@ async function send(row: Row, entry: EntryToSave): Promise<boolean> {
     else part.inert = true;
   }
   // One after the other: entries of a day stand in the order in which they were posted.
-  const save = Promise.all(savesUnderWay).then(() => transmit(row, entry));
+  const sentAt = performance.now();
+  const save = Promise.all(savesUnderWay).then(() => transmit(row, entry, sentAt));
   savesUnderWay.add(save);
   const isSaved = await save;
   savesUnderWay.delete(save);
   return isSaved;
 }
 
-async function transmit(row: Row, entry: EntryToSave): Promise<boolean> {
+async function transmit(row: Row, entry: EntryToSave, sentAt: number): Promise<boolean> {
   try {
     const saved = await saveEntry(entry);
     if (!saved) {
-      takeBack(row);
+      takeBack(row, sentAt);
       return false;
     }
     row.dataset.savedId = String(saved.id);
@@ -237,7 +240,7 @@ async function transmit(row: Row, entry: EntryToSave): Promise<boolean> {
     noteSaved(row);
     return true;
   } catch (error) {
-    takeBack(row, friendlyFetchError(error));
+    takeBack(row, sentAt, friendlyFetchError(error));
     // The user may have gone on to another view.
     if (!row.checkVisibility()) showFailure(error, 'The entry in the register was not saved: ');
     return false;
@@ -245,13 +248,18 @@ async function transmit(row: Row, entry: EntryToSave): Promise<boolean> {
 }
 
 /** Gives a row that was not saved back to the user, who may have begun the next one. */
-function takeBack(row: Row, sentence?: string): void {
+function takeBack(row: Row, sentAt: number, sentence?: string): void {
   for (const part of withCompanions(row)) part.inert = false;
   if (sentence) showRefusal(row, sentence);
   row.classList.add('refused');
   const next = openRow();
-  if (next?.dataset.typed) return;
-  if (next && !edited.has(row)) removeRow(next);
+  if (next?.contains(document.activeElement)) {
+    // Its first keys may be on their way. In this row they would replace what stands there. Without a sentence the user
+    // has only just answered a question.
+    const isLate = sentence !== undefined && performance.now() - sentAt > soonMs;
+    if (next.dataset.typed || isLate) return;
+    removeRow(next);
+  } else if (document.activeElement !== document.body) return;
   focusRow(row);
 }
 

@@ -123,6 +123,23 @@ test('a refused entry comes back with the reason, and what was typed meanwhile s
   assert.equal(await message.count(), 0);
 });
 
+test('keys that follow a late refusal stay in the next entry', async () => {
+  await openRegister('Checking');
+  await page.route('**/api/transactions', async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    await route.fulfill({ status: 400, json: { error: 'The books say no' } });
+  });
+  await typeRow('acme', '7', '', '', '55', '', 'rent');
+  await press('Enter');
+  await page.getByText('The books say no').waitFor();
+  await page.keyboard.type('city');
+  await page.unrouteAll();
+  assert.deepEqual(
+    await entryRow.locator('.excel-edit-payee').evaluateAll((fields) => fields.map((field) => (field as any).value)),
+    ['acme', 'city Power'],
+  );
+});
+
 test('a refusal also reaches somebody who has left the register', async () => {
   await books.put('/api/settings/lock-date', { lock_date: '2026-03-31' });
   await openRegister('Checking');
@@ -138,7 +155,7 @@ test('a refusal also reaches somebody who has left the register', async () => {
   await page.getByText('The entry in the register was not saved: Cannot create transactions').waitFor();
   await page.unrouteAll();
   await page.evaluate(() => (window as any).showContent('register'));
-  assert.equal(await entryRow.locator('.excel-edit-payment').inputValue(), '55');
+  assert.equal(await entryRow.first().locator('.excel-edit-payment').inputValue(), '55');
 });
 
 test('what is missing is named at its field, and nothing is sent', async () => {
