@@ -13,11 +13,16 @@ export function bookkeeperAt(page: Page) {
     for (const key of keys) await keyboard.press(key);
   }
 
+  /** As fast typists do it, the next key goes down before the last one is up. That saves most of the time. */
+  async function type(text: string): Promise<void> {
+    await Promise.all([...text].map((key) => keyboard.press(key)));
+  }
+
   /** Types into one field after the other; an empty text passes over its field. */
   async function typeFields(...texts: string[]): Promise<void> {
     for (const [index, text] of texts.entries()) {
       if (index > 0) await press('Tab');
-      if (text !== '') await keyboard.type(text);
+      await type(text);
     }
   }
 
@@ -96,7 +101,7 @@ export function bookkeeperAt(page: Page) {
     /** Finds the account in the chart, which has to be on screen. */
     async openRegister(account: string): Promise<void> {
       await page.getByRole('searchbox', { name: 'Search accounts' }).press('ControlOrMeta+A');
-      await keyboard.type(account);
+      await type(account);
       await press('Enter', 'Enter');
       await page.getByRole('heading', { name: account, level: 1 }).waitFor();
       await page.locator('.excel-edit-payee:focus').waitFor();

@@ -156,6 +156,59 @@ async function checkBalances(expected: Record<string, string>): Promise<void> {
   assert.deepEqual(await page.evaluate(readChart, undefined), wanted);
 }
 
+async function enterTheYear(): Promise<void> {
+  await ada.openRegister('Checking');
+  await ada.enterInRegister(checkingEntries);
+  await registerLine.nth(checkingEntries.length).waitFor();
+  await ada.open('Chart of Accounts');
+  await ada.openRegister('Petty Cash');
+  await ada.enterInRegister(pettyCashEntries);
+  await registerLine.nth(pettyCashEntries.length).waitFor();
+  await ada.open('Transactions');
+  for (const transfer of transfers) await ada.transfer(...transfer);
+  for (const entry of quickEntries) await ada.enterQuickly(...entry);
+  for (const entry of journalEntries) await ada.postJournalEntry(...entry);
+  await page.getByText('1–41 of 41').waitFor();
+}
+
+async function correctWhatWasMistyped(): Promise<void> {
+  await ada.edit(transaction('Loan Q3'), '#enhancedTransactionDate');
+  await page.getByRole('textbox', { name: 'Debit' }).nth(1).fill('70');
+  await page.getByRole('textbox', { name: 'Credit' }).nth(2).fill('570');
+  await ada.save();
+  await ada.edit(transaction('Takings'), '#transferDate');
+  await page.getByRole('textbox', { name: 'Amount', exact: true }).fill('160');
+  await ada.save();
+  await transaction('$210.00').getByTitle('Void').press('Enter');
+  await answer('Void Transaction');
+  await notice('Transaction voided successfully!');
+
+  await ada.open('Chart of Accounts');
+  await ada.openRegister('Checking');
+  await ada.edit(registerLine.filter({ hasText: 'Power' }), '.excel-edit-payee');
+  await ada.typeFields('', '', '', '', '59.50');
+  await ada.press('Enter');
+  await registerLine.filter({ hasText: '59.50' }).waitFor();
+}
+
+async function findTheRent(): Promise<void> {
+  await page.getByRole('searchbox', { name: 'Search this register' }).fill('rent');
+  await registerLine.nth(3).waitFor({ state: 'detached' });
+  const balances = await registerLine.locator('.cell-balance').allInnerTexts();
+  assert.deepEqual(balances, ['$11,200.00', '$9,980.50', '$11,530.50']);
+}
+
+async function importSlips(): Promise<void> {
+  await ada.open('Transactions');
+  await press('Import CSV');
+  const file = { name: 'slips.csv', mimeType: 'text/csv', buffer: Buffer.from(pettyCashSlips) };
+  await page.getByLabel('CSV file').setInputFiles(file);
+  await page.getByText('Ready: 3').waitFor();
+  await answer('Import');
+  // The void has brought a second transaction.
+  await page.getByText('1–45 of 45').waitFor();
+}
+
 async function closeTheYear(): Promise<void> {
   await page.getByLabel('Fiscal year ending').focus();
   await ada.typeFields('12312024');
@@ -170,57 +223,21 @@ async function tryToReopenTheYear(): Promise<void> {
   await answer('Reopen');
 }
 
+async function lockTheYear(): Promise<void> {
+  await page.getByLabel('Jump to').selectOption('Lock Date');
+  await page.getByLabel('Lock all transactions on or before').fill('2024-12-31');
+  await press('Set Lock Date');
+  await notice('Financial lock date set to 12/31/2024');
+}
+
 test('a firm keeps its first year by keyboard, corrects it, and closes it to the cent', async () => {
   await signIn(await owner.createCompany('Ada Bicycles', { createDefaultAccounts: false }), '/?view=accounts');
   for (const account of chart) await ada.addAccount(...account);
   await ada.postJournalEntry('01012024', 'Opening balances', ...openingBalances);
-
-  await ada.openRegister('Checking');
-  await ada.enterInRegister(checkingEntries);
-  await registerLine.nth(checkingEntries.length).waitFor();
-  await ada.open('Chart of Accounts');
-  await ada.openRegister('Petty Cash');
-  await ada.enterInRegister(pettyCashEntries);
-  await registerLine.nth(pettyCashEntries.length).waitFor();
-  await ada.open('Transactions');
-  for (const transfer of transfers) await ada.transfer(...transfer);
-  for (const entry of quickEntries) await ada.enterQuickly(...entry);
-  for (const entry of journalEntries) await ada.postJournalEntry(...entry);
-  await page.getByText('1–41 of 41').waitFor();
-
-  // The bank's statements show what was mistyped.
-  await ada.edit(transaction('Loan Q3'), '#enhancedTransactionDate');
-  await page.getByRole('textbox', { name: 'Debit' }).nth(1).fill('70');
-  await page.getByRole('textbox', { name: 'Credit' }).nth(2).fill('570');
-  await ada.save();
-  await ada.edit(transaction('Takings'), '#transferDate');
-  await page.getByRole('textbox', { name: 'Amount', exact: true }).fill('160');
-  await ada.save();
-  await transaction('$210.00').getByTitle('Void').press('Enter');
-  await answer('Void Transaction');
-  await notice('Transaction voided successfully!');
-
-  await press('Import CSV');
-  await page
-    .getByLabel('CSV file')
-    .setInputFiles({ name: 'slips.csv', mimeType: 'text/csv', buffer: Buffer.from(pettyCashSlips) });
-  await page.getByText('Ready: 3').waitFor();
-  await answer('Import');
-  await page.getByText('1–45 of 45').waitFor();
-
-  await ada.open('Chart of Accounts');
-  await ada.openRegister('Checking');
-  await ada.edit(registerLine.filter({ hasText: 'Power' }), '.excel-edit-payee');
-  await ada.typeFields('', '', '', '', '59.50');
-  await ada.press('Enter');
-  await registerLine.filter({ hasText: '59.50' }).waitFor();
-  await page.getByRole('searchbox', { name: 'Search this register' }).fill('rent');
-  await registerLine.nth(3).waitFor({ state: 'detached' });
-  assert.deepEqual(await registerLine.locator('.cell-balance').allInnerTexts(), [
-    '$11,200.00',
-    '$9,980.50',
-    '$11,530.50',
-  ]);
+  await enterTheYear();
+  await correctWhatWasMistyped();
+  await findTheRent();
+  await importSlips();
   await checkBalances({ ...balanceSheet, ...incomeStatement });
 
   await ada.open('Settings');
@@ -229,10 +246,7 @@ test('a firm keeps its first year by keyboard, corrects it, and closes it to the
   await tryToReopenTheYear();
   await page.getByText('No fiscal years have been closed yet.').waitFor();
   await closeTheYear();
-  await page.getByLabel('Jump to').selectOption('Lock Date');
-  await page.getByLabel('Lock all transactions on or before').fill('2024-12-31');
-  await press('Set Lock Date');
-  await notice('Financial lock date set to 12/31/2024');
+  await lockTheYear();
 
   await ada.fillTransfer('12302024', '5', 'check', 'petty', 'Forgotten');
   await ada.press('Enter');
