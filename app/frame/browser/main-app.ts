@@ -14,6 +14,7 @@ import { showSidebar } from './sidebar.ts';
 import { onSignedOut, setRole, state } from './state.ts';
 import { readStored } from './storage.ts';
 import { onViewShown, showContent } from './view.ts';
+import { watchHistory } from './view-history.ts';
 
 addStyles(styles);
 
@@ -69,6 +70,7 @@ function drawOnce(): void {
   isDrawn = true;
   initNavBar();
   watchBell();
+  watchHistory();
   onBrandLoaded(nameWindow);
   onSignedOut(nameWindow);
   drawInto(

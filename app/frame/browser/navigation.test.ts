@@ -31,6 +31,24 @@ test('a link opens its view here, or in a window of its own that begins with it'
   await (await second).close();
 });
 
+test('back and forward lead through the views, and leave a dialog over its own', async () => {
+  const open = (view: string) => page.evaluate((view) => (window as any).showContent(view), view);
+  const title = (text: string) => shownIn(page).getByText(text, { exact: true }).waitFor();
+  for (const view of ['accounts', 'transactions', 'settings']) await open(view);
+  await page.goBack();
+  await title('Transactions');
+  await page.goBack();
+  await title('Chart of Accounts');
+  await page.goForward();
+  await title('Transactions');
+  await page.evaluate(() => (window as any).openGeneralJournalModal());
+  await page.goBack();
+  assert.equal(await shownIn(page).innerText(), 'Transactions');
+  await page.keyboard.press('Escape');
+  await page.goBack();
+  await title('Chart of Accounts');
+});
+
 test('a statement is built once its view is there, also in another window', async () => {
   const outcome = await page.evaluate(async () => {
     const page = window as any;
