@@ -9,6 +9,8 @@ import { AccountFields, accountFieldsTemplate } from './account-fields.ts';
 import { openNewAccountModal } from './account-form.ts';
 
 let edited: Account | null = null;
+/** What the form said when it was opened. */
+let filled: Record<string, unknown> | null = null;
 
 const modal = mountModal({
   id: 'editAccountModal',
@@ -60,6 +62,7 @@ async function fill(account: Account): Promise<void> {
     },
     parent: await parentOf(account, accounts),
   });
+  filled = fields.read();
 }
 
 /** An inactive parent is on no list, but stays the parent. */
@@ -68,14 +71,15 @@ async function parentOf({ parent_account_id: id }: Account, accounts: readonly A
   return accounts.find((account) => account.id === id) ?? request<Account>('GET', `/api/accounts/${id}`);
 }
 
+/** Sends what was changed here, so that changes of others who have the form open stay. */
 async function save(): Promise<boolean> {
-  const changes = fields.read();
-  if (!changes || !edited) return false;
-  // Other subtypes than the ones that the form offers belong to the type and are kept with it.
-  if (!fields.showsSubtype())
-    changes.account_subtype = changes.accountType === edited.account_type ? edited.account_subtype : null;
+  const account = fields.read();
+  if (!account || !edited) return false;
+  const changes = Object.fromEntries(Object.entries(account).filter(([name, value]) => value !== filled?.[name]));
+  // Other subtypes than the ones that the form offers belong to the type.
+  if (changes.accountType && !fields.showsSubtype()) changes.account_subtype = null;
   await request('PUT', `/api/accounts/${edited.id}`, changes);
-  showNotice(`Account "${changes.accountName}" updated`, 'success');
+  showNotice(`Account "${account.accountName}" updated`, 'success');
   await accountList.reload();
   return true;
 }

@@ -175,10 +175,14 @@ test('an account is changed, and keeps what its form does not show', async () =>
   assert.equal(await parentField.inputValue(), 'Vehicles');
   await parents.first().waitFor({ state: 'hidden' });
   await editForm.getByLabel('Account name').fill('Garages');
+  // Meanwhile somebody else has described the account.
+  await books.put(`/api/accounts/${accounts.Garage}`, { description: 'Two places' });
   await press('Save');
   await notice('Account "Garages" updated');
-  const { rows } = await query('SELECT account_name, account_subtype FROM accounts WHERE id = $1', [accounts.Garage]);
-  assert.deepEqual(rows, [{ account_name: 'Garages', account_subtype: 'occupancy' }]);
+  const { rows } = await query('SELECT account_name, account_subtype, description FROM accounts WHERE id = $1', [
+    accounts.Garage,
+  ]);
+  assert.deepEqual(rows, [{ account_name: 'Garages', account_subtype: 'occupancy', description: 'Two places' }]);
   assert.equal((await stored('Garages'))[0]!.parent, 'Vehicles');
 });
 
