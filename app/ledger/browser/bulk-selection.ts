@@ -16,6 +16,9 @@ interface BulkState {
   selected: Set<number>;
 }
 
+/** A notice has room for some accounts that were left as they were. */
+const namedAtMost = 5;
+
 /** The elements that hold the rows with their boxes. */
 const containerIds: Record<BulkSection, string> = {
   accounts: 'accountTreeContainer',
@@ -107,11 +110,16 @@ async function setSelectionActive(section: RecordSection, isActive: boolean): Pr
     ids,
     isActive,
   });
-  const names = blocked?.map((account: { account_name: string }) => account.account_name).join(', ');
-  if (warning) showNotice(`${warning}\n${names}`, 'warning', message, 10_000);
+  if (warning) showNotice(`${warning}\n${listNames(blocked)}`, 'warning', message, 10_000);
   else showNotice(message, 'success');
   clearMultiSelection(section);
   await recordLists[section].reload();
+}
+
+function listNames(accounts: readonly { account_name: string }[]): string {
+  const names = accounts.slice(0, namedAtMost).map((account) => account.account_name);
+  const others = accounts.length - names.length;
+  return `${names.join(', ')}${others > 0 ? ` and ${others} more` : ''}`;
 }
 
 /** The boxes of the rows, and those that stand for all of them: in the table's head and in the bar. */

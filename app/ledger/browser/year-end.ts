@@ -193,7 +193,7 @@ function previewTemplate(yearEnd: string, years: readonly UnclosedYear[]): Templ
       ${formatCurrency(chosen.netIncome)}, accounts to close: ${chosen.incomeAccounts + chosen.expenseAccounts}`;
   const ends = years.map(({ fiscalYearEnd }) => formatDateDisplay(fiscalYearEnd)).join(', ');
   return html`No fiscal year that waits to be closed ends on ${formatDateDisplay(yearEnd)}.
-    ${ends === '' ? 'All years that are over are closed.' : `These do: ${ends}.`}`;
+    ${ends === '' ? 'There is nothing to close.' : `These do: ${ends}.`}`;
 }
 
 function listTemplate(closings: readonly ClosedYear[]): TemplateResult {
