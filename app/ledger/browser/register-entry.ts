@@ -272,13 +272,12 @@ function showRefusal(row: Row, sentence: string): void {
   syncTaxColumn();
 }
 
-/** Saves what is typed, for somebody who is about to leave it. */
+/** Saves what is typed, for somebody who is about to leave it. What is on its way already counts too. */
 async function saveTypedRows(): Promise<boolean> {
-  const results = typedRows()
-    .filter((row) => row.dataset.typed && !row.inert)
-    .map((row) => {
-      const entry = readEntry(row);
-      return entry !== null && send(row, entry);
-    });
-  return (await Promise.all(results)).every(Boolean);
+  const rows = typedRows().filter((row) => row.dataset.typed && !row.inert);
+  const results = rows.map((row) => {
+    const entry = readEntry(row);
+    return entry !== null && send(row, entry);
+  });
+  return (await Promise.all([...results, ...savesUnderWay])).every(Boolean);
 }
