@@ -77,7 +77,13 @@ export const entry: AreaEntry = {
       load: () => import('./journal-form.ts'),
     },
     {
-      names: ['deleteTransaction', 'editTransaction', 'openAdvancedTransactionEditor'],
+      names: [
+        'deleteTransaction',
+        'editTransaction',
+        'openAdvancedTransactionEditor',
+        'openTransactionByType',
+        'viewTransactionDetails',
+      ],
       load: () => import('./transaction-editing.ts'),
     },
     {

@@ -289,6 +289,8 @@ test('an entry that a document owns is not opened but explained', async () => {
     await notice.waitFor({ state: 'detached' });
   }
   assert.equal(await lines.count(), 1);
+  const opened = page.evaluate((id) => (window as any).openTransactionByType('Check', id), id);
+  await assert.rejects(opened, /This transaction belongs to invoice INV-7/);
 });
 
 test('balances stay those of all lines under search, filter and order, and the newest answer wins', async () => {

@@ -18,16 +18,15 @@ import type { StoredEntry } from './journal-lines.ts';
 export async function editTransaction(transactionId: number): Promise<void> {
   const noAnswer = 'Error loading transaction. Please try again.';
   const entry = await readTransaction(transactionId, 'Failed to load transaction for editing: ', noAnswer);
-  if (!entry || (await openInvoicePayment(entry)) || isOwned(entry)) return;
-  if (!(await confirmReconciledEdit(transactionId, 'edit'))) return;
-  if (entry.entries.length === 2 && currentView() === 'register' && !entry.is_voided) {
-    const { editTransactionInline } = await import('./register-entry.ts');
-    if (editTransactionInline(transactionId, entry)) return;
-  }
-  if (entry.transaction_type === 'Transfer' && entry.entries.length === 2) {
-    const { openTransferFundsModal } = await import('./transfer-form.ts');
-    await openTransferFundsModal(entry);
-  } else await openForm(entry);
+  if (entry && !(await openInvoicePayment(entry)) && !isOwned(entry)) await openEntry(entry);
+}
+
+/** The same for lists of findings, which say themselves why a transaction can't be opened: it throws. */
+export async function openTransactionByType(_type: string, transactionId: number): Promise<void> {
+  const entry = await request<StoredEntry>('GET', `/api/transactions/${transactionId}`);
+  if (await openInvoicePayment(entry)) return;
+  if (entry.owner_refusal) throw new Error(entry.owner_refusal);
+  await openEntry(entry);
 }
 
 /** Opens a transaction with all of its lines, whatever their number. */
@@ -36,6 +35,9 @@ export async function openAdvancedTransactionEditor(transactionId: number): Prom
   const entry = await readTransaction(transactionId, 'Failed to open transaction editor: ');
   if (entry && !isOwned(entry)) await openForm(entry);
 }
+
+/** The name by which lists of documents ask for one that has no screen of its own. */
+export { openAdvancedTransactionEditor as viewTransactionDetails };
 
 /** Resolves to true only when the transaction is gone. */
 export async function deleteTransaction(transactionId: number): Promise<boolean> {
@@ -90,6 +92,19 @@ async function openInvoicePayment({ id, transaction_type: type }: StoredEntry): 
   if (payment) await openPayment(payment.id);
   else showNotice('Invoice payment details not found', 'error');
   return true;
+}
+
+async function openEntry(entry: StoredEntry): Promise<void> {
+  if (!(await confirmReconciledEdit(entry.id, 'edit'))) return;
+  const isSimple = entry.entries.length === 2 && !entry.is_voided;
+  if (isSimple && currentView() === 'register') {
+    const { editTransactionInline } = await import('./register-entry.ts');
+    if (editTransactionInline(entry.id, entry)) return;
+  }
+  if (isSimple && entry.transaction_type === 'Transfer') {
+    const { openTransferFundsModal } = await import('./transfer-form.ts');
+    await openTransferFundsModal(entry);
+  } else await openForm(entry);
 }
 
 async function openForm(entry: StoredEntry): Promise<void> {
