@@ -281,7 +281,7 @@ function showMode(title: string, saveText: string): void {
   else for (const mark of ['transactionId', 'editMode']) delete saveButton.dataset[mark];
 }
 
-/** Only a balanced entry can be saved. */
+/** Only a balanced entry can be saved, and none that is voided. */
 function showTotals({ debitCents, creditCents }: Totals): void {
   const isBalanced = debitCents === creditCents && debitCents > 0;
   const isEmpty = debitCents === 0 && creditCents === 0;
@@ -295,7 +295,7 @@ function showTotals({ debitCents, creditCents }: Totals): void {
     : isEmpty
       ? 'Enter Transaction Amounts'
       : `Difference: $${difference} (D:${centsToNumber(debitCents)} C:${centsToNumber(creditCents)})`;
-  saveButton.disabled = !isBalanced;
+  saveButton.disabled = !isBalanced || edited?.is_voided === true;
 }
 
 /** A name that is not on file would get lost, so the field keeps the focus until it is chosen or added. */
