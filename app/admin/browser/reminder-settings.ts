@@ -1,5 +1,6 @@
 // The block of the settings that says whether and when customers are reminded of what they owe.
 import { draw, html } from '../../frame/browser/draw.ts';
+import { field } from '../../frame/browser/form.ts';
 import { request } from '../../frame/browser/request.ts';
 import { mayWrite, state } from '../../frame/browser/state.ts';
 
@@ -74,8 +75,4 @@ function showOptions(): void {
 
 function address(): string {
   return `/api/companies/${state.companyId}/reminder-settings`;
-}
-
-function field(id: string): HTMLInputElement {
-  return document.getElementById(id) as HTMLInputElement;
 }

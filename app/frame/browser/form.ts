@@ -1,4 +1,4 @@
-// What stands in a form, by the names of its fields.
+// What stands in a form, by the names or the ids of its fields.
 
 type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 
@@ -34,6 +34,11 @@ export function complainAbout(field: Field, sentence: string): false {
   // Another field may be the one to correct.
   (field.form ?? field).addEventListener('input', () => field.setCustomValidity(''), { once: true });
   return false;
+}
+
+/** A field by its element id, for forms whose fields other code knows that way. */
+export function field(id: string): HTMLInputElement {
+  return document.getElementById(id) as HTMLInputElement;
 }
 
 function fieldsOf(form: Element): Field[] {

@@ -3,6 +3,7 @@ import { appVersion, branding } from './branding.ts';
 import { setSentryUserContext } from './crash-reports.ts';
 import { getDeviceFingerprint } from './device-id.ts';
 import { addStyles, draw, html, type TemplateResult } from './draw.ts';
+import { field } from './form.ts';
 import { dropModals } from './modal.ts';
 import { openDialogs } from './modal-stack.ts';
 import { postOpenly, withBusyButton } from './open-request.ts';
@@ -160,8 +161,4 @@ async function enter(token: string, user: User): Promise<void> {
 
 function openHelp(name: string): void {
   void publishedFunction(name)?.();
-}
-
-function field(id: string): HTMLInputElement {
-  return document.getElementById(id) as HTMLInputElement;
 }

@@ -1,6 +1,7 @@
 // A message to support from somebody who can't sign in. It goes straight to the support service, without a session.
 import { appVersion, branding, supportServiceUrl } from './branding.ts';
 import { html } from './draw.ts';
+import { field } from './form.ts';
 import { mountModal, openModal } from './modal.ts';
 import { postOpenly, withBusyButton } from './open-request.ts';
 import { showMessage } from './screens.ts';
@@ -79,8 +80,4 @@ async function sendMessage(event: SubmitEvent): Promise<void> {
 function showForm(isShown: boolean): void {
   modal.querySelector('form')!.classList.toggle('hidden', !isShown);
   modal.querySelector('[type="submit"]')!.classList.toggle('hidden', !isShown);
-}
-
-function field(id: string): HTMLInputElement {
-  return document.getElementById(id) as HTMLInputElement;
 }

@@ -1,6 +1,6 @@
 // The block of the settings where a company says whether it tracks classes and locations, and keeps the two lists.
 import { draw, drawInPlace, html, nothing } from '../../frame/browser/draw.ts';
-import { complainAbout } from '../../frame/browser/form.ts';
+import { complainAbout, field } from '../../frame/browser/form.ts';
 import { mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
@@ -215,8 +215,4 @@ function elementId(kind: TrackingKind, part: string): string {
 
 function switchOf(kind: TrackingKind): HTMLInputElement | null {
   return document.getElementById(`track${trackingLists[kind].plural}Toggle`) as HTMLInputElement | null;
-}
-
-function field(id: string): HTMLInputElement {
-  return document.getElementById(id) as HTMLInputElement;
 }

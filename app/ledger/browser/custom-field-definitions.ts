@@ -1,7 +1,7 @@
 // The block of the settings where a company defines fields of its own for its records. The forms show them, see
 // custom-fields.ts.
 import { draw, drawInPlace, html } from '../../frame/browser/draw.ts';
-import { complainAbout } from '../../frame/browser/form.ts';
+import { complainAbout, field } from '../../frame/browser/form.ts';
 import { confirmDialog, mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
@@ -187,8 +187,4 @@ function rowTemplate(definition: CustomFieldDefinition) {
         @click=${() => deleteCustomFieldDefinition(id, name)}>Delete</button>
     </td>
   </tr>`;
-}
-
-function field(id: string): HTMLInputElement {
-  return document.getElementById(id) as HTMLInputElement;
 }

@@ -1,6 +1,6 @@
 // The values of a tracking dimension, as its panel in the settings lists them, and the form for one of them.
 import { draw, drawInPlace, html, nothing } from '../../frame/browser/draw.ts';
-import { complainAbout } from '../../frame/browser/form.ts';
+import { complainAbout, field } from '../../frame/browser/form.ts';
 import { mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
@@ -141,8 +141,4 @@ function rowTemplate(dimensionId: number, { id, name, is_active: isActive }: Dim
     <button type="button" class="btn btn-small btn-quiet text-danger writes" aria-label="Delete ${name}"
       @click=${() => deleteDimensionValue(dimensionId, id, name)}>×</button>
   </div>`;
-}
-
-function field(id: string): HTMLInputElement {
-  return document.getElementById(id) as HTMLInputElement;
 }

@@ -1,7 +1,7 @@
 // The block of the settings for tracking dimensions: which of them entry forms ask for, and the company's own ones.
 import { live } from 'lit-html/directives/live.js';
 import { addStyles, draw, drawInPlace, html, nothing } from '../../frame/browser/draw.ts';
-import { complainAbout } from '../../frame/browser/form.ts';
+import { complainAbout, field } from '../../frame/browser/form.ts';
 import { mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
@@ -187,8 +187,4 @@ function dimensionTemplate(dimension: Dimension) {
       <button type="button" class="btn btn-small writes" @click=${() => openDimensionValueModal(id)}>+ Add Value</button>
     </td></tr>
   </tbody>`;
-}
-
-function field(id: string): HTMLInputElement {
-  return document.getElementById(id) as HTMLInputElement;
 }

@@ -3,6 +3,7 @@
 import { ComboSelect } from '../../frame/browser/combo-select.ts';
 import { requireCompanySelection } from '../../frame/browser/company-switch.ts';
 import { draw, html } from '../../frame/browser/draw.ts';
+import { field } from '../../frame/browser/form.ts';
 import { accountList } from '../../frame/browser/lists.ts';
 import { todayLocal } from '../../frame/browser/local-dates.ts';
 import { closeModal, markModalSaved, mountModal, saveModal } from '../../frame/browser/modal.ts';
@@ -226,8 +227,4 @@ function showTotals({ debitCents, creditCents }: Totals): void {
   showTotal('journalDifference', difference, '$');
   status.textContent = difference > 0 ? '✗ Out of Balance' : debitCents > 0 ? '✓ Balanced' : '';
   status.className = difference > 0 ? 'balance-out' : 'balance-in';
-}
-
-function field(id: string): HTMLInputElement {
-  return document.getElementById(id) as HTMLInputElement;
 }

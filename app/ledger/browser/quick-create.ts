@@ -1,6 +1,7 @@
 // A small form that puts a customer or vendor on file without leaving the entry that names them.
 import { requireCompanySelection } from '../../frame/browser/company-switch.ts';
 import { html } from '../../frame/browser/draw.ts';
+import { field } from '../../frame/browser/form.ts';
 import { customerList, vendorList } from '../../frame/browser/lists.ts';
 import { mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
@@ -137,8 +138,4 @@ function chooseType(chosen: PartyType | null): void {
 
 function typeButton(type: PartyType): HTMLElement {
   return modal.querySelector<HTMLElement>(`.entity-type-btn[data-type="${type}"]`)!;
-}
-
-function field(id: string): HTMLInputElement {
-  return document.getElementById(id) as HTMLInputElement;
 }

@@ -1,6 +1,6 @@
 // The block of the settings that lists who sells for the company, and the form for one of them.
 import { draw, drawInPlace, html, nothing } from '../../frame/browser/draw.ts';
-import { complainAbout } from '../../frame/browser/form.ts';
+import { complainAbout, field } from '../../frame/browser/form.ts';
 import { type Vendor, vendorList } from '../../frame/browser/lists.ts';
 import { confirmDialog, mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
@@ -248,8 +248,4 @@ function rowTemplate(rep: SalesRep) {
 
 function textOf(id: string): string | null {
   return field(id).value.trim() || null;
-}
-
-function field(id: string): HTMLInputElement {
-  return document.getElementById(id) as HTMLInputElement;
 }

@@ -2,6 +2,7 @@
 // imported, and afterwards what the books refused.
 import Papa from 'papaparse';
 import { drawInPlace, html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
+import { field } from '../../frame/browser/form.ts';
 import { formatCurrency, formatNumber } from '../../frame/browser/format.ts';
 import { accountList } from '../../frame/browser/lists.ts';
 import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
@@ -197,8 +198,4 @@ function transactionCells({ transactionDate, description, entries, accounts }: I
     <td class="clip" title=${debited.account_name}>${debited.account_name}</td>
     <td class="clip" title=${credited.account_name}>${credited.account_name}</td>
     <td class="amount">${formatCurrency(debitAmount + creditAmount)}</td>`;
-}
-
-function field(id: string): HTMLInputElement {
-  return document.getElementById(id) as HTMLInputElement;
 }

@@ -2,6 +2,7 @@
 import { readAmountField, writeAmountField } from '../../frame/browser/amount-field.ts';
 import { requireCompanySelection } from '../../frame/browser/company-switch.ts';
 import { html } from '../../frame/browser/draw.ts';
+import { field } from '../../frame/browser/form.ts';
 import { formatCurrency } from '../../frame/browser/format.ts';
 import { LastUsedAccounts } from '../../frame/browser/last-used-accounts.ts';
 import { type Account, accountList } from '../../frame/browser/lists.ts';
@@ -172,8 +173,4 @@ function isOffered({ account_type: type }: Account): boolean {
 
 function findAccount(id: number): Account | undefined {
   return accountList.current().find((account) => account.id === id);
-}
-
-function field(id: string): HTMLInputElement {
-  return document.getElementById(id) as HTMLInputElement;
 }
