@@ -45,15 +45,15 @@ export async function loadRegisterTransactions(
   }
   register.totalPages = totalPages;
   updateRegisterPagination(answer.pagination);
-  const savedRows = [...registerBody().querySelectorAll<HTMLElement>('.register-entry-row.saved')];
+  const savedRows = [...registerBody().querySelectorAll<HTMLElement>('.saved')];
   displayRegisterTransactions(answer.transactions, answer.opening_balance, keepsScroll);
-  showNewEntries(savedRows.map((row) => row.dataset.savedId!));
+  showSavedEntries(savedRows.map((row) => row.dataset.savedId!));
 }
 
-/** New entries stand where their dates belong. One that the user doesn't see would seem to be lost. */
-function showNewEntries(transactionIds: readonly string[]): void {
+/** Saved entries stand where their dates belong. One that the user doesn't see would seem to be lost. */
+function showSavedEntries(transactionIds: readonly string[]): void {
   const lines = transactionIds.map((id) => registerBody().querySelector(`.register-line[data-transaction-id="${id}"]`));
-  if (lines.includes(null)) showNotice('Saved. The new entry is on another page, or hidden by the filters.', 'info');
+  if (lines.includes(null)) showNotice('Saved. The entry is on another page, or hidden by the filters.', 'info');
   for (const line of lines) line?.animate({ background: ['var(--accent-soft)', 'transparent'] }, 2_000);
   lines.at(-1)?.scrollIntoView({ block: 'nearest' });
 }

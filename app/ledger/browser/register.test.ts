@@ -479,7 +479,7 @@ test('the register is printed with all lines that its filters leave', async () =
 });
 
 test('the dates chosen last are those of the next register too', async () => {
-  await post([10, 'Sales', { transactionDate: '2019-05-05' }]);
+  await post([10, 'Sales', { transactionDate: '2019-05-05', description: 'Tip' }]);
   await openRegister('Checking');
   assert.equal(await lines.count(), 1);
   await page.getByLabel('Dates').selectOption('this-year');
@@ -492,7 +492,17 @@ test('the dates chosen last are those of the next register too', async () => {
   await entryRow.locator('.excel-edit-payee').focus();
   await typeRow('', '', '', '', '5', '', 'Checking');
   await press('Enter');
-  await page.getByText('Saved. The new entry is on another page, or hidden by the filters.').waitFor();
+  const hint = page.getByText('Saved. The entry is on another page, or hidden by the filters.');
+  await hint.waitFor();
+  await page.getByRole('button', { name: 'Dismiss' }).click();
+  await hint.waitFor({ state: 'detached' });
+
+  await page.getByRole('searchbox', { name: 'Search this register' }).fill('Tip');
+  await page.getByLabel('Dates').selectOption('all');
+  await lines.first().press('Enter');
+  await body.locator('tr:not(.register-entry-row) .excel-edit-memo').fill('Gift');
+  await press('Enter');
+  await hint.waitFor();
 });
 
 test('a viewer reads the register and is offered nothing to write', async () => {
