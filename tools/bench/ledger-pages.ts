@@ -38,15 +38,18 @@ export async function run(): Promise<void> {
 
 /** From the click in the navigation, in a page that has read nothing of the company yet. */
 async function measureChart(browser: Browser, url: string, company: CompanySession): Promise<void> {
-  const times: number[] = [];
-  for (let run = 0; run < runs; run++) {
-    const page = await openPage(browser, `${url}/?view=settings`, company);
-    times.push(
-      await timeClick(page, '.sidebar-item[data-section="accounts"]', '#accountTreeContainer [data-account-id]'),
-    );
-    await page.context().close();
-  }
-  report({ what: 'From the click to a usable chart of 2,000 accounts', value: median(times), unit: 'ms', atMost: 300 });
+  const timeTo = async (awaited: string) => {
+    const times: number[] = [];
+    for (let run = 0; run < runs; run++) {
+      const page = await openPage(browser, `${url}/?view=settings`, company);
+      times.push(await timeClick(page, '.sidebar-item[data-section="accounts"]', `#accountTreeContainer ${awaited}`));
+      await page.context().close();
+    }
+    return median(times);
+  };
+  const what = 'From the click to a usable chart of 2,000 accounts';
+  report({ what, value: await timeTo('[data-account-id]'), unit: 'ms', atMost: 300 });
+  report({ what: 'From the click to its last account', value: await timeTo('tbody:nth-of-type(40)'), unit: 'ms' });
 }
 
 /** From the click in the chart, in a page that has opened no register yet; then from the last key of a search. */
@@ -92,7 +95,10 @@ export function timeClick(page: Page, pressed: string, awaited: string): Promise
       const nextFrame = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
       const startedAt = performance.now();
       document.querySelector<HTMLElement>(pressed)!.click();
-      while (!document.querySelector(awaited)) await nextFrame();
+      while (!document.querySelector(awaited)) {
+        if (performance.now() - startedAt > 30_000) throw new Error(`${pressed} does not lead to ${awaited}`);
+        await nextFrame();
+      }
       await nextFrame();
       return performance.now() - startedAt;
     },

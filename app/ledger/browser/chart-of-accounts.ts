@@ -11,7 +11,7 @@ import { detailedView, organizedView, quickListView } from './account-tree.ts';
 import { bulkBar, selectAll, setMultiSelect, toggleItemSelection } from './bulk-selection.ts';
 import { moveAccountInOrder, multiSelectView } from './chart-multi-select.ts';
 import styles from './chart-of-accounts.css' with { type: 'text' };
-import { chartSections } from './chart-sections.ts';
+import { chartSections, firstRows } from './chart-sections.ts';
 import { onJournalChanged } from './journal-changes.ts';
 
 addStyles(styles);
@@ -27,8 +27,11 @@ export type ChartView = keyof typeof viewNames;
 const storageKey = 'coaViewPreference';
 const searchDelayMs = 100;
 const newForMs = 1_000;
+const firstRowCount = 100;
 
 let shownView: ChartView = storedView();
+/** The view that stands in the chart. */
+let drawnView: ChartView | null = null;
 /** The account that sub-accounts are added to. */
 let selectedId: number | null = null;
 let searchTimer: ReturnType<typeof setTimeout> | undefined;
@@ -122,9 +125,14 @@ function viewButton(view: ChartView): TemplateResult {
     ${viewNames[view]}</button>`;
 }
 
+/** A long chart that comes on screen begins with the rows that can be seen there; the others follow at once. */
 function drawChart(): void {
-  drawInPlace(chart(), chartTemplate());
+  const accountCount = accountList.current().length;
+  const beginsOnly = drawnView !== shownView && shownView !== 'multiselect' && accountCount > firstRowCount;
+  drawInPlace(chart(), chartTemplate(beginsOnly ? firstRowCount : accountCount));
   markSelected();
+  drawnView = accountCount > 0 ? shownView : null;
+  if (beginsOnly) requestAnimationFrame(() => setTimeout(drawChart));
 }
 
 /** Rows change their accounts when the chart is drawn again. */
@@ -133,10 +141,10 @@ function markSelected(): void {
   chart().querySelector(`.account-item[data-account-id="${selectedId}"]`)?.classList.add('selected');
 }
 
-function chartTemplate(): TemplateResult {
+function chartTemplate(rowCount: number): TemplateResult {
   const accounts = accountList.current();
   if (accounts.length === 0) return emptyChart();
-  const sections = chartSections(accounts, searchField().value);
+  const sections = firstRows(chartSections(accounts, searchField().value), rowCount);
   if (sections.length === 0) return html`<div class="empty-state">No account matches "${searchField().value}".</div>`;
   if (shownView === 'multiselect') return multiSelectView(sections);
   if (shownView === 'quicklist') return quickListView(sections, categoryFilter().value);

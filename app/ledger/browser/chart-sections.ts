@@ -29,6 +29,18 @@ export function chartSections(accounts: readonly Account[], search = ''): ChartS
     .filter((section) => section.accounts.length > 0);
 }
 
+/** The sections as far as their first accounts go. */
+export function firstRows(sections: readonly ChartSection[], rowCount: number): ChartSection[] {
+  let left = rowCount;
+  return sections
+    .map((section) => {
+      const accounts = section.accounts.slice(0, left);
+      left -= accounts.length;
+      return { ...section, accounts };
+    })
+    .filter((section) => section.accounts.length > 0);
+}
+
 function findAccounts(accounts: readonly Account[], search: string): Set<Account> {
   const text = search.trim().toLowerCase();
   if (text === '') return new Set(accounts);
