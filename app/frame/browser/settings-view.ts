@@ -1,13 +1,17 @@
 // The settings: one long page of sections, of which the user sees one or all. Areas offer the blocks in it.
-import { draw, html, nothing, type TemplateResult } from './draw.ts';
+import { addStyles, draw, html, nothing, type TemplateResult } from './draw.ts';
 import { allSettings, type SettingsEntry } from './entries.ts';
 import { type SettingsSection, settingsSections } from './settings-sections.ts';
+import styles from './settings-view.css' with { type: 'text' };
 import { readStored, writeStored } from './storage.ts';
 import { mountView, registerView } from './view.ts';
 
 const storageKey = 'settingsSectionPref';
 
+addStyles(styles);
+
 const offered = settingsSections.filter(({ id }) => blocksOf(id).length > 0);
+const groups = [...Map.groupBy(offered, ({ group }) => group)];
 
 const view = mountView('settings', {
   actions: html`<label class="checkbox settings-show-all"><input type="checkbox" id="settingsShowAll"
@@ -17,13 +21,16 @@ const view = mountView('settings', {
         @change=${(event: Event) => navigateToSettingsSection((event.target as HTMLSelectElement).value)}>
         <option value="all">All settings</option>
         ${isOffered('email') ? html`<option value="email">Email</option>` : nothing}
-        ${[...Map.groupBy(offered, ({ group }) => group)].map(
+        ${groups.map(
           ([group, sections]) => html`<optgroup label=${group}>
             ${sections.map(({ id, label }) => html`<option value=${id}>${label}</option>`)}
           </optgroup>`,
         )}
       </select></label>`,
-  body: html`${offered.map(sectionTemplate)}`,
+  body: html`<div class="settings-layout">
+    <nav class="settings-list" aria-label="Sections of the settings">${groups.map(listTemplate)}</nav>
+    <div class="settings-sections">${offered.map(sectionTemplate)}</div>
+  </div>`,
 });
 
 registerView('settings', {
@@ -54,6 +61,14 @@ export async function initializeSettingsSections(): Promise<void> {
   if (stored !== 'all') return navigateToSettingsSection(stored ?? firstSection());
   markChoice('all');
   await showSections(() => true);
+}
+
+function listTemplate([group, sections]: [group: string, sections: SettingsSection[]]): TemplateResult {
+  return html`<div class="settings-list-group">${group}</div>
+    ${sections.map(
+      ({ id, label }) => html`<button type="button" class="settings-list-item" data-section-link=${id}
+        @click=${() => navigateToSettingsSection(id)}>${label}</button>`,
+    )}`;
 }
 
 function sectionTemplate({ id, label }: SettingsSection): TemplateResult {
@@ -94,6 +109,10 @@ async function showBlock(block: SettingsEntry, container: HTMLElement): Promise<
 function markChoice(section: string): void {
   (document.getElementById('settingsShowAll') as HTMLInputElement).checked = section === 'all';
   selector().value = section;
+  for (const link of view.querySelectorAll<HTMLElement>('.settings-list-item')) {
+    if (link.dataset.sectionLink === section) link.setAttribute('aria-current', 'true');
+    else link.removeAttribute('aria-current');
+  }
 }
 
 function scrollTo(content: Element | null | undefined): void {
