@@ -58,8 +58,9 @@ onCompanyChanged(() => takeTrackingSettings(notTracked));
 export function classLocationFields(prefix: string) {
   const field = (kind: TrackingKind) => {
     const id = `${prefix}${trackingLists[kind].word}`;
-    return html`<label class="field hidden" id="${id}Field"><span>${trackingLists[kind].word}</span>
-      <select class="form-select ${kind}-dropdown" id="${id}Id"></select></label>`;
+    return html`<label class="field hidden" id="${id}Field"><span>${trackingLists[kind].word}
+        <span class="text-danger hidden">*</span></span>
+      <select class="form-select ${kind}-dropdown" id="${id}Id" aria-label=${trackingLists[kind].word}></select></label>`;
   };
   return html`<div class="form-grid hidden" id="${prefix}ClassLocationRow">${trackingKinds.map(field)}</div>`;
 }
@@ -75,6 +76,14 @@ export async function fillClassAndLocation(prefix: string, record?: ClassAndLoca
     offerEntries(select, kind);
     select.value = storedId;
     ComboSelect.attach(select, { placeholder: emptyText(kind) });
+  }
+}
+
+/** Marks the fields without which the server refuses a record. */
+export function markRequired(prefix: string, required: readonly string[]): void {
+  for (const kind of trackingKinds) {
+    const mark = fieldOf(prefix, kind).closest('.field')!.querySelector('.text-danger')!;
+    mark.classList.toggle('hidden', !required.includes(kind));
   }
 }
 

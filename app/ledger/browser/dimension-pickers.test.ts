@@ -102,12 +102,17 @@ test('values are offered by their place, and a required dimension is asked for',
   const web = await create('/api/classes', { name: 'Web' });
   const { id } = await create('/api/transactions', { transactionDate: '2026-01-10', entries: lines });
 
+  const { dimensions } = (await books.get('/api/tracking-dimensions')).body;
+  const classes = dimensions.find((dimension: { dimension_key: string }) => dimension.dimension_key === 'class');
+  await books.patch(`/api/tracking-dimensions/${classes.id}`, { is_required: true });
+
   await openEntry(id);
+  assert.equal(await page.locator('#journalClassField span').first().innerText(), 'Class *');
   assert.deepEqual(await optionsOf('Region'), ['-- Required --', 'North › York › Mill', 'North']);
   assert.deepEqual(await optionsOf('Project'), ['-- No Project --']);
   assert.equal(await page.locator('#journalLocationField').isVisible(), false);
   await save();
-  await notice('Required dimension(s) missing: Region');
+  await notice('Required dimension(s) missing: Class, Region');
 
   await combo('Region').fill('mill');
   await page.keyboard.press('Enter');

@@ -2,12 +2,14 @@
 // dimension.
 import { ComboSelect } from '../../frame/browser/combo-select.ts';
 import { addStyles, draw, html, nothing } from '../../frame/browser/draw.ts';
+import { publish } from '../../frame/browser/publish.ts';
 import { request } from '../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../frame/browser/state.ts';
 import {
   type ClassAndLocation,
   classLocationFields,
   fillClassAndLocation,
+  markRequired,
   readClassAndLocation,
   trackingKinds,
 } from './class-location-fields.ts';
@@ -64,6 +66,8 @@ const valueLists = new Map<number, DimensionValue[]>();
 const filledContainers = new WeakSet<Element>();
 
 onCompanyChanged(() => dpInvalidateValuesCache());
+// These are asked once the pickers stand, and answer at once.
+publish({ dpCollectAssignments, dpLoadAssignments });
 
 /** The place for all of it in a form; `prefix` begins the ids, as in `journalClassId` and `journalDimensions`. */
 export function trackingFields(prefix: string) {
@@ -75,7 +79,12 @@ export function trackingFields(prefix: string) {
 /** Fills the fields for a stored record, or for a new one. To be awaited before the form counts as open. */
 export async function fillTrackingFields(prefix: string, record?: TrackedRecord): Promise<void> {
   const containerId = `${prefix}Dimensions`;
-  await Promise.all([fillClassAndLocation(prefix, record), dpRenderHeaderPickers(containerId)]);
+  const [{ dims }] = await Promise.all([dpRenderHeaderPickers(containerId), fillClassAndLocation(prefix, record)]);
+  const required = dims?.dimensions.filter((dimension) => dimension.is_required) ?? [];
+  markRequired(
+    prefix,
+    required.map((dimension) => dimension.dimension_key),
+  );
   dpLoadAssignments(containerId, record?.tracking_assignments);
 }
 
