@@ -1,7 +1,7 @@
 // The classes of accounts in the order of the statements, and their colours on screen.
 import { assetTypes, expenseTypes, incomeTypes, liabilityTypes } from '../common/account-types.ts';
 
-export interface AccountCategory {
+interface AccountCategory {
   key: string;
   name: string;
   types: readonly string[];
@@ -22,7 +22,7 @@ export function typeColourClass(type: string): string {
 }
 
 /** The style class of a type or a category by its name; null for types that have none of their own. */
-export function getAccountTypeClass(type: string): string | null {
+function getAccountTypeClass(type: string): string | null {
   const name = type.toLowerCase();
   if (name.includes('asset')) return 'type-assets';
   if (name.includes('liabilit')) return 'type-liabilities';

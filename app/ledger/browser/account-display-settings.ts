@@ -36,7 +36,7 @@ export async function showAccountDisplaySettings(container: HTMLElement): Promis
   renderAccountDisplayPref();
 }
 
-export function renderAccountDisplayPref(): void {
+function renderAccountDisplayPref(): void {
   const toggle = numbersToggle();
   const select = sortSelect();
   if (!toggle || !select) return;
@@ -90,7 +90,7 @@ export function maybeShowAccountDisplayBanner(): void {
   );
 }
 
-export function dismissAccountDisplayBanner(): void {
+function dismissAccountDisplayBanner(): void {
   document.getElementById(bannerId)?.remove();
   writeStored(KEY_BANNER, 'true');
 }

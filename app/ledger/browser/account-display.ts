@@ -6,7 +6,7 @@ import { readStored, writeStored } from '../../frame/browser/storage.ts';
 
 export type AccountSortMode = 'name' | 'number';
 
-export interface InferredDisplay {
+interface InferredDisplay {
   sort: AccountSortMode;
   show: boolean;
   /** No account is loaded yet, so the answer may change. */
@@ -43,7 +43,7 @@ export function getAccountSortMode(): AccountSortMode {
 }
 
 /** A chart counts as numbered when at least half of its accounts carry a number. */
-export function inferDefaults(): InferredDisplay {
+function inferDefaults(): InferredDisplay {
   const accounts = accountList.current();
   if (accounts.length === 0) return { sort: 'name', show: false, provisional: true };
   inferred ??= describe(accounts.filter((account) => numberOf(account) !== '').length >= accounts.length / 2);

@@ -101,7 +101,7 @@ async function finish(): Promise<void> {
 }
 
 /** Puts the form aside and begins another one for its parent, which has the same type. */
-export function startParentAccountCreation(prefillName = ''): void {
+function startParentAccountCreation(prefillName = ''): void {
   waitingForms.push(fields.state());
   fields.reset({ accountName: prefillName, accountType: fields.accountType() });
   showDepth();
@@ -109,7 +109,7 @@ export function startParentAccountCreation(prefillName = ''): void {
 }
 
 /** Gives the parent up and goes back to the form that waits for it. */
-export function cancelParentAccountCreation(): void {
+function cancelParentAccountCreation(): void {
   const waiting = waitingForms.pop();
   if (!waiting) return;
   fields.fill(waiting);

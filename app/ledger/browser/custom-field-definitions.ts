@@ -92,7 +92,7 @@ export async function loadCustomFieldDefinitions(): Promise<void> {
   if (field('customFieldEntityFilter')?.value === entityType) renderCustomFieldDefinitions(answer);
 }
 
-export function renderCustomFieldDefinitions(listed: CustomFieldDefinition[]): void {
+function renderCustomFieldDefinitions(listed: CustomFieldDefinition[]): void {
   const container = document.getElementById('customFieldsList');
   if (!container) return;
   definitions = listed;

@@ -1,6 +1,6 @@
 // What the ledger offers to the page.
 import type { AreaEntry } from '../../frame/browser/entries.ts';
-import { accountList } from '../../frame/browser/lists.ts';
+import { type Account, accountList } from '../../frame/browser/lists.ts';
 import { buildHierarchicalAccountList, filterAccountsForPicker } from './account-candidates.ts';
 import { formatAccountLabel, getAccountSortMode, getShowAccountNumbers } from './account-display.ts';
 import { getAccountFullPath } from './account-path.ts';
@@ -43,7 +43,7 @@ export const entry: AreaEntry = {
   ],
   published: [
     { names: ['openNewAccountModal'], load: () => import('./account-form.ts') },
-    { names: ['deleteCurrentAccount', 'editAccount'], load: () => import('./account-edit.ts') },
+    { names: ['deleteCurrentAccount', 'editAccount', 'openEditAccountModal'], load: () => import('./account-edit.ts') },
     {
       names: ['addSubAccount', 'selectAccountItem', 'switchCoaView', 'toggleInactiveAccounts'],
       load: () => import('./chart-of-accounts.ts'),
@@ -218,6 +218,10 @@ export const entry: AreaEntry = {
       ],
       load: () => import('./dimension-values.ts'),
     },
+    {
+      names: ['dpInvalidateValuesCache', 'dpLoadDimensions', 'dpLoadValues', 'dpRenderHeaderPickers'],
+      load: () => import('./dimension-pickers.ts'),
+    },
     { names: ['dpLoadSalesReps', 'dpPopulateSalesRepDropdown'], load: () => import('./sales-rep-picker.ts') },
     {
       names: [
@@ -307,9 +311,19 @@ export const entry: AreaEntry = {
     getAccountFullPath,
     getAccountSortMode,
     getShowAccountNumbers,
-    loadAccounts: () => accountList.reload(),
+    loadAccounts,
   },
 };
+
+/** Reads the accounts again, for callers who go on with those known before when that fails. */
+async function loadAccounts(): Promise<Account[]> {
+  try {
+    return await accountList.reload();
+  } catch (error) {
+    console.error('The accounts could not be read:', error);
+    return accountList.current();
+  }
+}
 
 /** The accounts are on their way while the screen is, which then waits for the same answer and shows its failure. */
 function loadChart(): Promise<unknown> {
