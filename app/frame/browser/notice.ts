@@ -64,6 +64,16 @@ export function showFailure(error: unknown, prefix = '', noAnswer?: string): HTM
   return showNotice((isUnreachable && noAnswer) || `${prefix}${friendlyFetchError(error)}`, 'error');
 }
 
+/** Says what is being done for as long as it takes. */
+export async function showProgress<Result>(message: string, work: Promise<Result>): Promise<Result> {
+  const notice = showNotice(message, 'info', null, 0);
+  try {
+    return await work;
+  } finally {
+    closeNotice(notice);
+  }
+}
+
 export function closeNotice(notice: HTMLElement | null): void {
   if (!notice?.isConnected) return;
   clearTimeout(Number(notice.dataset.timerId));

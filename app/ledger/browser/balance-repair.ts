@@ -1,7 +1,7 @@
 // Works out the balance of every account again, for books whose cached balances have gone wrong.
 import { draw, html } from '../../frame/browser/draw.ts';
 import { confirmDialog } from '../../frame/browser/modal.ts';
-import { showFailure, showNotice } from '../../frame/browser/notice.ts';
+import { showFailure, showNotice, showProgress } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
 import { journalChanged } from './journal-changes.ts';
 
@@ -23,9 +23,9 @@ export async function recalculateAccountBalances(): Promise<void> {
     confirmText: 'Recalculate',
   });
   if (!agrees) return;
-  showNotice('Recalculating account balances...', 'info');
   try {
-    const { message } = await request('POST', '/api/accounts/recalculate-balances');
+    const summing = request('POST', '/api/accounts/recalculate-balances');
+    const { message } = await showProgress('Recalculating account balances...', summing);
     showNotice(message || 'Account balances recalculated successfully!', 'success');
   } catch (error) {
     showFailure(error, 'Failed to recalculate balances: ');

@@ -4,7 +4,7 @@ import { draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { formatCurrency } from '../../frame/browser/format.ts';
 import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
 import { closeModal, mountModal, openModal } from '../../frame/browser/modal.ts';
-import { showNotice } from '../../frame/browser/notice.ts';
+import { showNotice, showProgress } from '../../frame/browser/notice.ts';
 import { RequestError } from '../../frame/browser/request.ts';
 import { state } from '../../frame/browser/state.ts';
 import { readStored, writeStored } from '../../frame/browser/storage.ts';
@@ -60,9 +60,8 @@ export async function autoCloseYears(): Promise<void> {
 
 /** The same on demand, whatever the reminder says. */
 export async function showUnclosedYearsModal(): Promise<void> {
-  showNotice('Checking for unclosed fiscal years...', 'info');
   try {
-    const years = await readUnclosedYears();
+    const years = await showProgress('Checking for unclosed fiscal years...', readUnclosedYears());
     if (years.length > 0) await showYearEndClosePrompt(years);
     else showNotice('All fiscal years are closed! No years need closing.', 'success');
   } catch (error) {
@@ -94,9 +93,9 @@ export async function closeSelectedYearsFromPrompt(): Promise<void> {
   remindLater().checked = false;
   await closeModal(modalId);
   clearYearEndReminder();
-  showNotice(`Closing ${ticked.length} fiscal year(s)...`, 'info');
   const years = ticked.sort((a, b) => a.year - b.year);
-  const failures = await changeYears(years, ({ yearEnd }) => closeYear(yearEnd));
+  const closing = changeYears(years, ({ yearEnd }) => closeYear(yearEnd));
+  const failures = await showProgress(`Closing ${years.length} fiscal year(s)...`, closing);
   const closed = years.length - failures.length;
   if (closed > 0) showNotice(`Successfully closed ${closed} fiscal year(s)`, 'success');
   if (failures.length > 0) {

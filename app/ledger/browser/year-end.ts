@@ -3,7 +3,7 @@ import { draw, html, nothing, type TemplateResult } from '../../frame/browser/dr
 import { formatCurrency } from '../../frame/browser/format.ts';
 import { formatDateDisplay, toLocalDateStr } from '../../frame/browser/local-dates.ts';
 import { confirmDialog } from '../../frame/browser/modal.ts';
-import { showNotice } from '../../frame/browser/notice.ts';
+import { showNotice, showProgress } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
 import type { UnclosedYear } from '../common/fiscal-years.ts';
 import { journalChanged } from './journal-changes.ts';
@@ -96,8 +96,8 @@ This action can be undone by reopening the year.`,
     confirmText: 'Close the Books',
   });
   if (!agrees) return;
-  showNotice('Closing the books...', 'info');
-  const { netIncome } = await closeYear(yearEnd, 'Year-end close executed from Settings');
+  const closing = closeYear(yearEnd, 'Year-end close executed from Settings');
+  const { netIncome } = await showProgress('Closing the books...', closing);
   showNotice(
     `Fiscal year ${year} closed successfully! Net income of ${formatCurrency(netIncome)} transferred to Retained Earnings.`,
     'success',
@@ -119,8 +119,7 @@ This will:
     confirmText: 'Reopen',
   });
   if (!agrees) return;
-  showNotice('Reopening fiscal year...', 'info');
-  await reopenYear(yearEnd);
+  await showProgress('Reopening fiscal year...', reopenYear(yearEnd));
   showNotice('Fiscal year reopened successfully!', 'success');
   await showChange();
 }
@@ -148,8 +147,8 @@ Are you sure you want to continue?`,
     danger: true,
   });
   if (!agrees) return;
-  showNotice(`Reopening ${yearEnds.length} fiscal year(s)...`, 'info');
-  const { length: failed } = await changeYears(yearEnds.toSorted(), reopenYear);
+  const reopening = changeYears(yearEnds.toSorted(), reopenYear);
+  const { length: failed } = await showProgress(`Reopening ${yearEnds.length} fiscal year(s)...`, reopening);
   if (failed === 0) showNotice(`✅ Successfully reopened all ${yearEnds.length} fiscal year(s)!`, 'success');
   else
     showNotice(`Reopened ${yearEnds.length - failed} year(s), ${failed} failed. Check console for details.`, 'warning');
