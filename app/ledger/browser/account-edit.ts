@@ -2,7 +2,7 @@
 import { html } from '../../frame/browser/draw.ts';
 import { type Account, accountList } from '../../frame/browser/lists.ts';
 import { closeModal, confirmDialog, markModalSaved, mountModal, openModal } from '../../frame/browser/modal.ts';
-import { showNotice } from '../../frame/browser/notice.ts';
+import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { publishedFunction } from '../../frame/browser/publish.ts';
 import { isAborted, RequestError, request } from '../../frame/browser/request.ts';
 import { AccountFields, accountFieldsTemplate } from './account-fields.ts';
@@ -109,11 +109,7 @@ export async function deleteCurrentAccount(): Promise<void> {
   try {
     await request('DELETE', `/api/accounts/${accountId}`);
   } catch (error) {
-    const sentence =
-      error instanceof RequestError
-        ? error.message || 'Failed to delete account'
-        : 'Error deleting account. Please try again.';
-    showNotice(sentence, 'error');
+    showFailure(error, '', 'Error deleting account. Please try again.');
     return;
   }
   markModalSaved('editAccountModal');

@@ -111,7 +111,7 @@ async function save(): Promise<boolean> {
     const answer = await request('POST', `/api/${type}s`, { [`${type}Name`]: name, email });
     created = { type, id: answer[`${type}Id`], name };
   } catch (error) {
-    showFailure(error, 'Error: ');
+    showFailure(error, 'Error: ', 'Failed to create entity. Please try again.');
     return false;
   }
   showNotice(`${label} created successfully!`, 'success');
