@@ -135,6 +135,13 @@ test('accounts with a balance stay active when the others are put aside', async 
   await page.getByText('11 selected').waitFor();
   await page.getByLabel('Select all', { exact: true }).uncheck();
   await page.getByText('0 selected').waitFor();
+  const search = page.getByLabel('Search accounts');
+  await search.fill('travel');
+  await rowWithBox('Office').waitFor({ state: 'detached' });
+  await page.getByLabel('Select all accounts').check();
+  await search.fill('');
+  await rowWithBox('Office').waitFor();
+  assert.equal(await page.getByLabel('Select all accounts').isChecked(), false);
   for (const name of ['Office', 'Travel']) await page.getByLabel(name, { exact: true }).check();
   await page.getByRole('button', { name: 'Make inactive' }).click();
   await notice('still have a non-zero balance');

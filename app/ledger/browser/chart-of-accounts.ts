@@ -8,7 +8,7 @@ import { readStored, writeStored } from '../../frame/browser/storage.ts';
 import { currentView, mountView, registerView } from '../../frame/browser/view.ts';
 import { accountCategories } from './account-categories.ts';
 import { detailedView, organizedView, quickListView } from './account-tree.ts';
-import { bulkBar, selectAll, setMultiSelect, toggleItemSelection } from './bulk-selection.ts';
+import { bulkBar, selectAll, setMultiSelect, toggleItemSelection, updateBulkCount } from './bulk-selection.ts';
 import { moveAccountInOrder, multiSelectView } from './chart-multi-select.ts';
 import styles from './chart-of-accounts.css' with { type: 'text' };
 import { chartSections, firstRows } from './chart-sections.ts';
@@ -131,6 +131,8 @@ function drawChart(): void {
   const beginsOnly = drawnView !== shownView && shownView !== 'multiselect' && accountCount > firstRowCount;
   drawInPlace(chart(), chartTemplate(beginsOnly ? firstRowCount : accountCount));
   markSelected();
+  // Other rows may stand there than when all of them were ticked.
+  if (shownView === 'multiselect') updateBulkCount('accounts');
   drawnView = accountCount > 0 ? shownView : null;
   if (beginsOnly) requestAnimationFrame(() => setTimeout(drawChart));
 }
