@@ -127,6 +127,21 @@ test('the chosen view is there again after a reload, except for the one with box
   assert.equal((await rowsFrom('Expenses')).length, 7, 'the filter is gone');
 });
 
+test('a sub-account is added to the account that was selected, by keys too', async () => {
+  await openChart();
+  await view('Detailed');
+  const add = page.getByRole('button', { name: 'Add sub-account' });
+  await add.click();
+  await notice('Please select a parent account first');
+  await page.getByLabel('Search accounts').fill('garage');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('ArrowDown');
+  await add.press('Enter');
+  const form = page.locator('#newAccountModal:not([aria-busy])');
+  assert.equal(await form.getByLabel('Parent account').inputValue(), 'Garage');
+  assert.equal(await form.locator('#accountType').inputValue(), 'Expense');
+});
+
 test('accounts with a balance stay active when the others are put aside', async () => {
   await post('Office', 75);
   await openChart();

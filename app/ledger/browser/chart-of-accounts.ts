@@ -50,7 +50,8 @@ mountView('accounts', {
     <button type="button" class="btn writes" id="addSubAccountBtn" @click=${addSubAccount}>Add sub-account</button>
     <button type="button" class="btn btn-primary writes" @click=${addAccount}>New account</button>`,
   body: html`${bulkBar('accounts')}
-    <div id="accountTreeContainer" @click=${handleClick} @change=${handleTick} @keydown=${moveBetweenRows}></div>`,
+    <div id="accountTreeContainer" @click=${handleClick} @change=${handleTick} @keydown=${moveBetweenRows}
+      @focusin=${selectFocused}></div>`,
 });
 
 registerView('accounts', { onShow: readChart });
@@ -234,6 +235,12 @@ function moveBetweenRows(event: KeyboardEvent): void {
   event.preventDefault();
   const buttons = [...chart().querySelectorAll<HTMLElement>(`[data-action="${action}"]`)];
   buttons[buttons.indexOf(event.target as HTMLElement) + step]?.focus();
+}
+
+/** Keys select an account by going to one of its buttons. */
+function selectFocused({ target }: Event): void {
+  const item = (target as Element).closest<HTMLElement>('.account-item');
+  if (item) selectAccountItem(item);
 }
 
 /** The view that was chosen last. */
