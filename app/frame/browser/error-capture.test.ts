@@ -45,7 +45,9 @@ test('nothing leaves the page before the user has agreed, and then each fault on
   });
   await page.getByRole('button', { name: 'Yes, Enable' }).click();
   for (const path of ['/api/books', '/api/books', '/api/bank']) await ask(path);
+  const told = page.waitForResponse((response) => response.request().postData()?.includes('Second fault') === true);
   await fail('Second fault');
+  await told;
   await notices.filter({ hasText: 'Our team has been notified.' }).waitFor();
   assert.deepEqual(
     reports.map(({ message, severity, app_version }) => [message, severity, app_version]),
