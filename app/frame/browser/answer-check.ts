@@ -1,6 +1,6 @@
 // What the page does by itself when the server refuses: some refusals concern the whole page, not the screen that
 // asked.
-import { sendAutoBugReport, truncateMiddle } from './error-capture.ts';
+import { sendAutoBugReport, truncateMiddle } from './health/error-capture.ts';
 import type { SentRequest } from './request.ts';
 import { endRefusedSession } from './session.ts';
 
@@ -20,8 +20,9 @@ export async function checkAnswer(sent: SentRequest, answer: Response): Promise<
   if (answer.ok || answer.status < 400) return;
   const text = await answer.clone().text();
   const refusal = readRefusal(text);
-  if (refusal.code === 'COMPANY_UNAVAILABLE') (await import('./company-start.ts')).handleNoActiveCompany();
-  else if (refusal.code === 'NO_COMPANY_SELECTED') (await import('./company-selector.ts')).showCompanySelector();
+  if (refusal.code === 'COMPANY_UNAVAILABLE') (await import('./main-app/company-start.ts')).handleNoActiveCompany();
+  else if (refusal.code === 'NO_COMPANY_SELECTED')
+    (await import('./main-app/company-selector.ts')).showCompanySelector();
   else if (refusesSession(sent, answer.status, refusal)) endRefusedSession(sent.authorization);
   else if (answer.status >= 500 && !HANDLED_ERROR_TYPES.includes(refusal.errorType ?? ''))
     sendAutoBugReport(`${sent.method} ${sent.path} answered ${answer.status}`, truncateMiddle(text), 'normal');

@@ -1,7 +1,7 @@
 // What the frame itself offers besides the areas: its own views, and screens that load when they are first needed.
 import { hasDesktopOperation } from './desktop-bridge.ts';
 import type { AreaEntry } from './entries.ts';
-import { showFreezeRecoverySettings } from './freeze-watchdog.ts';
+import { showFreezeRecoverySettings } from './health/freeze-watchdog.ts';
 
 export const entry: AreaEntry = {
   views: [
@@ -10,19 +10,19 @@ export const entry: AreaEntry = {
       contentId: 'settingsContent',
       title: 'Settings',
       group: 'Company',
-      load: () => import('./settings-view.ts'),
+      load: () => import('./main-app/settings-view.ts'),
     },
   ],
   settings: [
     {
       section: 'my-preferences',
       title: 'Notifications',
-      show: async (container) => (await import('./bell-ring.ts')).showBellSettings(container),
+      show: async (container) => (await import('./main-app/bell-ring.ts')).showBellSettings(container),
     },
     {
       section: 'bug-reporting',
       title: 'Automatic reports',
-      show: async (container) => (await import('./report-settings.ts')).showReportSettings(container),
+      show: async (container) => (await import('./health/report-settings.ts')).showReportSettings(container),
     },
     // Only the desktop shell has a window to wake up.
     ...(hasDesktopOperation('getAutoUnstick')
@@ -30,14 +30,14 @@ export const entry: AreaEntry = {
       : []),
   ],
   modals: [
-    { id: 'forgotPasswordModal', load: () => import('./forgotten-password.ts') },
-    { id: 'resetPasswordModal', load: () => import('./forgotten-password.ts') },
-    { id: 'passwordChangeModal', load: () => import('./password-change.ts') },
-    { id: 'contactSupportModal', load: () => import('./support-message.ts') },
-    { id: 'companyModal', load: () => import('./company-selector.ts') },
+    { id: 'forgotPasswordModal', load: () => import('./sign-in/forgotten-password.ts') },
+    { id: 'resetPasswordModal', load: () => import('./sign-in/forgotten-password.ts') },
+    { id: 'passwordChangeModal', load: () => import('./sign-in/password-change.ts') },
+    { id: 'contactSupportModal', load: () => import('./sign-in/support-message.ts') },
+    { id: 'companyModal', load: () => import('./main-app/company-selector.ts') },
   ],
   published: [
-    { names: ['showLogin', 'showRegister', 'dismissOpenModalsForLogin'], load: () => import('./sign-in.ts') },
+    { names: ['showLogin', 'showRegister', 'dismissOpenModalsForLogin'], load: () => import('./sign-in/sign-in.ts') },
     {
       names: [
         'closeForgotPasswordModal',
@@ -47,10 +47,13 @@ export const entry: AreaEntry = {
         'submitForgotPassword',
         'submitResetPassword',
       ],
-      load: () => import('./forgotten-password.ts'),
+      load: () => import('./sign-in/forgotten-password.ts'),
     },
-    { names: ['showPasswordChangeScreen', 'showPasswordChangeModal'], load: () => import('./password-change.ts') },
-    { names: ['showContactSupportModal'], load: () => import('./support-message.ts') },
+    {
+      names: ['showPasswordChangeScreen', 'showPasswordChangeModal'],
+      load: () => import('./sign-in/password-change.ts'),
+    },
+    { names: ['showContactSupportModal'], load: () => import('./sign-in/support-message.ts') },
     {
       names: [
         'checkCurrentCompany',
@@ -61,14 +64,14 @@ export const entry: AreaEntry = {
         'resumeMainApp',
         'showNoActiveCompanyModal',
       ],
-      load: () => import('./company-start.ts'),
+      load: () => import('./main-app/company-start.ts'),
     },
-    { names: ['showCompanySelector'], load: () => import('./company-selector.ts') },
-    { names: ['selectCompany'], load: () => import('./company-switch.ts') },
+    { names: ['showCompanySelector'], load: () => import('./main-app/company-selector.ts') },
+    { names: ['selectCompany'], load: () => import('./main-app/company-switch.ts') },
     {
       names: ['initializeSettingsSections', 'navigateToSettingsSection', 'toggleSettingsShowAll'],
-      load: () => import('./settings-view.ts'),
+      load: () => import('./main-app/settings-view.ts'),
     },
-    { names: ['showMainApp'], load: () => import('./main-app.ts') },
+    { names: ['showMainApp'], load: () => import('./main-app/main-app.ts') },
   ],
 };

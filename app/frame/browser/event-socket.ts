@@ -1,7 +1,7 @@
 // The page's connection for events that the server sends by itself, such as the end of a session that was taken
 // over elsewhere.
 import type { Socket } from 'socket.io-client';
-import { hideServiceOfflineBanner, showServiceOfflineBanner } from './service-notices.ts';
+import { hideServiceOfflineBanner, showServiceOfflineBanner } from './health/service-notices.ts';
 import { state } from './state.ts';
 import { readStored } from './storage.ts';
 

@@ -1,9 +1,10 @@
 // Forms, details and panels of the main page are modals. Each has an element id; whoever opens one by its id gets
 // the module that owns it loaded first.
-import { checkAmounts } from './amount-field.ts';
+
 import { dismissDialog } from './dialogs.ts';
 import { type Content, drawInto, html, nothing } from './draw.ts';
 import { findModal, loadModule } from './entries.ts';
+import { checkAmounts } from './inputs/amount-field.ts';
 import { focusDialog, hideDialog, openDialogs, showDialog } from './modal-stack.ts';
 import { closeNotice, errorNotices, showFailure } from './notice.ts';
 import { unsavedChanges } from './unsaved-changes.ts';

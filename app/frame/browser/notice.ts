@@ -1,9 +1,9 @@
 // Short notices in the corner of the page. An error stays until it is dismissed, so that nobody misses it.
 import { drawInto, html, nothing } from './draw.ts';
 import { truncate } from './format.ts';
+import { friendlyFetchError, isServiceUnreachableError, showServiceOfflineBanner } from './health/service-notices.ts';
 import { publishedFunction } from './publish.ts';
 import { isAborted, RequestError } from './request.ts';
-import { friendlyFetchError, isServiceUnreachableError, showServiceOfflineBanner } from './service-notices.ts';
 
 export type NoticeKind = 'success' | 'info' | 'warning' | 'error';
 

@@ -1,8 +1,10 @@
 // Selects over the shared lists. In the page such a select holds the empty and the chosen option only: a form of 50
 // lines over 2,000 accounts would otherwise take seconds to open. Setting its `value` brings the option along, the
 // focus brings the rest, and `optionsOf` gives the whole list to whoever needs it.
-import { accountLabel, accountsByType } from './account-order.ts';
-import { type ComboOptions, ComboSelect, redrawOpenList } from './combo-select.ts';
+import { accountLabel, accountsByType } from './inputs/account-order.ts';
+import { type ComboOptions, ComboSelect, redrawOpenList } from './inputs/combo-select.ts';
+import type { Choice } from './inputs/option-ranking.ts';
+import { choicesInPage, followSelect, offerLongList } from './inputs/select-options.ts';
 import {
   type Account,
   accountList,
@@ -14,11 +16,9 @@ import {
   type Vendor,
   vendorList,
 } from './lists.ts';
-import type { Choice } from './option-ranking.ts';
-import { choicesInPage, followSelect, offerLongList } from './select-options.ts';
 import { onCompanyChanged } from './state.ts';
 
-export { optionsOf } from './select-options.ts';
+export { optionsOf } from './inputs/select-options.ts';
 
 export interface PickerOptions<Row> {
   /** Text of the empty option and of the empty field. */

@@ -10,10 +10,12 @@ import {
   loadBranding,
 } from './branding.ts';
 import { constants } from './constants.ts';
-import { clearSentryUserContext, setSentryUserContext } from './crash-reports.ts';
-import { getDeviceFingerprint } from './device-id.ts';
 import { appPrompt, confirmWithOptOut, dismissDialog, dismissPromptUser, promptUser, showModal } from './dialogs.ts';
 import { ENV, isFeatureEnabled, setDebugMode } from './environment.ts';
+import { eventSocket } from './event-socket.ts';
+import { validateForm, validators } from './form-check.ts';
+import * as format from './format.ts';
+import { clearSentryUserContext, setSentryUserContext } from './health/crash-reports.ts';
 import {
   autoBugReporter,
   checkAutoBugReportPrompt,
@@ -24,35 +26,32 @@ import {
   sendAutoBugReport,
   showAutoBugReportPrompt,
   truncateMiddle,
-} from './error-capture.ts';
-import { eventSocket } from './event-socket.ts';
-import { validateForm, validators } from './form-check.ts';
-import * as format from './format.ts';
+} from './health/error-capture.ts';
 import {
   freezeNudgeNow,
   loadFreezeRecoverySetting,
   onFreezeRecoveryToggle,
   sendFreezeTelemetry,
-} from './freeze-watchdog.ts';
-import { fireModifierReset, forceCompositorReflow } from './input-repair.ts';
-import { forceHideLoading, hideLoading, showLoading, withLoading } from './loading.ts';
-import * as localDates from './local-dates.ts';
-import { closeModal, openModal, toggleModalMaximize } from './modal.ts';
-import { cleanupBlockingOverlays } from './modal-stack.ts';
-import * as navigation from './navigation.ts';
-import { closeNotice, reportNotice, showNotice } from './notice.ts';
-import { attachSelectWheelHandler, wireEnterKeyForForm } from './page-keys.ts';
-import { publish, publishValue } from './publish.ts';
-import { publishRemoteClient } from './remote-client.ts';
-import { authenticatedFetch, getApiHeaders, originalFetch } from './request.ts';
-import { showMessage } from './screens.ts';
+} from './health/freeze-watchdog.ts';
 import {
   appNameAndSupport,
   friendlyFetchError,
   hideServiceOfflineBanner,
   isServiceUnreachableError,
   showServiceOfflineBanner,
-} from './service-notices.ts';
+} from './health/service-notices.ts';
+import { fireModifierReset, forceCompositorReflow } from './inputs/input-repair.ts';
+import { attachSelectWheelHandler, wireEnterKeyForForm } from './inputs/page-keys.ts';
+import { forceHideLoading, hideLoading, showLoading, withLoading } from './loading.ts';
+import * as localDates from './local-dates.ts';
+import * as navigation from './main-app/navigation.ts';
+import { closeModal, openModal, toggleModalMaximize } from './modal.ts';
+import { cleanupBlockingOverlays } from './modal-stack.ts';
+import { closeNotice, reportNotice, showNotice } from './notice.ts';
+import { publish, publishValue } from './publish.ts';
+import { publishRemoteClient } from './remote-client.ts';
+import { authenticatedFetch, getApiHeaders, originalFetch } from './request.ts';
+import { showMessage } from './screens.ts';
 import {
   checkAuth,
   forceLogout,
@@ -63,6 +62,7 @@ import {
   stopSessionKeeping,
   validateSessionWithServer,
 } from './session.ts';
+import { getDeviceFingerprint } from './sign-in/device-id.ts';
 import { applySmoothScroll } from './smooth-scroll.ts';
 import { setCompany, setCompanyId, setRole, setUser, state, type User } from './state.ts';
 import { readStored, storage } from './storage.ts';

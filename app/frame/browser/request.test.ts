@@ -5,7 +5,7 @@ import { openComponent } from '../../../tools/testing/component.ts';
 
 const page = await openComponent(`
   import { checkAnswer } from './app/frame/browser/answer-check.ts';
-  import { captureErrors } from './app/frame/browser/error-capture.ts';
+  import { captureErrors } from './app/frame/browser/health/error-capture.ts';
   import { dropModal } from './app/frame/browser/modal.ts';
   import { showFailure } from './app/frame/browser/notice.ts';
   import { remoteClient } from './app/frame/browser/remote-client.ts';

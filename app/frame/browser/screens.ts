@@ -1,6 +1,6 @@
 // The full-window screens, of which exactly one is shown.
 import { draw, html } from './draw.ts';
-import { freezeNudgeNow } from './freeze-watchdog.ts';
+import { freezeNudgeNow } from './health/freeze-watchdog.ts';
 import { publishedFunction } from './publish.ts';
 
 type ScreenId = 'loginScreen' | 'registerScreen' | 'passwordChangeScreen' | 'mainApp';

@@ -1,7 +1,8 @@
 // Keeps the page's session honest: what is stored of it, when it is checked, and the ways in which it ends.
-import { clearSentryUserContext } from './crash-reports.ts';
+
 import { confirmDialog, messageDialog } from './dialogs.ts';
 import { connectEvents, disconnectEvents, isConnected } from './event-socket.ts';
+import { clearSentryUserContext } from './health/crash-reports.ts';
 import { dropModals } from './modal.ts';
 import { showNotice } from './notice.ts';
 import { leaveRemoteClient } from './remote-client.ts';

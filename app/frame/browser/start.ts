@@ -4,13 +4,13 @@ import { fetchAppVersion, loadBranding } from './branding.ts';
 import { hasDesktopOperation } from './desktop-bridge.ts';
 import { type AreaEntry, addEntries } from './entries.ts';
 import { entry as frameEntry } from './entry.ts';
-import { captureErrors } from './error-capture.ts';
-import { startFreezeWatchdog } from './freeze-watchdog.ts';
-import { startInputAids } from './input-aids.ts';
-import { startInputRepair } from './input-repair.ts';
+import { captureErrors } from './health/error-capture.ts';
+import { startFreezeWatchdog } from './health/freeze-watchdog.ts';
+import { startInputAids } from './inputs/input-aids.ts';
+import { startInputRepair } from './inputs/input-repair.ts';
+import { watchPageKeys } from './inputs/page-keys.ts';
 import { patchValueAsDate } from './local-dates.ts';
 import { watchDialogs } from './modal-stack.ts';
-import { watchPageKeys } from './page-keys.ts';
 import { publishedFunction } from './publish.ts';
 import { publishFrame } from './published.ts';
 import { installRequestRules } from './request.ts';
@@ -52,12 +52,12 @@ function startListening(): void {
 /** Each screen loads by itself: whoever signs in doesn't wait for the main application, and the other way round. */
 async function showFirstScreen(): Promise<void> {
   if (!(await restoreSession())) await showSignIn();
-  else if (state.user?.passwordResetRequired) (await import('./password-change.ts')).showPasswordChangeScreen();
-  else await (await import('./company-start.ts')).resumeMainApp();
+  else if (state.user?.passwordResetRequired) (await import('./sign-in/password-change.ts')).showPasswordChangeScreen();
+  else await (await import('./main-app/company-start.ts')).resumeMainApp();
 }
 
 async function showSignIn(): Promise<void> {
-  (await import('./sign-in.ts')).showLogin();
+  (await import('./sign-in/sign-in.ts')).showLogin();
 }
 
 /** It keeps a copy of the page for when the server doesn't answer. Private windows have none. */

@@ -1,10 +1,10 @@
 // What the ledger offers to the page.
 import type { AreaEntry } from '../../frame/browser/entries.ts';
 import { type Account, accountList } from '../../frame/browser/lists.ts';
-import { buildHierarchicalAccountList, filterAccountsForPicker } from './account-candidates.ts';
-import { formatAccountLabel, getAccountSortMode, getShowAccountNumbers } from './account-display.ts';
-import { getAccountFullPath } from './account-path.ts';
-import { evaluateAmountField } from './amount-evaluation.ts';
+import { buildHierarchicalAccountList, filterAccountsForPicker } from './accounts/account-candidates.ts';
+import { formatAccountLabel, getAccountSortMode, getShowAccountNumbers } from './accounts/account-display.ts';
+import { getAccountFullPath } from './accounts/account-path.ts';
+import { evaluateAmountField } from './journal/amount-evaluation.ts';
 
 export const entry: AreaEntry = {
   views: [
@@ -20,35 +20,43 @@ export const entry: AreaEntry = {
       contentId: 'transactionsContent',
       title: 'Transactions',
       group: 'Accounting',
-      load: () => import('./transactions-hub.ts'),
+      load: () => import('./transactions/transactions-hub.ts'),
     },
-    { view: 'register', contentId: 'registerContent', title: 'Account Register', load: () => import('./register.ts') },
+    {
+      view: 'register',
+      contentId: 'registerContent',
+      title: 'Account Register',
+      load: () => import('./register/register.ts'),
+    },
   ],
   modals: [
-    { id: 'newAccountModal', load: () => import('./account-form.ts') },
-    { id: 'editAccountModal', load: () => import('./account-edit.ts') },
-    { id: 'enhancedTransactionModal', load: () => import('./transaction-form.ts') },
-    { id: 'generalJournalModal', load: () => import('./journal-form.ts') },
-    { id: 'entityTypeSelectionModal', load: () => import('./entity-type-choice.ts') },
-    { id: 'importTransactionsModal', load: () => import('./transaction-import.ts') },
-    { id: 'quickCreateModal', load: () => import('./quick-create.ts') },
-    { id: 'transferFundsModal', load: () => import('./transfer-form.ts') },
-    { id: 'voidTransactionModal', load: () => import('./void-entry.ts') },
-    { id: 'yearEndClosePromptModal', load: () => import('./year-end-prompt.ts') },
-    { id: 'classLocationModal', load: () => import('./classes-locations.ts') },
-    { id: 'customDimensionModal', load: () => import('./dimensions.ts') },
-    { id: 'dimensionValueModal', load: () => import('./dimension-values.ts') },
-    { id: 'salesRepModal', load: () => import('./sales-reps.ts') },
-    { id: 'customFieldModal', load: () => import('./custom-field-definitions.ts') },
+    { id: 'newAccountModal', load: () => import('./accounts/account-form.ts') },
+    { id: 'editAccountModal', load: () => import('./accounts/account-edit.ts') },
+    { id: 'enhancedTransactionModal', load: () => import('./journal/transaction-form.ts') },
+    { id: 'generalJournalModal', load: () => import('./journal/journal-form.ts') },
+    { id: 'entityTypeSelectionModal', load: () => import('./accounts/entity-type-choice.ts') },
+    { id: 'importTransactionsModal', load: () => import('./transactions/transaction-import.ts') },
+    { id: 'quickCreateModal', load: () => import('./accounts/quick-create.ts') },
+    { id: 'transferFundsModal', load: () => import('./journal/transfer-form.ts') },
+    { id: 'voidTransactionModal', load: () => import('./journal/void-entry.ts') },
+    { id: 'yearEndClosePromptModal', load: () => import('./year-end/year-end-prompt.ts') },
+    { id: 'classLocationModal', load: () => import('./dimensions/classes-locations.ts') },
+    { id: 'customDimensionModal', load: () => import('./dimensions/dimensions.ts') },
+    { id: 'dimensionValueModal', load: () => import('./dimensions/dimension-values.ts') },
+    { id: 'salesRepModal', load: () => import('./dimensions/sales-reps.ts') },
+    { id: 'customFieldModal', load: () => import('./dimensions/custom-field-definitions.ts') },
   ],
   published: [
-    { names: ['openNewAccountModal'], load: () => import('./account-form.ts') },
-    { names: ['deleteCurrentAccount', 'editAccount', 'openEditAccountModal'], load: () => import('./account-edit.ts') },
+    { names: ['openNewAccountModal'], load: () => import('./accounts/account-form.ts') },
+    {
+      names: ['deleteCurrentAccount', 'editAccount', 'openEditAccountModal'],
+      load: () => import('./accounts/account-edit.ts'),
+    },
     {
       names: ['addSubAccount', 'selectAccountItem', 'switchCoaView', 'toggleInactiveAccounts'],
-      load: () => import('./chart-of-accounts.ts'),
+      load: () => import('./accounts/chart-of-accounts.ts'),
     },
-    { names: ['fillAccountDetailTypeOptions'], load: () => import('./account-detail-types.ts') },
+    { names: ['fillAccountDetailTypeOptions'], load: () => import('./accounts/account-detail-types.ts') },
     { names: ['loadAccountsForReports'], load: () => import('./report-lists.ts') },
     {
       names: [
@@ -61,7 +69,7 @@ export const entry: AreaEntry = {
       ],
       load: () => import('./published-pickers.ts'),
     },
-    { names: ['openAccountDisplaySettings'], load: () => import('./account-display-settings.ts') },
+    { names: ['openAccountDisplaySettings'], load: () => import('./accounts/account-display-settings.ts') },
     {
       names: [
         'openEditTransactionModal',
@@ -70,11 +78,11 @@ export const entry: AreaEntry = {
         'openQuickAddEntityFromTransaction',
         'saveAndNewTransaction',
       ],
-      load: () => import('./transaction-form.ts'),
+      load: () => import('./journal/transaction-form.ts'),
     },
     {
       names: ['deleteJournalEntryFromModal', 'loadJournalEntities', 'openGeneralJournalModal', 'saveJournalEntry'],
-      load: () => import('./journal-form.ts'),
+      load: () => import('./journal/journal-form.ts'),
     },
     {
       names: [
@@ -84,7 +92,7 @@ export const entry: AreaEntry = {
         'openTransactionByType',
         'viewTransactionDetails',
       ],
-      load: () => import('./transaction-editing.ts'),
+      load: () => import('./transactions/transaction-editing.ts'),
     },
     {
       names: [
@@ -96,25 +104,28 @@ export const entry: AreaEntry = {
         'toggleReconciliationStatus',
         'updateSelectedTransactions',
       ],
-      load: () => import('./transactions-hub.ts'),
+      load: () => import('./transactions/transactions-hub.ts'),
     },
-    { names: ['populateEntityFilters'], load: () => import('./transaction-filters.ts') },
-    { names: ['bulkOperations', 'executeBulkOperation'], load: () => import('./transaction-bulk.ts') },
+    { names: ['populateEntityFilters'], load: () => import('./transactions/transaction-filters.ts') },
+    { names: ['bulkOperations', 'executeBulkOperation'], load: () => import('./transactions/transaction-bulk.ts') },
     {
       names: ['exportSelectedTransactions', 'exportTransactions', 'exportTransactionsToCSV'],
-      load: () => import('./transaction-export.ts'),
+      load: () => import('./transactions/transaction-export.ts'),
     },
-    { names: ['importTransactions'], load: () => import('./transaction-import.ts') },
-    { names: ['parseCSVDate', 'parseCSVTransaction'], load: () => import('./transaction-csv.ts') },
-    { names: ['cancelEntityTypeSelection', 'selectEntityType'], load: () => import('./entity-type-choice.ts') },
-    { names: ['createQuickEntry'], load: () => import('./quick-entry.ts') },
+    { names: ['importTransactions'], load: () => import('./transactions/transaction-import.ts') },
+    { names: ['parseCSVDate', 'parseCSVTransaction'], load: () => import('./transactions/transaction-csv.ts') },
+    {
+      names: ['cancelEntityTypeSelection', 'selectEntityType'],
+      load: () => import('./accounts/entity-type-choice.ts'),
+    },
+    { names: ['createQuickEntry'], load: () => import('./transactions/quick-entry.ts') },
     {
       names: ['openNewCustomerModal', 'openNewVendorModal', 'saveQuickCreate'],
-      load: () => import('./quick-create.ts'),
+      load: () => import('./accounts/quick-create.ts'),
     },
     {
       names: ['openTransferFundsModal', 'saveTransfer', 'updateTransferAccountDropdowns'],
-      load: () => import('./transfer-form.ts'),
+      load: () => import('./journal/transfer-form.ts'),
     },
     {
       names: [
@@ -123,7 +134,7 @@ export const entry: AreaEntry = {
         'openVoidTransactionModal',
         'selectTransactionToVoid',
       ],
-      load: () => import('./void-entry.ts'),
+      load: () => import('./journal/void-entry.ts'),
     },
     {
       names: [
@@ -136,22 +147,22 @@ export const entry: AreaEntry = {
         'showUnclosedYearsModal',
         'showYearEndClosePrompt',
       ],
-      load: () => import('./year-end-prompt.ts'),
+      load: () => import('./year-end/year-end-prompt.ts'),
     },
     {
       names: ['executeYearEndClose', 'loadFiscalYearClosings', 'reopenAllFiscalYears', 'reopenFiscalYear'],
-      load: () => import('./year-end.ts'),
+      load: () => import('./year-end/year-end.ts'),
     },
-    { names: ['recalculateAccountBalances'], load: () => import('./balance-repair.ts') },
+    { names: ['recalculateAccountBalances'], load: () => import('./year-end/balance-repair.ts') },
     {
       names: ['clearFinancialLockDate', 'loadFinancialLockDate', 'saveFinancialLockDate'],
-      load: () => import('./lock-date-settings.ts'),
+      load: () => import('./year-end/lock-date-settings.ts'),
     },
-    { names: ['goBackToAccounts', 'openAccountRegister'], load: () => import('./register.ts') },
-    { names: ['loadRegisterTransactions'], load: () => import('./register-loading.ts') },
+    { names: ['goBackToAccounts', 'openAccountRegister'], load: () => import('./register/register.ts') },
+    { names: ['loadRegisterTransactions'], load: () => import('./register/register-loading.ts') },
     {
       names: ['printAccountRegisterReport', 'printAccountRegisterReportSimple'],
-      load: () => import('./register-print.ts'),
+      load: () => import('./register/register-print.ts'),
     },
     {
       names: [
@@ -161,13 +172,13 @@ export const entry: AreaEntry = {
         'toggleMultiSelect',
         'toggleMultiSelectAllItems',
       ],
-      load: () => import('./party-multi-select.ts'),
+      load: () => import('./accounts/party-multi-select.ts'),
     },
     {
       names: ['clearMultiSelection', 'toggleBulkSelectAll', 'toggleItemSelection', 'updateBulkCount'],
       load: () => import('./bulk-selection.ts'),
     },
-    { names: ['moveAccountInOrder'], load: () => import('./chart-multi-select.ts') },
+    { names: ['moveAccountInOrder'], load: () => import('./accounts/chart-multi-select.ts') },
     {
       names: [
         'loadTrackingSettings',
@@ -175,7 +186,7 @@ export const entry: AreaEntry = {
         'populateLocationDropdowns',
         'updateJournalClassLocationVisibility',
       ],
-      load: () => import('./class-location-fields.ts'),
+      load: () => import('./dimensions/class-location-fields.ts'),
     },
     {
       names: [
@@ -192,7 +203,7 @@ export const entry: AreaEntry = {
         'toggleClassActive',
         'toggleLocationActive',
       ],
-      load: () => import('./classes-locations.ts'),
+      load: () => import('./dimensions/classes-locations.ts'),
     },
     {
       names: [
@@ -205,7 +216,7 @@ export const entry: AreaEntry = {
         'toggleDimensionRequired',
         'toggleDimensionValuesPanel',
       ],
-      load: () => import('./dimensions.ts'),
+      load: () => import('./dimensions/dimensions.ts'),
     },
     {
       names: [
@@ -216,13 +227,16 @@ export const entry: AreaEntry = {
         'saveDimensionValue',
         'toggleDimensionValueActive',
       ],
-      load: () => import('./dimension-values.ts'),
+      load: () => import('./dimensions/dimension-values.ts'),
     },
     {
       names: ['dpInvalidateValuesCache', 'dpLoadDimensions', 'dpLoadValues', 'dpRenderHeaderPickers'],
-      load: () => import('./dimension-pickers.ts'),
+      load: () => import('./dimensions/dimension-pickers.ts'),
     },
-    { names: ['dpLoadSalesReps', 'dpPopulateSalesRepDropdown'], load: () => import('./sales-rep-picker.ts') },
+    {
+      names: ['dpLoadSalesReps', 'dpPopulateSalesRepDropdown'],
+      load: () => import('./dimensions/sales-rep-picker.ts'),
+    },
     {
       names: [
         'deleteSalesRep',
@@ -232,7 +246,7 @@ export const entry: AreaEntry = {
         'salesRepCreateMatchingVendor',
         'saveSalesRep',
       ],
-      load: () => import('./sales-reps.ts'),
+      load: () => import('./dimensions/sales-reps.ts'),
     },
     {
       names: [
@@ -241,7 +255,7 @@ export const entry: AreaEntry = {
         'renderCustomFieldsForEntity',
         'saveCustomFieldValues',
       ],
-      load: () => import('./custom-fields.ts'),
+      load: () => import('./dimensions/custom-fields.ts'),
     },
     {
       names: [
@@ -252,55 +266,60 @@ export const entry: AreaEntry = {
         'saveCustomFieldDefinition',
         'toggleCustomFieldOptions',
       ],
-      load: () => import('./custom-field-definitions.ts'),
+      load: () => import('./dimensions/custom-field-definitions.ts'),
     },
   ],
   quickActions: [
-    { label: 'Journal entry', run: async () => (await import('./journal-form.ts')).openGeneralJournalModal() },
-    { label: 'Transfer', run: async () => (await import('./transfer-form.ts')).openTransferFundsModal() },
-    { label: 'Void a transaction', run: async () => (await import('./void-entry.ts')).openVoidTransactionModal() },
+    { label: 'Journal entry', run: async () => (await import('./journal/journal-form.ts')).openGeneralJournalModal() },
+    { label: 'Transfer', run: async () => (await import('./journal/transfer-form.ts')).openTransferFundsModal() },
+    {
+      label: 'Void a transaction',
+      run: async () => (await import('./journal/void-entry.ts')).openVoidTransactionModal(),
+    },
   ],
   settings: [
     {
       section: 'my-preferences',
       title: 'Accounts in lists',
-      show: async (container) => (await import('./account-display-settings.ts')).showAccountDisplaySettings(container),
+      show: async (container) =>
+        (await import('./accounts/account-display-settings.ts')).showAccountDisplaySettings(container),
     },
     {
       section: 'year-end',
       title: 'Fiscal years',
-      show: async (container) => (await import('./year-end.ts')).showYearEndSettings(container),
+      show: async (container) => (await import('./year-end/year-end.ts')).showYearEndSettings(container),
     },
     {
       section: 'year-end',
       title: 'Account balances',
       onlyWrites: true,
-      show: async (container) => (await import('./balance-repair.ts')).showBalanceRepair(container),
+      show: async (container) => (await import('./year-end/balance-repair.ts')).showBalanceRepair(container),
     },
     {
       section: 'lock-date',
       title: 'Closed periods',
-      show: async (container) => (await import('./lock-date-settings.ts')).showLockDateSettings(container),
+      show: async (container) => (await import('./year-end/lock-date-settings.ts')).showLockDateSettings(container),
     },
     {
       section: 'tracking-dimensions',
       title: 'Classes and locations',
-      show: async (container) => (await import('./classes-locations.ts')).showClassesAndLocations(container),
+      show: async (container) => (await import('./dimensions/classes-locations.ts')).showClassesAndLocations(container),
     },
     {
       section: 'tracking-dimensions',
       title: 'All dimensions',
-      show: async (container) => (await import('./dimensions.ts')).showTrackingDimensions(container),
+      show: async (container) => (await import('./dimensions/dimensions.ts')).showTrackingDimensions(container),
     },
     {
       section: 'tracking-dimensions',
       title: 'Sales reps',
-      show: async (container) => (await import('./sales-reps.ts')).showSalesReps(container),
+      show: async (container) => (await import('./dimensions/sales-reps.ts')).showSalesReps(container),
     },
     {
       section: 'custom-fields',
       title: 'Fields of your own',
-      show: async (container) => (await import('./custom-field-definitions.ts')).showCustomFieldDefinitions(container),
+      show: async (container) =>
+        (await import('./dimensions/custom-field-definitions.ts')).showCustomFieldDefinitions(container),
     },
   ],
   publishedAtOnce: {
@@ -328,5 +347,5 @@ async function loadAccounts(): Promise<Account[]> {
 /** The accounts are on their way while the screen is, which then waits for the same answer and shows its failure. */
 function loadChart(): Promise<unknown> {
   accountList.load(true).catch(() => {});
-  return import('./chart-of-accounts.ts');
+  return import('./accounts/chart-of-accounts.ts');
 }

@@ -1,9 +1,9 @@
 // Pickers for code outside the bundle, which knows selects and text fields by their ids. Screens inside it use the
 // pickers of the frame, which these stand for.
 import { draw, html } from '../../frame/browser/draw.ts';
+import { SmartAutocomplete } from '../../frame/browser/inputs/smart-autocomplete.ts';
 import { accountList, customerList, vendorList } from '../../frame/browser/lists.ts';
 import { accountPicker } from '../../frame/browser/picker.ts';
-import { SmartAutocomplete } from '../../frame/browser/smart-autocomplete.ts';
 
 type Select = HTMLSelectElement | null;
 type Row = Record<string, any>;

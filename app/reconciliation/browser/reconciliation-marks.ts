@@ -1,7 +1,8 @@
 // The mark of a journal line in lists and registers, and the way on to the next one.
+
+import { friendlyFetchError } from '../../frame/browser/health/service-notices.ts';
 import { showFailure } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
-import { friendlyFetchError } from '../../frame/browser/service-notices.ts';
 
 /** By the number that the server keeps. */
 export const reconciliationMarks = [

@@ -1,0 +1,26 @@
+// The switch for automatic problem reports. Until the user has answered the question about them it stands on, and
+// nothing is sent.
+import { branding, supportServiceUrl } from '../branding.ts';
+import { draw, html } from '../draw.ts';
+import { readStored } from '../storage.ts';
+import { autoBugReporter, disableAutoBugReport, enableAutoBugReport } from './error-capture.ts';
+
+export function showReportSettings(container: HTMLElement): void {
+  draw(
+    container,
+    html`<label class="checkbox"><input type="checkbox" id="autoBugReportToggle"
+        ?checked=${readStored('autoBugReportEnabled') !== 'false'} @change=${storeChoice}>
+        <span id="bugReportLabel">Help improve ${branding().app.name}</span></label>
+      <p class="text-muted text-small">Sends technical information when an error occurs, and nothing from your books. ${hint()}</p>`,
+  );
+}
+
+function hint(): string {
+  if (!supportServiceUrl()) return 'This installation has no support service, so nothing is sent.';
+  return autoBugReporter.enabled ? '' : 'Nothing is sent before you have agreed.';
+}
+
+function storeChoice(event: Event): void {
+  if ((event.target as HTMLInputElement).checked) enableAutoBugReport();
+  else disableAutoBugReport();
+}

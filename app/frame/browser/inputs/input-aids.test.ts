@@ -1,0 +1,193 @@
+import assert from 'node:assert/strict';
+import { beforeEach, test } from 'node:test';
+import { openComponent } from '../../../../tools/testing/component.ts';
+
+const page = await openComponent(`
+  import { checkAmounts } from './app/frame/browser/inputs/amount-field.ts';
+  import { startInputAids } from './app/frame/browser/inputs/input-aids.ts';
+  import { wireLineGrid } from './app/frame/browser/inputs/line-grid.ts';
+  import { setCompanyId } from './app/frame/browser/state.ts';
+  startInputAids();
+  Object.assign(window, { checkAmounts, setCompanyId, wireLineGrid, changes: [] });
+  document.addEventListener('change', (event) => window.changes.push(event.target.value));
+`);
+
+const show = (markup: string) =>
+  page.evaluate((html) => {
+    document.querySelector('main')!.innerHTML = html;
+  }, markup);
+const changes = () => page.evaluate(() => (window as any).changes.splice(0));
+
+beforeEach(changes);
+
+test('letters find an option by its beginning, then by the beginning of a word, then anywhere', async () => {
+  await show(`<select aria-label="Account"><option value="">None</option>
+    <option>4000 - Service Fees</option><option>6400 - Rent</option><option disabled>Rest</option>
+    <option>Advertising</option><option>Audit</option><option>5100 - Travel</option><option>1500 - Vehicles</option>
+  </select>`);
+  const select = page.getByLabel('Account');
+  await select.focus();
+  await page.keyboard.type('rx');
+  assert.deepEqual(await changes(), ['6400 - Rent']);
+  await page.keyboard.press('Backspace');
+  await page.keyboard.type('e');
+  assert.equal(await select.inputValue(), '6400 - Rent', 'without the letter that failed the search goes on');
+
+  await page.evaluate(() => document.querySelector('select')!.blur());
+  await page.waitForTimeout(1100);
+  await select.focus();
+  await page.keyboard.type('aaa');
+  assert.deepEqual(await changes(), ['Advertising', 'Audit', 'Advertising'], 'one letter again and again steps on');
+  await page.waitForTimeout(1100);
+  await page.keyboard.type('v');
+  assert.deepEqual(await changes(), ['1500 - Vehicles']);
+});
+
+test('an amount field works out what was typed, and text that it cannot read stops the save', async () => {
+  await show('<form><input class="amount-field" aria-label="Amount"><input aria-label="Memo"></form>');
+  const amount = page.getByLabel('Amount');
+  const leaveWith = async (text: string) => {
+    await amount.fill(text);
+    await page.getByLabel('Memo').focus();
+    return amount.inputValue();
+  };
+  const mayBeSaved = () => page.evaluate(() => (window as any).checkAmounts(document.forms[0]));
+  assert.equal(await leaveWith('$1,200 / 12 + 0.005'), '100.01');
+  assert.equal(await mayBeSaved(), true);
+  assert.equal(await leaveWith('12 apples'), '12 apples');
+  assert.equal(await amount.getAttribute('aria-invalid'), 'true');
+  assert.equal(await mayBeSaved(), false);
+  assert.equal(
+    await page
+      .getByRole('alert')
+      .innerText()
+      .then((text) => text.includes('"12 apples"')),
+    true,
+  );
+  assert.equal(await leaveWith(''), '');
+  assert.equal(await mayBeSaved(), true);
+});
+
+test('suggestions complete the name, keep its id in step with the text, and offer what is not on file', async () => {
+  await show('<input aria-label="Payee" id="payee"><div id="payees"></div><input aria-label="Memo">');
+  await page.evaluate(() => {
+    const { SmartAutocomplete } = window as any;
+    SmartAutocomplete.attach(document.getElementById('payee'), document.getElementById('payees'), {
+      items: ['Rent & Co', 'Rental <Cars>', 'Waterworks', 'Rent'].map((name, index) => ({ name, id: index + 1 })),
+      label: (item: any) => item.name,
+      id: (item: any) => item.id,
+      warnInvalid: true,
+      isExactMatch: (text: string) => text === 'Waterworks',
+      addNew: { onClick: (typed: string) => Object.assign(window, { added: typed }) },
+    });
+  });
+  const payee = page.getByLabel('Payee');
+  const state = () => payee.evaluate((input: HTMLInputElement) => [input.value, input.dataset.id]);
+  await payee.focus();
+  await page.keyboard.type('ren');
+  assert.deepEqual(await state(), ['rent & Co', '']);
+  await page.keyboard.press('Backspace');
+  assert.deepEqual(await state(), ['ren', ''], 'only the completion goes');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Tab');
+  assert.deepEqual(await state(), ['Rental <Cars>', '2']);
+  assert.equal(await payee.evaluate((input) => input === document.activeElement), true);
+
+  await page.keyboard.press('End');
+  await page.keyboard.type('x');
+  assert.deepEqual(await state(), ['Rental <Cars>x', ''], 'another text is another payee');
+  await page.getByText('+ Add "Rental <Cars>x"').click();
+  assert.equal(await page.evaluate(() => (window as any).added), 'Rental <Cars>x');
+
+  // The pointer still rests where the list was.
+  await payee.fill('nobody');
+  await page.keyboard.press('Tab');
+  await page.waitForSelector('#payee.invalid-entry');
+  await payee.fill('waterworks');
+  await page.keyboard.press('Enter');
+  assert.deepEqual(await state(), ['Waterworks', '3'], 'a name typed in full counts as picked');
+  await payee.fill('');
+  await page.keyboard.type('rent');
+  await page.keyboard.press('Enter');
+  assert.deepEqual(await state(), ['Rent', '4'], 'also when longer names begin with it');
+});
+
+test('a line grid keeps one blank line waiting, and only for the user', async () => {
+  await show('<table><tbody id="lines"></tbody></table>');
+  await page.evaluate(() => {
+    const body = document.getElementById('lines')!;
+    const add = () => {
+      body.insertAdjacentHTML(
+        'beforeend',
+        `<tr><td><select><option value=""></option><option value="1">Rent</option></select></td>
+          <td><input name="memo" required></td></tr>`,
+      );
+    };
+    add();
+    (window as any).wireLineGrid({ id: 'lines', row: 'tr', combos: [['select']], required: '[name=memo]', add });
+  });
+  const lines = page.locator('#lines tr');
+  const required = () => lines.locator('input[required]').count();
+  await lines
+    .first()
+    .locator('td:last-child input')
+    .evaluate((input: HTMLInputElement) => {
+      input.value = 'set by the form';
+      input.dispatchEvent(new Event('input', { bubbles: true }));
+    });
+  assert.equal(await lines.count(), 1);
+  await lines.first().getByRole('combobox').focus();
+  await page.keyboard.type('rent');
+  await page.keyboard.press('Enter');
+  assert.deepEqual([await lines.count(), await required()], [2, 1]);
+  await lines.first().locator('td:last-child input').fill('more');
+  assert.equal(await lines.count(), 2);
+  await lines.nth(1).locator('td:last-child input').fill('now it is a line');
+  assert.deepEqual([await lines.count(), await required()], [3, 2]);
+});
+
+test('each company remembers its own last accounts, and what a form holds already wins', async () => {
+  await show('<select id="from"><option value=""></option><option value="5">Checking</option></select>');
+  await changes();
+  const inCompany = (id: number, work: string) =>
+    page.evaluate(
+      ([companyId, code]) => {
+        const { LastUsedAccounts, setCompanyId } = window as any;
+        setCompanyId(companyId);
+        return code === 'apply'
+          ? LastUsedAccounts.applyToSelect('from', 'transfer')
+          : LastUsedAccounts.remember('transfer', code);
+      },
+      [id, work] as const,
+    );
+  await inCompany(1, '5');
+  await inCompany(1, 'undeposited');
+  await inCompany(2, '9');
+  assert.equal(await inCompany(2, 'apply'), false, 'an account that is not offered');
+  assert.equal(await inCompany(1, 'apply'), true);
+  assert.equal(await inCompany(1, 'apply'), false);
+  assert.deepEqual(await changes(), ['5']);
+});
+
+test('a help tip opens as text, without opening the row around it, and Escape closes it', async () => {
+  await show(
+    '<table><tr id="row"><td>Fund <span data-help-tip="own"></span><span data-help-tip="x"></span></td></tr></table>',
+  );
+  await page.evaluate(() => {
+    const { HELP_TIPS, activateHelpTips } = window as any;
+    HELP_TIPS.own = { title: 'Own', body: 'a < b' };
+    document.getElementById('row')!.addEventListener('click', () => Object.assign(window, { rowOpened: true }));
+    activateHelpTips();
+    activateHelpTips();
+  });
+  await page.getByRole('button', { name: 'What is this?' }).press('Enter');
+  assert.equal(await page.locator('#helpTipPopover p').innerText(), 'a < b');
+  await page.locator('#helpTipPopover').click();
+  await page.keyboard.press('a');
+  assert.equal(await page.locator('#helpTipPopover').count(), 1);
+  await page.keyboard.press('Escape');
+  assert.equal(await page.locator('#helpTipPopover').count(), 0);
+  await page.getByRole('button', { name: 'What is this?' }).click();
+  assert.equal(await page.evaluate(() => (window as any).rowOpened), undefined);
+});

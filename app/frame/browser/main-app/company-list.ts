@@ -1,0 +1,107 @@
+// The companies that the user may open, as the selector lists them. Long lists can be searched.
+
+import { draw, html, nothing, type TemplateResult } from '../draw.ts';
+import { state } from '../state.ts';
+import { selectCompany } from './company-switch.ts';
+import { moveFocus } from './header-menu.ts';
+
+export interface CompanyEntry {
+  id: number;
+  name: string;
+  created_at: string | null;
+  is_demo: boolean;
+  role_name: string | null;
+  reporting_standard: string;
+  fund_type: string | null;
+}
+
+const searchableFrom = 10;
+
+let companies: readonly CompanyEntry[] = [];
+
+export function companyListTemplate(): TemplateResult {
+  return html`<section id="companyListSection" class="stack" aria-label="Your companies" @keydown=${handleKey}>
+    <input id="companySearch" class="form-input hidden" type="search" placeholder="Find a company"
+      aria-label="Find a company" @input=${drawRows}>
+    <div id="companiesList" class="company-list"></div>
+  </section>`;
+}
+
+/** Empties the list until the companies have arrived. */
+export function showCompaniesComing(): void {
+  search().classList.add('hidden');
+  search().value = '';
+  tellInList('Loading…');
+}
+
+export function tellInList(sentence: string): void {
+  draw(list(), html`<p class="text-muted">${sentence}</p>`);
+}
+
+/** The company of the last time gets the focus, so that Enter opens it. */
+export function showCompanies(entries: readonly CompanyEntry[]): void {
+  companies = entries;
+  search().classList.toggle('hidden', companies.length < searchableFrom);
+  drawRows();
+  if (!document.activeElement?.matches('#companyModal input'))
+    list().querySelector<HTMLElement>('[autofocus]')?.focus();
+}
+
+function drawRows(): void {
+  const wanted = search().value.trim().toLowerCase();
+  const found = companies.filter(({ name }) => name.toLowerCase().includes(wanted));
+  const own = found.filter((company) => !company.is_demo);
+  const demo = found.filter((company) => company.is_demo);
+  draw(list(), [
+    own.map(companyRow),
+    demo.length > 0 ? html`<h3 class="company-heading">Demo companies</h3>${demo.map(companyRow)}` : nothing,
+  ]);
+  if (companies.length === 0)
+    draw(
+      list(),
+      html`<div class="empty-state"><strong>No companies yet</strong><p>Create your first one to start its books.</p></div>`,
+    );
+  else if (found.length === 0) tellInList('No company has this name');
+}
+
+function companyRow({ id, name, is_demo: isDemo, ...company }: CompanyEntry): TemplateResult {
+  const isOpen = id === state.companyId;
+  return html`<button type="button" class=${`company-item${isOpen ? ' selected' : ''}`} data-company-id=${id}
+    aria-current=${isOpen ? 'true' : nothing} ?autofocus=${id === companyOfLastTime()} @click=${() => selectCompany(id, name)}>
+    <span class="company-name" title=${name}>${isDemo ? html`<span class="badge badge-accent">DEMO</span>` : nothing}
+      ${name} ${fundBadge(company)}</span>
+    <span class="text-muted text-small">Created: ${localDate(company.created_at)}</span>
+  </button>`;
+}
+
+function companyOfLastTime(): number | undefined {
+  const last = state.companyId ?? state.user?.company_id;
+  return companies.some(({ id }) => id === last) ? last! : companies[0]?.id;
+}
+
+function localDate(moment: string | null): string {
+  return moment ? new Date(moment).toLocaleDateString() : 'N/A';
+}
+
+/** Funds of one government look alike by name; their type tells them apart. */
+function fundBadge({
+  reporting_standard: standard,
+  fund_type: fund,
+}: Pick<CompanyEntry, 'reporting_standard' | 'fund_type'>) {
+  return standard === 'gasb' && fund ? html`<span class="badge">🏛 ${fund}</span>` : nothing;
+}
+
+/** Whoever types on a row looks for a name, and Enter takes the first that is found. */
+function handleKey(event: KeyboardEvent): void {
+  if (event.key === 'ArrowDown' || event.key === 'ArrowUp') moveFocus(list(), event);
+  else if (event.key === 'Enter' && event.target === search()) list().querySelector('button')?.click();
+  else if (/^\S$/u.test(event.key) && !event.ctrlKey && !event.altKey && !event.metaKey) search().focus();
+}
+
+function search(): HTMLInputElement {
+  return document.getElementById('companySearch') as HTMLInputElement;
+}
+
+function list(): HTMLElement {
+  return document.getElementById('companiesList')!;
+}

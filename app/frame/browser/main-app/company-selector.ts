@@ -1,0 +1,147 @@
+// Choosing a company, or creating one.
+import { branding } from '../branding.ts';
+import { html } from '../draw.ts';
+import { friendlyFetchError, isServiceUnreachableError } from '../health/service-notices.ts';
+import { closeModal, mountModal, openModal } from '../modal.ts';
+import { showFailure, showNotice } from '../notice.ts';
+import { withBusyButton } from '../open-request.ts';
+import { request } from '../request.ts';
+import { showMessage, showScreen } from '../screens.ts';
+import { logout } from '../session.ts';
+import {
+  type CompanyEntry,
+  companyListTemplate,
+  showCompanies,
+  showCompaniesComing,
+  tellInList,
+} from './company-list.ts';
+import { selectCompany } from './company-switch.ts';
+
+/** A list that comes sooner needs no "Loading…", after which the dialog would jump. */
+const patienceMs = 150;
+
+/** What the user is told who tries to leave without a company; null when they may leave. */
+let reasonToStay: string | null = null;
+
+const modal = mountModal({
+  id: 'companyModal',
+  title: 'Select or Create Company',
+  size: 'medium',
+  body: html`<div id="companyModalGrid" class="company-grid">
+    <section id="createCompanySection" class="hidden" aria-label="Create a company">
+      <form id="createCompanyForm" class="stack" data-unguarded @submit=${createCompany}>
+        <div id="createCompanyMessage"></div>
+        <label class="field"><span>Company name</span>
+          <input id="newCompanyName" class="form-input" maxlength="255" autocomplete="organization" required></label>
+        <button type="submit" class="btn btn-primary">Create company</button>
+      </form>
+    </section>
+    ${companyListTemplate()}
+  </div>`,
+  footer: html`<button type="button" class="btn btn-quiet" id="companySignOut" @click=${logout}>Sign out</button>
+    <span class="spacer"></span>
+    <button type="button" class="btn" id="revealCreateCompany" @click=${revealCreateCompanyForm}>New company</button>
+    <button type="button" class="btn" id="cancelCompanySelection" data-close>Cancel</button>`,
+  mayClose: () => {
+    if (reasonToStay) showNotice(reasonToStay, 'warning');
+    return reasonToStay === null;
+  },
+});
+
+/** With `mandatory` the user can't go on without a company. */
+export async function showCompanySelector(mandatory: unknown = false): Promise<void> {
+  const isMandatory = mandatory === true;
+  reasonToStay = isMandatory ? 'You must select or create a company to continue' : null;
+  arrange({
+    title: 'Select or Create Company',
+    subtitle: isMandatory
+      ? 'You must select a company to continue'
+      : 'Create a new company or select an existing one to continue',
+    shows: 'list',
+  });
+  showCompaniesComing();
+  const loading = loadAvailableCompanies();
+  await Promise.race([loading, new Promise((resolve) => setTimeout(resolve, patienceMs))]);
+  await openModal('companyModal');
+  await loading;
+}
+
+/** False when the user must choose first. */
+export function hideCompanySelector(): Promise<boolean> {
+  return closeModal('companyModal');
+}
+
+/** For somebody who has no company yet. */
+export async function showOnboardingCompanyCreation(): Promise<void> {
+  showScreen(null);
+  reasonToStay = 'You must create a company to continue';
+  arrange({
+    title: `Welcome to ${branding().app.name}!`,
+    subtitle: 'To get started, please create your first company below.',
+    shows: 'form',
+  });
+  await openModal('companyModal');
+  newName().focus();
+}
+
+export function revealCreateCompanyForm(): void {
+  section('createCompanySection').classList.remove('hidden');
+  updateCompanyModalLayout();
+  newName().focus();
+  newName().scrollIntoView({ behavior: 'smooth', block: 'center' });
+}
+
+/** Form and list stand side by side when both are there. */
+export function updateCompanyModalLayout(): void {
+  const sections = [section('createCompanySection'), section('companyListSection')];
+  const isWide = sections.every((element) => !element.classList.contains('hidden'));
+  document.getElementById('companyModalGrid')!.classList.toggle('two-columns', isWide);
+  document
+    .getElementById('revealCreateCompany')!
+    .classList.toggle('hidden', !sections[0]!.classList.contains('hidden'));
+}
+
+export async function loadAvailableCompanies(): Promise<void> {
+  try {
+    const { companies } = await request<{ companies: CompanyEntry[] }>('GET', '/api/companies');
+    showCompanies(companies);
+    if (companies.length === 0) revealCreateCompanyForm();
+  } catch (error) {
+    tellInList('Error connecting to server.');
+    if (!isServiceUnreachableError(error)) showFailure(error);
+  }
+}
+
+function arrange({ title, subtitle, shows }: { title: string; subtitle: string; shows: 'list' | 'form' }): void {
+  modal.querySelector('.modal-title')!.textContent = title;
+  modal.querySelector('.modal-subtitle')!.textContent = subtitle;
+  section('createCompanySection').classList.toggle('hidden', shows !== 'form');
+  showMessage('createCompanyMessage', null);
+  section('companyListSection').classList.toggle('hidden', shows !== 'list');
+  for (const control of modal.querySelectorAll('.modal-close, #cancelCompanySelection'))
+    control.classList.toggle('hidden', reasonToStay !== null);
+  document.getElementById('companySignOut')!.classList.toggle('hidden', reasonToStay === null);
+  updateCompanyModalLayout();
+}
+
+async function createCompany(event: SubmitEvent): Promise<void> {
+  event.preventDefault();
+  showMessage('createCompanyMessage', null);
+  await withBusyButton(event.currentTarget as HTMLFormElement, 'Creating...', async () => {
+    try {
+      const created = await request('POST', '/api/companies/create', { companyName: newName().value.trim() });
+      newName().value = '';
+      await selectCompany(created.companyId, created.companyName);
+    } catch (error) {
+      showMessage('createCompanyMessage', friendlyFetchError(error), 'error');
+    }
+  });
+}
+
+function newName(): HTMLInputElement {
+  return document.getElementById('newCompanyName') as HTMLInputElement;
+}
+
+function section(id: string): HTMLElement {
+  return document.getElementById(id)!;
+}

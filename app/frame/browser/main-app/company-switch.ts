@@ -1,0 +1,79 @@
+// Opening a company in this window, and what has to be settled before: no form of the books before stays open.
+
+import { dropModals } from '../modal.ts';
+import { openDialogs } from '../modal-stack.ts';
+import { showFailure, showNotice } from '../notice.ts';
+import { publishedFunction } from '../publish.ts';
+import { leaveRemoteClient } from '../remote-client.ts';
+import { applyStandardSpecificUI } from '../reporting-standard.ts';
+import { request } from '../request.ts';
+import { isScreenShown } from '../screens.ts';
+import { saveAuthState, startSessionKeeping } from '../session.ts';
+import { type Company, setCompany, setRole, state } from '../state.ts';
+import { writeStored } from '../storage.ts';
+import { unsavedChanges } from '../unsaved-changes.ts';
+import { leaveView } from '../view.ts';
+import { openFirstView, showMainApp, showOpenCompany } from './main-app.ts';
+
+let latestCall = 0;
+
+/**
+ * Opens a company's books in this window. False when the user kept an unsaved form instead, or the server refused;
+ * the company before then stays open.
+ */
+export async function selectCompany(companyId: number, companyName: string): Promise<boolean> {
+  if (!(await closeOpenModalsBeforeCompanySwitch())) return false;
+  latestCall += 1;
+  const call = latestCall;
+  let company: Company;
+  try {
+    ({ company } = await request('POST', '/api/companies/open', { companyId }));
+  } catch (error) {
+    showFailure(error, `${companyName} could not be opened: `);
+    return false;
+  }
+  // Whoever chose another company meanwhile wants that one.
+  if (call !== latestCall) return false;
+  leaveRemoteClient();
+  leaveView();
+  takeCompany(company);
+  saveAuthState();
+  dropModals();
+  publishedFunction('resetQBImportState')?.();
+  if (!isScreenShown('mainApp')) {
+    showMainApp();
+    startSessionKeeping();
+  }
+  await openFirstView();
+  return true;
+}
+
+/** Makes the server's record the open company and shows whose books they are. */
+export function takeCompany(company: Company): void {
+  // A membership without a role has all rights.
+  const role = company.role_name ?? 'admin';
+  setRole(role);
+  writeStored('currentCompanyRole', role);
+  writeStored('currentCompanyName', company.name);
+  setCompany(company);
+  applyStandardSpecificUI(company.reporting_standard);
+  showOpenCompany();
+}
+
+/** Asks about each unsaved form, and closes them all only when none of them keeps the user. */
+export async function closeOpenModalsBeforeCompanySwitch(): Promise<boolean> {
+  const forms = openDialogs().filter((dialog) => dialog.id !== 'companyModal');
+  for (const id of unsavedChanges.dirtyForms()) {
+    if (id !== 'companyModal' && !(await unsavedChanges.checkBeforeClose(id))) return false;
+  }
+  dropModals(forms);
+  return true;
+}
+
+/** For screens that create records or run reports: true when a company is open, else the user is asked to choose. */
+export function requireCompanySelection(feature = 'this feature'): boolean {
+  if (state.companyId !== null) return true;
+  showNotice(`Please select a company before using ${feature}`, 'warning');
+  void publishedFunction('showCompanySelector')?.();
+  return false;
+}

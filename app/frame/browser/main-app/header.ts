@@ -1,0 +1,126 @@
+// The bar across the top: which company is open, what can be entered at once, and the user's own menu.
+import { branding } from '../branding.ts';
+import { draw, drawInto, html, nothing, type TemplateResult } from '../draw.ts';
+import { allQuickActions, findView } from '../entries.ts';
+import { publishedFunction } from '../publish.ts';
+import { logout } from '../session.ts';
+import { mayWrite, state } from '../state.ts';
+import { zoomFactor, zoomIn, zoomOut } from '../zoom.ts';
+import { showConnectionInfo } from './connection-status.ts';
+import { closeMenu, toggleMenu } from './header-menu.ts';
+import { navigateView, openCurrentViewInNewWindow, toggleMobileNav } from './navigation.ts';
+import { toggleSidebar } from './sidebar.ts';
+
+export const toggleQuickActions = () => toggleMenu('quickActionMenu', 'quickActionWrap');
+export const toggleHeaderOverflow = () => toggleMenu('headerOverflowMenu', 'headerOverflowWrap');
+
+/** Draws the bar once; later calls bring the user and the company in it up to date. */
+export function showHeader(): void {
+  if (!document.getElementById('currentCompanyName')) drawHeader();
+  showUser();
+}
+
+/** Says whose books are open. Without a name none are. */
+export function showCompanyName(name: string | null | undefined): void {
+  const place = document.getElementById('currentCompanyName');
+  if (!place) return;
+  const isDemo = state.company?.is_demo === true;
+  draw(
+    place,
+    html`${isDemo ? html`<span class="badge badge-accent">DEMO</span> ` : nothing}${name || 'Select Business'}`,
+  );
+  place.title = name ?? '';
+}
+
+/** The role that the user has in the open company; administrators need no telling. */
+export function showRole(): void {
+  const badge = document.getElementById('roleBadgeHeader');
+  const role = state.role ?? 'admin';
+  if (!badge) return;
+  badge.hidden = role === 'admin';
+  badge.textContent = role.charAt(0).toUpperCase() + role.slice(1);
+  badge.dataset.role = role;
+  document.documentElement.classList.toggle('read-only', !mayWrite());
+}
+
+function showUser(): void {
+  const name = state.user?.displayName || state.user?.username || '';
+  document.getElementById('welcomeText')!.textContent = `Welcome back, ${name}!`;
+  document.getElementById('userAvatar')!.textContent = name.charAt(0).toUpperCase() || 'U';
+  document.getElementById('headerOverflowName')!.textContent = name;
+}
+
+function drawHeader(): void {
+  const { app, visuals } = branding();
+  drawInto(
+    document.getElementById('appHeader')!,
+    html`<div class="app-header">
+      <button type="button" class="header-button mobile-nav-button" aria-label="Menu" @click=${toggleMobileNav}>☰</button>
+      <button type="button" id="sidebarExpandBtn" class="header-button" style="display: none" title="Show the sidebar"
+        aria-label="Show the sidebar" @click=${toggleSidebar}>☰</button>
+      <span class="header-brand">
+        <img id="headerLogoImg" src=${visuals.logoLight} alt=${app.name} width="24" height="24">
+        <span id="headerLogoText" aria-hidden="true">${app.name}</span>
+      </span>
+      <button type="button" class="header-button company-button" title="Switch company"
+        @click=${() => publishedFunction('showCompanySelector')?.()}>
+        <span class="visually-hidden">Switch company:</span><span id="currentCompanyName"></span><span aria-hidden="true">▾</span>
+      </button>
+      <span class="spacer"></span>
+      <button type="button" id="connectionStatus" class="header-button connection-status local" title="Connection"
+        @click=${showConnectionInfo}><span id="connectionText">Local</span></button>
+      ${quickActionMenu()} ${bell()}
+      <span id="welcomeText"></span>
+      <span id="roleBadgeHeader" class="badge" hidden></span>
+      ${userMenu()}
+    </div>`,
+  );
+}
+
+function quickActionMenu(): TemplateResult {
+  const actions = allQuickActions();
+  return html`<div id="quickActionWrap" class="menu-wrap writes" ?hidden=${actions.length === 0}>
+    <button type="button" class="btn btn-primary btn-small" aria-haspopup="menu" aria-expanded="false"
+      @click=${toggleQuickActions}>+ New</button>
+    <div id="quickActionMenu" class="menu" style="display: none">
+      ${actions.map(({ label, run }) => menuItem('quickActionMenu', label, run))}
+    </div>
+  </div>`;
+}
+
+/** Hidden until something is there to be told: the support center shows it with its count. */
+function bell(): TemplateResult {
+  return html`<button type="button" id="supportNotificationBell" class="header-button" aria-label="Notifications" hidden>
+    <span class="bell-icon" aria-hidden="true">🔔</span><span class="bell-pulse-ring"></span>
+    <span id="supportNotificationBadge" class="bell-badge" style="display: none"></span>
+  </button>`;
+}
+
+function userMenu(): TemplateResult {
+  const item = (label: string, run: () => unknown) => menuItem('headerOverflowMenu', label, run);
+  return html`<div id="headerOverflowWrap" class="menu-wrap">
+    <button type="button" class="header-button user-button" aria-label="Your account" aria-haspopup="menu"
+      aria-expanded="false" @click=${toggleHeaderOverflow}><span id="userAvatar" class="avatar"></span></button>
+    <div id="headerOverflowMenu" class="menu" style="display: none">
+      <div id="headerOverflowName" class="menu-heading"></div>
+      ${findView('settings') ? item('Settings', () => navigateView(null, 'settings')) : nothing}
+      ${item('Switch company', () => publishedFunction('showCompanySelector')?.())}
+      ${item('Change password', () => publishedFunction('showPasswordChangeModal')?.())}
+      ${item('Open in new window', openCurrentViewInNewWindow)}
+      <div class="menu-zoom"><span>Zoom</span>
+        <button type="button" class="btn btn-small" aria-label="Zoom out" @click=${zoomOut}>−</button>
+        <span id="zoomLevel">${Math.round(zoomFactor() * 100)}%</span>
+        <button type="button" class="btn btn-small" aria-label="Zoom in" @click=${zoomIn}>+</button></div>
+      <hr>
+      ${item('Sign out', logout)}
+    </div>
+  </div>`;
+}
+
+function menuItem(menuId: string, label: string, run: () => unknown): TemplateResult {
+  const choose = () => {
+    closeMenu(menuId);
+    void run();
+  };
+  return html`<button type="button" class="menu-item" @click=${choose}>${label}</button>`;
+}

@@ -1,0 +1,145 @@
+import assert from 'node:assert/strict';
+import { beforeEach, test } from 'node:test';
+import { openComponent } from '../../../../tools/testing/component.ts';
+
+const page = await openComponent(`
+  import { addEntries } from './app/frame/browser/entries.ts';
+  import { html } from './app/frame/browser/draw.ts';
+  import { openFirstView, showMainApp, showOpenCompany } from './app/frame/browser/main-app/main-app.ts';
+  import { resetNavPreferences, toggleNavCustomizeMode } from './app/frame/browser/main-app/nav-bar.ts';
+  import { setRole, setUser } from './app/frame/browser/state.ts';
+  import { mountView, registerView, showContent, startViews } from './app/frame/browser/view.ts';
+
+  document.querySelector('main').innerHTML = \`<div id="mainApp" class="screen"><header id="appHeader"></header>
+    <div class="main-columns"><nav id="mainSidebar" class="sidebar"></nav><div id="content-area"></div></div></div>\`;
+  const view = (name, group, adminOnly) => ({
+    view: name, contentId: name + 'Content', title: name, group, adminOnly, load: async () => mountView(name, { body: name }),
+  });
+  const names = ['accounts', 'journal', 'register', 'dashboard', 'transactions', 'time-tracking', 'customers', 'vendors',
+    'bills', 'invoices', 'reports', 'payroll', 'systemadmin'];
+  const shown = [];
+  addEntries([
+    { views: names.map((name, index) => view(name, index < 5 ? 'Books' : 'Business', name === 'systemadmin')) },
+    {
+      views: [{ view: 'settings', contentId: 'settingsContent', title: 'settings', group: 'Business',
+        load: () => import('./app/frame/browser/main-app/settings-view.ts') }],
+      settings: ['users', 'lock-date', 'my-preferences'].map((section) => ({
+        section, title: section + ' block', show: (container) => { shown.push(section); container.textContent = 'of ' + section; },
+      })),
+    },
+  ]);
+  startViews();
+  setUser({ id: 1, username: 'ada', displayName: 'Ada' });
+  Object.assign(window, { openFirstView, resetNavPreferences, setRole, setUser, showContent, showMainApp, showOpenCompany,
+    shown, toggleNavCustomizeMode });
+  showMainApp();
+`);
+
+const call = (name: string, ...args: unknown[]) =>
+  page.evaluate(([name, args]) => (window as any)[name](...args), [name, args] as const);
+const bar = () => page.locator('.nav-item').allInnerTexts();
+const more = () => page.locator('.nav-more-item').evaluateAll((items) => items.map((item) => item.textContent));
+const active = () => page.locator('.active[data-section]').evaluateAll((items) => items.map((item) => item.className));
+const stored = (key: string) => page.evaluate((name) => localStorage.getItem(name), key);
+
+beforeEach(async () => {
+  await call('setRole', 'admin');
+  await call('showOpenCompany');
+});
+
+test('the bar shows as many views as fit, and every link marks the view on screen', async () => {
+  assert.deepEqual([(await bar()).length, (await more()).length], [10, 3], 'without the administration');
+  await page.setViewportSize({ width: 700, height: 700 });
+  await page.waitForFunction(() => document.querySelectorAll('.nav-item').length === 4);
+  await page.setViewportSize({ width: 1440, height: 900 });
+  await page.waitForFunction(() => document.querySelectorAll('.nav-item').length === 10);
+
+  await page.getByRole('button', { name: 'More' }).click();
+  await page.locator('.nav-more-item', { hasText: 'payroll' }).click();
+  await page.locator('#payrollContent:not(.hidden)').waitFor();
+  assert.deepEqual(await active(), ['nav-more-item active', 'sidebar-item active']);
+  assert.equal(await page.locator('#navMoreMenu').isVisible(), false);
+});
+
+test("the user's order survives, by mouse and by keyboard, and hidden views keep their places", async () => {
+  await call('toggleNavCustomizeMode');
+  await page.locator('.nav-item', { hasText: 'accounts' }).dragTo(page.locator('.nav-item', { hasText: 'register' }));
+  assert.deepEqual((await bar()).slice(0, 3), ['journal', 'register', 'accounts']);
+  await page.locator('.nav-item', { hasText: 'register' }).press('ArrowLeft');
+  await page.keyboard.press('ArrowLeft');
+  assert.equal(await stored('navBarOrder'), null, 'nothing is stored before the end');
+  await page.getByRole('button', { name: 'Done' }).click();
+  assert.deepEqual((await bar()).slice(0, 3), ['register', 'journal', 'accounts']);
+
+  const order = JSON.parse((await stored('navBarOrder'))!);
+  assert.deepEqual(order.slice(-2), [{ id: 'systemadmin' }, { id: 'settings' }]);
+  await call('setUser', { id: 1, username: 'ada', isPrimaryAdmin: true });
+  await call('showOpenCompany');
+  assert.deepEqual((await more()).slice(-2), ['systemadmin', 'settings']);
+  await call('setUser', { id: 1, username: 'ada' });
+});
+
+test('a contractor opens on time tracking and sees little else', async () => {
+  await call('setRole', 'contractor');
+  await call('showOpenCompany');
+  assert.deepEqual(await bar(), ['dashboard', 'time-tracking', 'settings']);
+  await call('openFirstView');
+  assert.equal(await page.locator('.content-section:not(.hidden)').getAttribute('data-view'), 'time-tracking');
+});
+
+test('folded parts of the sidebar stay folded', async () => {
+  await page.getByRole('button', { name: 'Books' }).click();
+  await page.getByRole('button', { name: 'Hide the sidebar' }).click();
+  assert.deepEqual(
+    [await stored('sidebarCollapsed'), await stored('sidebarSectionStates')],
+    ['true', '{"Books":true,"Business":false}'],
+  );
+  await call('showMainApp');
+  assert.equal(await page.locator('#mainSidebar').isVisible(), false);
+  await page.getByRole('button', { name: 'Show the sidebar' }).click();
+  assert.equal(await page.locator('.sidebar-item', { hasText: 'journal' }).isVisible(), false);
+  assert.equal(await page.locator('.sidebar-item', { hasText: 'vendors' }).isVisible(), true);
+});
+
+test('the settings show one section and remember it, and read only what they show', async () => {
+  const sections = () =>
+    page.locator('.settings-section:not(.hidden)').evaluateAll((all: any[]) => all.map((one) => one.dataset.section));
+  await call('showContent', 'settings');
+  assert.deepEqual(await sections(), ['users']);
+  assert.equal(await stored('settingsSectionPref'), 'users');
+  await page.getByLabel('Jump to').selectOption('Lock Date');
+  await page.getByText('of lock-date').waitFor();
+  assert.deepEqual(await page.evaluate(() => (window as any).shown), ['users', 'lock-date']);
+
+  await call('showContent', 'journal');
+  await call('showContent', 'settings');
+  assert.deepEqual(await sections(), ['lock-date']);
+  await page.getByLabel('Show All').check();
+  assert.deepEqual(await sections(), ['users', 'my-preferences', 'lock-date']);
+  await page.getByLabel('Show All').uncheck();
+  assert.deepEqual(await sections(), ['users']);
+  await call('showContent', 'settings', 'my-preferences');
+  assert.equal(await stored('settingsSectionPref'), 'my-preferences');
+});
+
+test('the bell rings when its count rises, once for a burst', async () => {
+  const bell = page.locator('#supportNotificationBell');
+  const rings = () =>
+    page.evaluate(async (count) => {
+      const badge = document.getElementById('supportNotificationBadge')!;
+      const { classList } = document.getElementById('supportNotificationBell')!;
+      badge.textContent = count;
+      badge.style.display = 'inline';
+      await new Promise((resolve) => setTimeout(resolve));
+      return classList.contains('bell-ringing');
+    }, nextCount);
+  assert.equal(await bell.isVisible(), false);
+  let nextCount = '2';
+  assert.equal(await rings(), true);
+  assert.equal(await bell.isVisible(), true);
+  await page.waitForTimeout(1600);
+  nextCount = '1';
+  assert.equal(await rings(), false, 'a falling count');
+  nextCount = '3';
+  assert.equal(await rings(), true);
+});

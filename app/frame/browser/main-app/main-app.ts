@@ -1,0 +1,85 @@
+// The main application: header, navigation and the view that opens first.
+
+import { branding, onBrandLoaded } from '../branding.ts';
+import { addStyles, drawInto, html } from '../draw.ts';
+import { allViews, findView } from '../entries.ts';
+import { publishedFunction } from '../publish.ts';
+import { markUsable, showScreen } from '../screens.ts';
+import { onSignedOut, setRole, state } from '../state.ts';
+import { readStored } from '../storage.ts';
+import { onViewShown, showContent } from '../view.ts';
+import { watchBell } from './bell-ring.ts';
+import { showCompanyName, showHeader, showRole } from './header.ts';
+import styles from './main-app.css' with { type: 'text' };
+import { initNavBar, renderNavBar } from './nav-bar.ts';
+import { markShownView } from './nav-links.ts';
+import { checkUrlViewParameter, closeMobileNav, viewOfAddress } from './navigation.ts';
+import { showSidebar } from './sidebar.ts';
+import { watchHistory } from './view-history.ts';
+
+addStyles(styles);
+
+let isDrawn = false;
+
+/** Shows the main application to the signed-in user. */
+export function showMainApp(): void {
+  setRole(state.role ?? readStored('currentCompanyRole') ?? 'admin');
+  showScreen('mainApp');
+  showHeader();
+  if (!isDrawn) drawOnce();
+  showOpenCompany();
+}
+
+/** Says whose books are open and shows what the user may do in them. */
+export function showOpenCompany(): void {
+  if (!isDrawn) return;
+  showCompanyName(companyName());
+  nameWindow();
+  showRole();
+  initializeUIFromSession();
+}
+
+function companyName(): string | null {
+  // At the page's start only the company's id is known yet.
+  return state.company?.name ?? (state.companyId === null ? null : readStored('currentCompanyName'));
+}
+
+/** Windows with the books of several companies are told apart by their titles. */
+function nameWindow(): void {
+  const { name, tagline } = branding().app;
+  const company = companyName();
+  document.title = company ? `${company} - ${name}` : `${name} - ${tagline}`;
+}
+
+/** Shows the navigation that the signed-in user may see. */
+export function initializeUIFromSession(): void {
+  renderNavBar();
+  showSidebar();
+}
+
+/** The view that the address asks for, else the one that the user wants to begin with. */
+export async function openFirstView(): Promise<void> {
+  const openDefaultView = publishedFunction('openDefaultView');
+  if (viewOfAddress()) await checkUrlViewParameter();
+  else if (state.role === 'contractor' && findView('time-tracking')) await showContent('time-tracking');
+  else if (openDefaultView) await openDefaultView();
+  else await showContent(['dashboard', 'accounts'].find(findView) ?? allViews()[0]?.view ?? 'dashboard');
+  markUsable();
+}
+
+function drawOnce(): void {
+  isDrawn = true;
+  initNavBar();
+  watchBell();
+  watchHistory();
+  onBrandLoaded(nameWindow);
+  onSignedOut(nameWindow);
+  drawInto(
+    document.querySelector('.main-columns')!,
+    html`<div class="mobile-nav-overlay" @click=${closeMobileNav}></div>`,
+  );
+  onViewShown(() => {
+    markShownView();
+    closeMobileNav();
+  });
+}

@@ -1,0 +1,91 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Page } from 'playwright-core';
+import { openBrowser } from '../../../../tools/testing/browser.ts';
+import { startTestServer } from '../../../../tools/testing/server.ts';
+
+const server = await startTestServer();
+const { page, signIn } = await openBrowser();
+await signIn(await (await server.register()).createCompany());
+
+const shownIn = (window: Page) => window.locator('.content-section:not(.hidden) .content-title');
+
+test('a link opens its view here, or in a window of its own that begins with it', async () => {
+  const link = page.locator('a.sidebar-item', { hasText: 'Settings' });
+  const before = await shownIn(page).innerText();
+  const opened = page.context().waitForEvent('page');
+  await link.click({ modifiers: ['ControlOrMeta'] });
+  const window = await opened;
+  await shownIn(window).getByText('Settings').waitFor();
+  await window.locator('a.sidebar-item.active', { hasText: 'Settings' }).waitFor();
+  await window.close();
+  assert.equal(await shownIn(page).innerText(), before);
+  await link.click();
+  await shownIn(page).getByText('Settings').waitFor();
+
+  const second = page.context().waitForEvent('page');
+  await page.evaluate(() => (window as any).openCurrentViewInNewWindow());
+  await shownIn(await second)
+    .getByText('Settings')
+    .waitFor();
+  await (await second).close();
+});
+
+test('back and forward lead through the views, and leave a dialog over its own', async () => {
+  const open = (view: string) => page.evaluate((view) => (window as any).showContent(view), view);
+  const title = (text: string) => shownIn(page).getByText(text, { exact: true }).waitFor();
+  for (const view of ['accounts', 'transactions', 'settings']) await open(view);
+  await page.goBack();
+  await title('Transactions');
+  await page.goBack();
+  await title('Chart of Accounts');
+  await page.goForward();
+  await title('Transactions');
+  await page.evaluate(() => (window as any).openGeneralJournalModal());
+  await page.goBack();
+  assert.equal(await shownIn(page).innerText(), 'Transactions');
+  await page.keyboard.press('Escape');
+  await page.goBack();
+  await title('Chart of Accounts');
+});
+
+test('a statement is built once its view is there, also in another window', async () => {
+  const outcome = await page.evaluate(async () => {
+    const page = window as any;
+    const shown = () => document.querySelector<HTMLElement>('.content-section:not(.hidden)')?.dataset.view;
+    const opened: string[] = [];
+    page.open = (address: string) => void opened.push(new URL(address).search);
+    const ran = new Promise((resolve) => {
+      page.generateBalanceSheet = () => resolve(shown());
+    });
+    const answers = [
+      page.navigateView(new MouseEvent('click', { ctrlKey: true }), 'reports', 'generateBalanceSheet'),
+      page.navigateView(new MouseEvent('auxclick', { button: 1 }), 'reports', 'unknownAction'),
+      page.navigateView(null, 'accounts', 'generateBalanceSheet'),
+    ];
+    return { answers, opened, ranOn: await ran };
+  });
+  assert.deepEqual(outcome, {
+    answers: [false, false, false],
+    opened: ['?view=reports&report=balance', '?view=reports'],
+    ranOn: 'accounts',
+  });
+});
+
+test('closing the window with something unsaved in it asks first', async () => {
+  const leave = async () => {
+    let asked = false;
+    page.once('dialog', (dialog) => {
+      asked = dialog.type() === 'beforeunload';
+      return dialog.accept();
+    });
+    await page.reload();
+    page.removeAllListeners('dialog');
+    await shownIn(page).waitFor();
+    return asked;
+  };
+  assert.equal(await leave(), false);
+  await page.locator('#content-area').click();
+  await page.evaluate(() => (window as any).unsavedChanges.markDirty('anyModal'));
+  assert.equal(await leave(), true);
+});

@@ -1,0 +1,104 @@
+// Moving between views from links and menus, in this window or in another one, and by the page's address.
+import { findView } from '../entries.ts';
+import { showNotice } from '../notice.ts';
+import { publishedFunction } from '../publish.ts';
+import { currentView, showContent } from '../view.ts';
+import { markShownView } from './nav-links.ts';
+
+/** The statements that a new window can open with, by the functions that build them. */
+const statements: Record<string, string> = {
+  generateIncomeStatement: 'income',
+  generateBalanceSheet: 'balance',
+  generateCashFlowStatement: 'cashflow',
+};
+
+/**
+ * Shows a view, in a new window when Ctrl, Command or the middle button was used, and then runs a page function.
+ * Always false, so that a link can return it.
+ */
+export function navigateView(event: MouseEvent | null, viewId: string, extraAction?: string): false {
+  event?.preventDefault();
+  if (event && (event.ctrlKey || event.metaKey || event.button === 1)) {
+    const report = extraAction && statements[extraAction];
+    window.open(addressOf(viewId, report), '_blank');
+    return false;
+  }
+  const link = event?.currentTarget;
+  if (link instanceof Element && link.matches('.sidebar-item')) setSidebarActive(link);
+  void showContent(viewId).then(() => {
+    // A view that could not be loaded leaves the one before on screen.
+    markShownView();
+    if (extraAction) publishedFunction(extraAction)?.();
+  });
+  return false;
+}
+
+export function openCurrentViewInNewWindow(): void {
+  const address = addressOf(currentView() ?? 'dashboard');
+  const width = Math.floor(screen.width * 0.8);
+  const height = Math.floor(screen.height * 0.8);
+  const left = Math.floor((screen.width - width) / 2);
+  const top = Math.floor((screen.height - height) / 2);
+  const features = `width=${width},height=${height},left=${left},top=${top},resizable=yes,scrollbars=yes`;
+  const opened = window.open(address, '_blank', `${features},toolbar=no,menubar=no,location=no,status=no`);
+  if (opened) {
+    opened.focus();
+    showNotice('Opened in new window', 'success');
+    return;
+  }
+  window.open(address, '_blank');
+  showNotice('Opened in new tab (popup blocked)', 'info');
+}
+
+/** The view that the page's address names, for a window that was opened for it; null when it names none. */
+export function viewOfAddress(): string | null {
+  const view = new URLSearchParams(location.search).get('view');
+  return view && findView(view) ? view : null;
+}
+
+/** Opens the view, and the statement, that the page's address names. */
+export async function checkUrlViewParameter(): Promise<void> {
+  const view = viewOfAddress();
+  if (!view) return;
+  await showContent(view);
+  const report = new URLSearchParams(location.search).get('report');
+  const [statement] = Object.entries(statements).find(([, value]) => view === 'reports' && value === report) ?? [];
+  if (statement) void publishedFunction(statement)?.();
+}
+
+export function setActiveNav(element: Element): void {
+  markOnly('.nav-item', element);
+}
+
+export function setSidebarActive(element: Element): void {
+  markOnly('.sidebar-item', element);
+}
+
+/** Opens or closes the sidebar where the window is too narrow to show it beside the content. */
+export function toggleMobileNav(): void {
+  const isOpen = document.querySelector('.sidebar')?.classList.toggle('mobile-open') ?? false;
+  document.querySelector('.mobile-nav-overlay')?.classList.toggle('active', isOpen);
+  document.body.style.overflow = isOpen ? 'hidden' : '';
+  if (isOpen) document.addEventListener('keydown', closeMobileNavByKey);
+}
+
+export function closeMobileNav(): void {
+  document.querySelector('.sidebar')?.classList.remove('mobile-open');
+  document.querySelector('.mobile-nav-overlay')?.classList.remove('active');
+  document.body.style.overflow = '';
+  document.removeEventListener('keydown', closeMobileNavByKey);
+}
+
+function closeMobileNavByKey({ key }: KeyboardEvent): void {
+  if (key === 'Escape') closeMobileNav();
+}
+
+function addressOf(view: string, report?: string): string {
+  const query = new URLSearchParams({ view, ...(report && { report }) });
+  return `${location.origin}${location.pathname}?${query}`;
+}
+
+function markOnly(selector: string, marked: Element): void {
+  for (const element of document.querySelectorAll(selector)) element.classList.toggle('active', element === marked);
+  marked.classList.add('active');
+}

@@ -1,0 +1,137 @@
+// The settings: one long page of sections, of which the user sees one or all. Areas offer the blocks in it.
+import { addStyles, draw, html, nothing, type TemplateResult } from '../draw.ts';
+import { allSettings, type SettingsEntry } from '../entries.ts';
+import { readStored, writeStored } from '../storage.ts';
+import { mountView, registerView } from '../view.ts';
+import { type SettingsSection, settingsSections } from './settings-sections.ts';
+import styles from './settings-view.css' with { type: 'text' };
+
+const storageKey = 'settingsSectionPref';
+
+addStyles(styles);
+
+const offered = settingsSections.filter(({ id }) => blocksOf(id).length > 0);
+const groups = [...Map.groupBy(offered, ({ group }) => group)];
+
+const view = mountView('settings', {
+  actions: html`<label class="checkbox settings-show-all"><input type="checkbox" id="settingsShowAll"
+        @change=${(event: Event) => toggleSettingsShowAll((event.target as HTMLInputElement).checked)}> Show All</label>
+    <label class="toolbar-field"><span>Jump to</span>
+      <select id="settingsSectionSelector" class="form-select"
+        @change=${(event: Event) => navigateToSettingsSection((event.target as HTMLSelectElement).value)}>
+        <option value="all">All settings</option>
+        ${isOffered('email') ? html`<option value="email">Email</option>` : nothing}
+        ${groups.map(
+          ([group, sections]) => html`<optgroup label=${group}>
+            ${sections.map(({ id, label }) => html`<option value=${id}>${label}</option>`)}
+          </optgroup>`,
+        )}
+      </select></label>`,
+  body: html`<div class="settings-layout">
+    <nav class="settings-list" aria-label="Sections of the settings">${groups.map(listTemplate)}</nav>
+    <div class="settings-sections">${offered.map(sectionTemplate)}</div>
+  </div>`,
+});
+
+registerView('settings', {
+  /** `section` opens the settings at that section: `showContent('settings', 'my-preferences')`. */
+  onShow: (section?: string) => (section ? navigateToSettingsSection(section) : initializeSettingsSections()),
+});
+
+/** Shows a section, 'all' of them, or the 'email' block, and remembers the choice for the next time. */
+export async function navigateToSettingsSection(wanted: string): Promise<void> {
+  const isAll = wanted === 'all';
+  const section = isAll || isOffered(wanted) ? wanted : firstSection();
+  writeStored(storageKey, section);
+  markChoice(section);
+  await showSections((id) => isAll || id === (section === 'email' ? 'preferences' : section));
+  if (section === 'email')
+    scrollTo(document.getElementById('companyEmailMethod')?.closest('.settings-section-content'));
+  else if (!isAll) view.querySelector(`[data-section="${section}"]`)?.scrollIntoView({ behavior: 'smooth' });
+}
+
+export function toggleSettingsShowAll(checked: boolean): Promise<void> {
+  const { value } = selector();
+  return navigateToSettingsSection(checked ? 'all' : value === 'all' ? firstSection() : value);
+}
+
+/** Opens the section of the last time; the first one in a browser that has seen none. */
+export async function initializeSettingsSections(): Promise<void> {
+  const stored = readStored(storageKey);
+  if (stored !== 'all') return navigateToSettingsSection(stored ?? firstSection());
+  markChoice('all');
+  await showSections(() => true);
+}
+
+function listTemplate([group, sections]: [group: string, sections: SettingsSection[]]): TemplateResult {
+  return html`<div class="settings-list-group">${group}</div>
+    ${sections.map(
+      ({ id, label }) => html`<button type="button" class="settings-list-item" data-section-link=${id}
+        @click=${() => navigateToSettingsSection(id)}>${label}</button>`,
+    )}`;
+}
+
+function sectionTemplate({ id, label }: SettingsSection): TemplateResult {
+  return html`<section class="settings-section hidden" data-section=${id} aria-label=${label}>
+    <h2 class="settings-section-title">${label}</h2>
+    ${blocksOf(id).map(
+      ({ title, onlyWrites }) => html`<h3 class=${`settings-section-header${onlyWrites ? ' writes' : ''}`}>${title}</h3>
+        <div class=${`card settings-section-content${onlyWrites ? ' writes' : ''}`}></div>`,
+    )}
+  </section>`;
+}
+
+/** Blocks read their data when they come on screen, so that one section costs no more than itself. */
+async function showSections(isVisible: (id: string) => boolean): Promise<void> {
+  const shown = [...view.querySelectorAll<HTMLElement>('.settings-section')].filter((section) => {
+    section.classList.toggle('hidden', !isVisible(section.dataset.section!));
+    return isVisible(section.dataset.section!);
+  });
+  await Promise.all(shown.flatMap(showBlocks));
+}
+
+function showBlocks(section: HTMLElement): Promise<void>[] {
+  const blocks = blocksOf(section.dataset.section!);
+  return [...section.querySelectorAll<HTMLElement>('.settings-section-content')].map((container, position) =>
+    showBlock(blocks[position]!, container),
+  );
+}
+
+/** One block that fails leaves the others as they are. */
+async function showBlock(block: SettingsEntry, container: HTMLElement): Promise<void> {
+  try {
+    await block.show(container);
+  } catch (error) {
+    draw(container, html`<div class="message message-error" role="alert">${(error as Error).message}</div>`);
+  }
+}
+
+function markChoice(section: string): void {
+  (document.getElementById('settingsShowAll') as HTMLInputElement).checked = section === 'all';
+  selector().value = section;
+  for (const link of view.querySelectorAll<HTMLElement>('.settings-list-item')) {
+    if (link.dataset.sectionLink === section) link.setAttribute('aria-current', 'true');
+    else link.removeAttribute('aria-current');
+  }
+}
+
+function scrollTo(content: Element | null | undefined): void {
+  content?.previousElementSibling?.scrollIntoView({ behavior: 'smooth' });
+}
+
+/** 'email' stands for a block of the company's preferences. */
+function isOffered(section: string): boolean {
+  return offered.some(({ id }) => id === (section === 'email' ? 'preferences' : section));
+}
+
+function firstSection(): string {
+  return offered[0]?.id ?? 'all';
+}
+
+function blocksOf(section: string): SettingsEntry[] {
+  return allSettings().filter((entry) => entry.section === section);
+}
+
+function selector(): HTMLSelectElement {
+  return document.getElementById('settingsSectionSelector') as HTMLSelectElement;
+}

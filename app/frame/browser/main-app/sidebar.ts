@@ -1,0 +1,85 @@
+// The list of all views at the left, by groups that fold. What is folded survives a reload.
+import { draw, html, nothing, type TemplateResult } from '../draw.ts';
+import type { ViewEntry } from '../entries.ts';
+import { readStored, storage, writeStored } from '../storage.ts';
+import { listedViews, markShownView, maySee } from './nav-links.ts';
+import { navigateView } from './navigation.ts';
+
+const foldedKey = 'sidebarCollapsed';
+const sectionsKey = 'sidebarSectionStates';
+
+/** Draws the sidebar for the signed-in user. */
+export function showSidebar(): void {
+  const groups = Map.groupBy(listedViews().filter(maySee), (view) => view.group!);
+  draw(
+    sidebar(),
+    html`<div class="sidebar-sections">${[...groups].map(([title, entries]) => sectionTemplate(title, entries))}</div>
+      <button type="button" class="sidebar-fold" @click=${toggleSidebar}>« Hide the sidebar</button>`,
+  );
+  restoreSidebarState();
+  markShownView();
+}
+
+export function toggleSidebar(): void {
+  fold(!sidebar().classList.contains('collapsed'));
+  writeStored(foldedKey, String(sidebar().classList.contains('collapsed')));
+}
+
+export function restoreSidebarState(): void {
+  fold(readStored(foldedKey) === 'true');
+  restoreSidebarSectionStates();
+}
+
+export function saveSidebarSectionStates(): void {
+  const states = sections().map((section) => [titleOf(section), section.classList.contains('collapsed')]);
+  storage.set(sectionsKey, Object.fromEntries(states));
+}
+
+export function restoreSidebarSectionStates(): void {
+  const states = storage.get(sectionsKey, {});
+  for (const section of sections()) {
+    if (states?.[titleOf(section)] === true) foldSection(section, true);
+  }
+}
+
+function sectionTemplate(title: string, views: readonly ViewEntry[]): TemplateResult {
+  return html`<section class="sidebar-section">
+    <button type="button" class="sidebar-header" aria-expanded="true" @click=${toggleSection}>${title}</button>
+    <div class="sidebar-items">${views.map(itemTemplate)}</div>
+  </section>`;
+}
+
+function itemTemplate({ view, title }: ViewEntry): TemplateResult {
+  return html`<a class="sidebar-item" href=${`?view=${view}`} data-section=${view}
+    id=${view === 'systemadmin' ? 'systemAdminNav' : nothing}
+    @click=${(event: MouseEvent) => navigateView(event, view)}>${title}</a>`;
+}
+
+function toggleSection(event: Event): void {
+  const section = (event.currentTarget as Element).closest<HTMLElement>('.sidebar-section')!;
+  foldSection(section, !section.classList.contains('collapsed'));
+  saveSidebarSectionStates();
+}
+
+function foldSection(section: HTMLElement, isFolded: boolean): void {
+  section.classList.toggle('collapsed', isFolded);
+  section.querySelector('.sidebar-header')!.setAttribute('aria-expanded', String(!isFolded));
+}
+
+function fold(isFolded: boolean): void {
+  sidebar().classList.toggle('collapsed', isFolded);
+  document.body.classList.toggle('sidebar-collapsed', isFolded);
+  document.getElementById('sidebarExpandBtn')!.style.display = isFolded ? 'flex' : 'none';
+}
+
+function titleOf(section: HTMLElement): string {
+  return section.querySelector('.sidebar-header')!.textContent!.replace(/[▼▶]/g, '').trim();
+}
+
+function sections(): HTMLElement[] {
+  return [...sidebar().querySelectorAll<HTMLElement>('.sidebar-section')];
+}
+
+function sidebar(): HTMLElement {
+  return document.getElementById('mainSidebar')!;
+}

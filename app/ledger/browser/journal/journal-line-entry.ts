@@ -1,0 +1,135 @@
+// Writing the lines of a journal entry, by keyboard alone if the user likes: an amount stands on one side, an empty line
+// waits below the last one, and a fresh line offers the amount that is missing.
+import { closeModal, isModalOpen, openModal, saveModal } from '../../../frame/browser/modal.ts';
+import { showNotice } from '../../../frame/browser/notice.ts';
+import { parseAmount } from '../../../frame/common/money.ts';
+import {
+  clearAutoBalanceMark,
+  isSuggested,
+  suggestBalance,
+  withdrawSuggestion,
+  withdrawUnused,
+} from './balance-suggestion.ts';
+import { addAccountCommand, type JournalLineTable } from './journal-line-table.ts';
+import type { StoredEntry } from './journal-lines.ts';
+
+/** What a line's account field held before the command for a new account took its place. */
+const chosenBefore = new WeakMap<HTMLSelectElement, string>();
+
+/** Opens a form that may be open already: what was typed there is saved or given up first, as the user says. */
+export async function openAfresh(modalId: string, entry?: StoredEntry): Promise<boolean> {
+  if (isModalOpen(modalId) && !(await closeModal(modalId))) return false;
+  return openModal(modalId, entry);
+}
+
+/** Lets Ctrl+Enter save from every field, also where Enter alone chooses from a list. */
+export function saveByCtrlEnter(modal: HTMLElement): void {
+  const save = (event: KeyboardEvent) => {
+    // The list takes its choice first.
+    if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) setTimeout(() => saveModal(modal.id));
+  };
+  modal.addEventListener('keydown', save, { capture: true });
+}
+
+/** Follows what the user does in the table's lines, those added later too. */
+export function watchLineEntry(table: JournalLineTable): void {
+  const listen = <Kind extends Event>(type: string, follow: (line: HTMLElement, event: Kind) => void) =>
+    table.container.addEventListener(type, (event) => {
+      const line = table.lineOf(event.target as Element);
+      if (line) follow(line, event as Kind);
+    });
+  listen('input', (line, event) => followEdit(table, line, event));
+  listen('change', (line, event) => followEdit(table, line, event));
+  listen<KeyboardEvent>('keydown', (line, event) => {
+    // The line has to be there before the focus moves on.
+    if (event.key === 'Tab' && !event.shiftKey && event.target === lastField(table, line)) keepEmptyLine(table, line);
+  });
+  listen('focusin', (line, { target }) => {
+    const { account } = table.fieldsOf(line);
+    chosenBefore.set(account, account.value);
+    if (suggestBalance(table, line)) table.amountsChanged();
+    if (target instanceof HTMLInputElement && isSuggested(target)) target.select();
+  });
+  listen<FocusEvent>('focusout', (line, event) => {
+    const staysInLine = line.contains(event.relatedTarget as Node | null);
+    if (!staysInLine && withdrawUnused(table, line)) table.amountsChanged();
+  });
+  listen('click', (line, { target }) => {
+    const action = (target as Element).closest<HTMLElement>('[data-line-action]')?.dataset.lineAction;
+    if (action === 'remove') table.remove(line);
+    if (action === 'copyAccount') copyAccountToEmpty(table, line);
+    if (action === 'addAccount') void addAccountTo(table, line);
+  });
+}
+
+/** Opens the form for a new account and chooses the account on this line. */
+export async function addAccountTo(table: JournalLineTable, line: Element, typedName?: string): Promise<void> {
+  const { openNewAccountModal } = await import('../accounts/account-form.ts');
+  const { account, debit } = table.fieldsOf(line);
+  await openNewAccountModal({
+    name: typedName,
+    onCreated: (id) => {
+      // The account is settled, so the line goes on with its amount.
+      debit.focus();
+      account.value = String(id);
+      account.dispatchEvent(new Event('change', { bubbles: true }));
+    },
+  });
+}
+
+function copyAccountToEmpty(table: JournalLineTable, line: Element): void {
+  const { value } = table.fieldsOf(line).account;
+  if (value === '') {
+    showNotice('Select an account first', 'info');
+    return;
+  }
+  const empty = table
+    .lines()
+    .map((each) => table.fieldsOf(each).account)
+    .filter((account) => account.value === '');
+  for (const account of empty) {
+    account.value = value;
+    account.dispatchEvent(new Event('change', { bubbles: true }));
+  }
+  showNotice(empty.length > 0 ? `Copied account to ${empty.length} empty line(s)` : 'No empty lines to fill', 'info');
+}
+
+/** Has an empty line below the last one as soon as that one holds something. */
+function keepEmptyLine(table: JournalLineTable, line: Element): void {
+  const isLast = table.lines().at(-1) === line;
+  const fields = Object.values(table.fieldsOf(line)).filter((field): field is HTMLInputElement => field !== null);
+  if (isLast && fields.some((field) => field.value.trim() !== '' && !isSuggested(field))) table.append();
+}
+
+function followEdit(table: JournalLineTable, line: HTMLElement, event: Event): void {
+  const { account, debit, credit } = table.fieldsOf(line);
+  const { target } = event;
+  if (target === account && account.value === addAccountCommand) {
+    const typed = line.querySelector<HTMLInputElement>('.cs-combo')!.value;
+    // The line keeps its account until the new one is there.
+    account.value = chosenBefore.get(account) ?? '';
+    void addAccountTo(table, line, account.value === '' ? typed : '');
+    return;
+  }
+  chosenBefore.set(account, account.value);
+  if (event.type === 'input' && target === debit) emptyOtherSide(debit, credit);
+  if (event.type === 'input' && target === credit) emptyOtherSide(credit, debit);
+  if (target === debit || target === credit) table.amountsChanged();
+  if (isUsersEdit(line, event)) keepEmptyLine(table, line);
+}
+
+/** An amount takes the place of the one on the other side, an offer goes with the first key. */
+function emptyOtherSide(edited: HTMLInputElement, other: HTMLInputElement): void {
+  clearAutoBalanceMark(edited);
+  if (!withdrawSuggestion(other) && (parseAmount(edited.value) ?? 0) > 0) other.value = '';
+}
+
+/** Forms also fill lines by code, which must not add any. A pick from a list is announced by code too. */
+function isUsersEdit(line: Element, event: Event): boolean {
+  return event.isTrusted || (event.type === 'change' && line.contains(document.activeElement));
+}
+
+function lastField(table: JournalLineTable, line: Element): HTMLElement {
+  const { memo, name } = table.fieldsOf(line);
+  return name ?? memo;
+}

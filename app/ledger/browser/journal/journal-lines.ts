@@ -1,0 +1,130 @@
+// Journal entries as the page sends them: every screen that posts or edits one saves it here.
+import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import { RequestError, request } from '../../../frame/browser/request.ts';
+import { announceReopenedYears, confirmClosedYear, type ReopenedYear } from './closed-year.ts';
+import { journalChanged } from './journal-changes.ts';
+
+export interface EntryLine {
+  /** The stored line that this one continues; its reconciliation marks stay with it. */
+  id?: number;
+  accountId: number;
+  /** An amount stands on one side; the other one is 0. */
+  debitAmount: number;
+  creditAmount: number;
+  description?: string | null;
+  entityName?: string | null;
+  entityType?: string | null;
+  entityId?: number | null;
+  classId?: number | null;
+  locationId?: number | null;
+}
+
+/** A header field that is left out keeps its stored value when an entry is edited. */
+export interface EntryToSave {
+  /** The entry to change, as it was read; without it a new one is posted. */
+  stored?: StoredVersion | null;
+  transactionDate: string;
+  description?: string | null;
+  reference?: string | null;
+  transactionType?: string | null;
+  entityType?: string | null;
+  entityId?: number | null;
+  class_id?: number | null;
+  location_id?: number | null;
+  /** Another company of the user's, which the entry is with. */
+  intercompanyPartnerCompanyId?: number | null;
+  /** Left out where the pickers of the dimensions did not load. */
+  tracking_assignments?: readonly { dimension_id: number; value_id: number | null }[];
+  entries: readonly EntryLine[];
+}
+
+/** An entry at the moment when its form read it. */
+export interface StoredVersion {
+  id: number;
+  transaction_date: string;
+  /** When it was last changed; undefined when the page itself has changed it since. */
+  updated_at?: string | null;
+}
+
+/** An entry as the server answers it for its form. */
+export interface StoredEntry extends StoredVersion {
+  transaction_type: string | null;
+  reference_number: string | null;
+  description: string | null;
+  total_amount: string;
+  is_voided: boolean;
+  /** The customer or vendor of the whole entry. */
+  entity_type: string | null;
+  entity_id: number | null;
+  entity_name: string | null;
+  class_id: number | null;
+  location_id: number | null;
+  /** The server's sentence for an entry that a document owns: only that document may change it. */
+  owner_refusal: string | null;
+  entries: StoredLine[];
+  tracking_assignments?: { dimension_id: number; value_id: number; value_name: string }[];
+}
+
+export interface StoredLine {
+  id: number;
+  account_id: number;
+  account_name: string;
+  debit: string;
+  credit: string;
+  memo: string | null;
+  entity_type: string | null;
+  entity_id: number | null;
+  entity_name: string | null;
+  class_id: number | null;
+  location_id: number | null;
+}
+
+export interface SavedEntry {
+  id: number;
+  reopenedYears: ReopenedYear[];
+}
+
+/**
+ * Posts or changes an entry. Null when the user would rather leave a closed year closed, or the entry as somebody else
+ * has changed it; a refusal throws with the server's sentence. Lists and registers follow by themselves.
+ */
+export async function saveEntry({ stored, ...entry }: EntryToSave): Promise<SavedEntry | null> {
+  const dates = [entry.transactionDate, stored?.transaction_date ?? entry.transactionDate];
+  if (!(await confirmClosedYear(dates, stored ? 'edit' : 'create'))) return null;
+  const saved = stored
+    ? await changeEntry(`/api/transactions/${stored.id}`, { ...entry, updated_at: stored.updated_at })
+    : await request<SavedEntry>('POST', '/api/transactions', entry);
+  if (!saved) return null;
+  journalChanged();
+  announceReopenedYears(saved);
+  return saved;
+}
+
+async function changeEntry(path: string, entry: { updated_at?: string | null }): Promise<SavedEntry | null> {
+  try {
+    return await request<SavedEntry>('PUT', path, entry);
+  } catch (error) {
+    if (!(error instanceof RequestError && error.body?.changedMeanwhile)) throw error;
+    const replaces = await confirmDialog({
+      title: 'Changed by somebody else',
+      message: `${error.message} Saving puts what stands in your form in its place.`,
+      confirmText: 'Save mine',
+      danger: true,
+    });
+    return replaces ? changeEntry(path, { ...entry, updated_at: undefined }) : null;
+  }
+}
+
+/** What a stored line is sent with again when its entry is edited, besides its amount. */
+export function storedFields(line: StoredLine): Omit<EntryLine, 'debitAmount' | 'creditAmount'> {
+  return {
+    id: line.id,
+    accountId: line.account_id,
+    description: line.memo,
+    entityName: line.entity_name,
+    entityType: line.entity_type,
+    entityId: line.entity_id,
+    classId: line.class_id,
+    locationId: line.location_id,
+  };
+}

@@ -1,0 +1,283 @@
+// Typing into the register: new entries in a row at its end, saved ones in their own place. While an entry is being saved
+// the next one can be typed already; a refused one comes back as it was, with the server's sentence below it.
+import { drawInto, html } from '../../../frame/browser/draw.ts';
+import { friendlyFetchError } from '../../../frame/browser/health/service-notices.ts';
+import { todayLocal } from '../../../frame/browser/local-dates.ts';
+import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
+import { request } from '../../../frame/browser/request.ts';
+import { unsavedChanges } from '../../../frame/browser/unsaved-changes.ts';
+import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
+import type { RegisterLine } from '../../common/register-line.ts';
+import { type EntryToSave, type StoredEntry, saveEntry } from '../journal/journal-lines.ts';
+import { changedEntry, newEntry } from './register-posting.ts';
+import { fieldOf, focusRow, makeRow, type RowStart, readRow } from './register-row.ts';
+import { addRegisterSplitLine, setRegisterSplitMode, splitEntryRow } from './register-splits.ts';
+import { memoOf, register } from './register-state.ts';
+import { drawRegister, focusLine, lineOfRow, registerBody, syncTaxColumn, withCompanions } from './register-table.ts';
+
+type Row = HTMLTableRowElement;
+
+/** The name under which the page knows that something typed into the register is not saved. */
+export const unsavedRows = 'registerTable';
+unsavedChanges.init(unsavedRows, saveTypedRows);
+
+/** What the rows that edit an entry have read of it. */
+const edited = new WeakMap<Row, { entry: StoredEntry; lineId: number }>();
+const savesUnderWay = new Set<Promise<boolean>>();
+/** Sooner than this nobody has turned to the next entry. */
+const soonMs = 300;
+
+/** Has a row for a new entry at the end of the register. What was typed into the one that is there stays. */
+export function addExcelStyleRegisterRow(start: Partial<RowStart> = {}): void {
+  begin(start);
+}
+
+/** The same below one of the lines, with its date. */
+export function addRegisterTransactionQuickEntry(below?: Row | null): void {
+  if (isEntryBegun()) return;
+  const line = lineOfRow(below ?? null);
+  if (line) begin({ date: line.transaction_date, balance: line.balance }, below!);
+  else begin();
+}
+
+/** Posts the new entry of the row that the button stands in. The row for the next one is ready at once. */
+export async function saveExcelRegisterRow(button: Element): Promise<void> {
+  const row = rowOf(button);
+  const entry = readEntry(row);
+  if (!entry) return;
+  const isDone = send(row, entry);
+  begin({ date: entry.transactionDate }, withCompanions(row).at(-1));
+  await isDone;
+}
+
+export function cancelExcelRegisterRow(button: Element): void {
+  removeRow(rowOf(button));
+  // The next key can begin another one.
+  document.getElementById('registerAddLine')?.focus();
+}
+
+/** Turns the line of an entry of two lines into fields. False when the open register doesn't show the entry. */
+export function editTransactionInline(transactionId: number, entry: StoredEntry): boolean {
+  const line = register.lines.find((shown) => shown.transaction_id === transactionId);
+  if (!line) return false;
+  const open = registerBody().querySelector<Row>(`.excel-register-edit-row[data-line-id="${line.id}"]`);
+  if (open) {
+    focusRow(open);
+    return true;
+  }
+  const row = makeRow({
+    ...startFrom(line, entry),
+    date: line.transaction_date,
+    reference: line.reference ?? '',
+    balance: line.balance,
+    transactionId,
+  });
+  row.dataset.lineId = String(line.id);
+  edited.set(row, { entry, lineId: line.id });
+  registerBody().querySelector(`.register-line[data-line-id="${line.id}"]`)!.replaceWith(row);
+  focusRow(row);
+  return true;
+}
+
+/** Saves the entry that is edited in the row of the button. */
+export async function updateExcelRegisterRow(button: Element): Promise<void> {
+  const row = rowOf(button);
+  if (!row.dataset.typed) {
+    cancelEditExcelRegisterRow(button);
+    return;
+  }
+  const entry = readEntry(row);
+  if (entry) await send(row, entry);
+}
+
+export function cancelEditExcelRegisterRow(button: Element): void {
+  const row = rowOf(button);
+  removeRow(row);
+  drawRegister();
+  focusLine(row.dataset.lineId);
+}
+
+/** Begins a new entry that is filled like the one of the line, except for its date and its reference. */
+export async function copyLine(line: RegisterLine): Promise<void> {
+  if (isEntryBegun()) return;
+  const entry = await request<StoredEntry>('GET', `/api/transactions/${line.transaction_id}`);
+  const row = begin(startFrom(line, entry));
+  const others = entry.entries.filter(({ id }) => id !== line.id);
+  if (others.length < 2) return;
+  setRegisterSplitMode(row, true);
+  const sign = Math.sign(centsOf(line.debit_amount, line.credit_amount));
+  for (const other of others) {
+    addRegisterSplitLine(row, {
+      memo: other.memo ?? '',
+      amount: centsToDecimal(-sign * centsOf(other.debit, other.credit)),
+      account: { id: other.account_id, name: other.account_name },
+    });
+  }
+}
+
+/** To be called for everything that is typed into a row. */
+export function noteTyping(field: Element): void {
+  // Working out an amount that nobody changed is no edit.
+  if (field.matches('[data-unguarded]')) return;
+  const row = rowOf(field);
+  const entryRow = row.matches('.register-split-row') ? splitEntryRow(row) : row;
+  if (entryRow) entryRow.dataset.typed = 'true';
+  unsavedChanges.markDirty(unsavedRows);
+}
+
+/** Asks about what is typed and not saved. False when the user would rather go on with it. */
+export async function mayDropTypedRows(): Promise<boolean> {
+  // Saves under way decide first: asked now, the user might send the same entry again.
+  await Promise.all(savesUnderWay);
+  return unsavedChanges.checkBeforeClose(unsavedRows);
+}
+
+/** Drops all that is typed, as when another register opens. */
+export function dropTypedRows(): void {
+  for (const row of typedRows()) removeRow(row);
+}
+
+/** Puts an empty row behind the given one, or at the end, and the focus into it. One that was begun already stays. */
+function begin(start: Partial<RowStart> = {}, after?: Row): Row {
+  const open = openRow();
+  if (open?.dataset.typed) {
+    focusRow(open);
+    return open;
+  }
+  if (open) removeRow(open);
+  const date = open ? fieldOf(open, 'date').value : todayLocal();
+  const balance = register.lines.at(-1)?.balance ?? register.openingBalance;
+  const row = makeRow({ date, balance, ...start });
+  const belowLine = after?.dataset.lineId ?? after?.dataset.belowLine;
+  if (belowLine) row.dataset.belowLine = belowLine;
+  if (after?.isConnected) after.after(row);
+  else registerBody().append(row);
+  focusRow(row);
+  return row;
+}
+
+/** True, with a word to the user, while another new entry is half typed. */
+function isEntryBegun(): boolean {
+  const open = openRow();
+  if (!open?.dataset.typed) return false;
+  focusRow(open);
+  showNotice('Save or cancel the entry that you have begun first', 'info');
+  return true;
+}
+
+/** The row for the next new entry. Those that are being saved or came back don't count. */
+function openRow(): Row | null {
+  return registerBody().querySelector<Row>('.register-entry-row:not([inert], .saved, .refused)');
+}
+
+function typedRows(): Row[] {
+  return [...registerBody().querySelectorAll<Row>('.excel-register-edit-row')];
+}
+
+function rowOf(element: Element): Row {
+  return element.closest<Row>('tr')!;
+}
+
+function removeRow(row: Row): void {
+  for (const part of withCompanions(row)) part.remove();
+  noteSaved(row);
+}
+
+function noteSaved(row: Row): void {
+  delete row.dataset.typed;
+  if (!typedRows().some(({ dataset }) => dataset.typed)) unsavedChanges.markClean(unsavedRows);
+}
+
+function startFrom(line: RegisterLine, entry: StoredEntry): Partial<RowStart> {
+  const own = entry.entries.find(({ id }) => id === line.id);
+  const other = entry.entries.find(({ id }) => id !== line.id);
+  const party = own?.entity_id ? own : entry;
+  return {
+    payee: { name: line.entity_name ?? '', type: party.entity_type, id: party.entity_id },
+    type: line.transaction_type ?? undefined,
+    memo: memoOf(line),
+    cents: centsOf(line.debit_amount, line.credit_amount),
+    account: other && { id: other.account_id, name: other.account_name },
+  };
+}
+
+function centsOf(debit: string, credit: string): number {
+  return toCents(debit)! - toCents(credit)!;
+}
+
+/** Null when something is missing: the user has been told. */
+function readEntry(row: Row): EntryToSave | null {
+  const typed = readRow(row);
+  if (!typed) return null;
+  const stored = edited.get(row);
+  return stored ? changedEntry(stored.entry, stored.lineId, typed) : newEntry(register.account!.id, typed);
+}
+
+/** Answers whether the entry was saved. Its row goes as soon as the register shows the line. */
+async function send(row: Row, entry: EntryToSave): Promise<boolean> {
+  for (const part of withCompanions(row)) {
+    if (part.matches('.register-row-message')) part.remove();
+    else part.inert = true;
+  }
+  // One after the other: entries of a day stand in the order in which they were posted.
+  const sentAt = performance.now();
+  const save = Promise.all(savesUnderWay).then(() => transmit(row, entry, sentAt));
+  savesUnderWay.add(save);
+  const isSaved = await save;
+  savesUnderWay.delete(save);
+  return isSaved;
+}
+
+async function transmit(row: Row, entry: EntryToSave, sentAt: number): Promise<boolean> {
+  try {
+    const saved = await saveEntry(entry);
+    if (!saved) {
+      takeBack(row, sentAt);
+      return false;
+    }
+    row.dataset.savedId = String(saved.id);
+    row.classList.add('saved');
+    noteSaved(row);
+    return true;
+  } catch (error) {
+    takeBack(row, sentAt, friendlyFetchError(error));
+    // The user may have gone on to another view.
+    if (!row.checkVisibility()) showFailure(error, 'The entry in the register was not saved: ');
+    return false;
+  }
+}
+
+/** Gives a row that was not saved back to the user, who may have begun the next one. */
+function takeBack(row: Row, sentAt: number, sentence?: string): void {
+  for (const part of withCompanions(row)) part.inert = false;
+  if (sentence) showRefusal(row, sentence);
+  row.classList.add('refused');
+  const next = openRow();
+  if (next?.contains(document.activeElement)) {
+    // Its first keys may be on their way. In this row they would replace what stands there. Without a sentence the user
+    // has only just answered a question.
+    const isLate = sentence !== undefined && performance.now() - sentAt > soonMs;
+    if (next.dataset.typed || isLate) return;
+    removeRow(next);
+  } else if (document.activeElement !== document.body) return;
+  focusRow(row);
+}
+
+function showRefusal(row: Row, sentence: string): void {
+  const message = drawInto(
+    document.createElement('tbody'),
+    html`<tr class="register-row-message"><td colspan="12" data-full-span="12" role="alert">${sentence}</td></tr>`,
+  );
+  withCompanions(row).at(-1)!.after(message);
+  syncTaxColumn();
+}
+
+/** Saves what is typed, for somebody who is about to leave it. What is on its way already counts too. */
+async function saveTypedRows(): Promise<boolean> {
+  const rows = typedRows().filter((row) => row.dataset.typed && !row.inert);
+  const results = rows.map((row) => {
+    const entry = readEntry(row);
+    return entry !== null && send(row, entry);
+  });
+  return (await Promise.all([...results, ...savesUnderWay])).every(Boolean);
+}

@@ -1,0 +1,137 @@
+// Reads the lines of the open register and puts them on screen, page by page.
+import { formatNumber } from '../../../frame/browser/format.ts';
+import { showNotice } from '../../../frame/browser/notice.ts';
+import { request } from '../../../frame/browser/request.ts';
+import type { RegisterLine } from '../../common/register-line.ts';
+import type { StoredEntry } from '../journal/journal-lines.ts';
+import { type RegisterFilters, register } from './register-state.ts';
+import { drawRegister, registerBody } from './register-table.ts';
+
+interface RegisterAnswer {
+  transactions: RegisterLine[];
+  opening_balance: number;
+  pagination: Pagination;
+}
+
+interface Pagination {
+  page: number;
+  totalPages: number;
+  totalCount: number;
+}
+
+/** Rises with each request: several screens may ask for a reload at once, and only the newest answer is drawn. */
+let latestRequest = 0;
+
+/**
+ * Shows one page of the open register's lines. A reload that keeps the scroll position keeps the filters too, unless it
+ * names others.
+ */
+export async function loadRegisterTransactions(
+  accountId: number | string,
+  filters: RegisterFilters = {},
+  keepsScroll = false,
+): Promise<void> {
+  if (Number(accountId) !== register.account?.id) return;
+  if (!keepsScroll || Object.keys(filters).length > 0) register.filters = filters;
+  latestRequest += 1;
+  const ownRequest = latestRequest;
+  const answer = await requestLines(register.page);
+  if (ownRequest !== latestRequest) return;
+  const { page, totalPages } = answer.pagination;
+  if (page > Math.max(totalPages, 1)) {
+    // The page went with its last line.
+    register.page = Math.max(totalPages, 1);
+    return loadRegisterTransactions(accountId, register.filters, keepsScroll);
+  }
+  register.totalPages = totalPages;
+  updateRegisterPagination(answer.pagination);
+  const savedRows = [...registerBody().querySelectorAll<HTMLElement>('.saved')];
+  displayRegisterTransactions(answer.transactions, answer.opening_balance, keepsScroll);
+  showSavedEntries(savedRows.map((row) => row.dataset.savedId!));
+}
+
+/** Saved entries stand where their dates belong. One that the user doesn't see would seem to be lost. */
+function showSavedEntries(transactionIds: readonly string[]): void {
+  const lines = transactionIds.map((id) => registerBody().querySelector(`.register-line[data-transaction-id="${id}"]`));
+  if (lines.includes(null)) showNotice('Saved. The entry is on another page, or hidden by the filters.', 'info');
+  for (const line of lines) line?.animate({ background: ['var(--accent-soft)', 'transparent'] }, 2_000);
+  lines.at(-1)?.scrollIntoView({ block: 'nearest' });
+}
+
+/** A page of the lines that the register's filters leave; page 1 holds the newest. */
+export function requestLines(page: number, limit = 100): Promise<RegisterAnswer> {
+  const { dateFrom = '', dateTo = '', search = '', hideReconciled = '' } = register.filters;
+  const query = new URLSearchParams({
+    accountId: String(register.account!.id),
+    dateFrom,
+    dateTo,
+    search,
+    hideReconciled,
+    directOnly: String(register.directOnly),
+    page: String(page),
+    limit: String(limit),
+  });
+  return request('GET', `/api/register-transactions?${query}`);
+}
+
+/** Reads the page on screen again. */
+export async function reloadRegister(): Promise<void> {
+  if (register.account) await loadRegisterTransactions(register.account.id, register.filters, true);
+}
+
+/** Draws a page of lines, oldest first, and goes to its newest one or stays where the register stood. */
+export function displayRegisterTransactions(
+  lines: readonly RegisterLine[],
+  openingBalance = 0,
+  keepsScroll = false,
+): void {
+  Object.assign(register, { lines, openingBalance });
+  const { scrollTop, scrollHeight, clientHeight } = scrollContainer();
+  const stoodAtEnd = scrollTop > 0 && scrollTop + clientHeight >= scrollHeight - 2;
+  drawRegister();
+  if (keepsScroll && !stoodAtEnd) scrollContainer().scrollTop = scrollTop;
+  else scrollToNewest();
+}
+
+export function scrollToNewest(): void {
+  const container = scrollContainer();
+  container.scrollTop = register.sortOrder === 'oldest' ? container.scrollHeight : 0;
+}
+
+/** The account on the other side of an entry, the one with the largest amount when there are several. */
+export async function getOffsetAccountName(transactionId: number, currentAccountId: number): Promise<string | null> {
+  try {
+    const { entries } = await request<StoredEntry>('GET', `/api/transactions/${transactionId}`);
+    return entries.find((line) => line.account_id !== currentAccountId)?.account_name ?? null;
+  } catch (error) {
+    console.error('Offset account:', error);
+    return null;
+  }
+}
+
+export function updateRegisterPagination(pagination: Pagination | null): void {
+  const { page = 1, totalPages = 1, totalCount = 0 } = pagination ?? {};
+  document.getElementById('registerPagination')!.classList.toggle('hidden', totalPages <= 1);
+  document.getElementById('registerPageInfo')!.textContent = `Page ${page} of ${totalPages}`;
+  document.getElementById('registerTotalInfo')!.textContent = `${formatNumber(totalCount, 0)} entries`;
+  for (const id of ['regPageFirst', 'regPagePrev']) pageButton(id).disabled = page <= 1;
+  for (const id of ['regPageNext', 'regPageLast']) pageButton(id).disabled = page >= totalPages;
+}
+
+export type PageDirection = 'first' | 'prev' | 'next' | 'last';
+
+/** Page 1 holds the newest lines. */
+export async function registerPageNav(direction: PageDirection): Promise<void> {
+  const { page, totalPages, account, filters } = register;
+  const pages = { first: 1, prev: Math.max(page - 1, 1), next: Math.min(page + 1, totalPages), last: totalPages };
+  register.page = pages[direction];
+  if (account) await loadRegisterTransactions(account.id, filters);
+}
+
+function scrollContainer(): HTMLElement {
+  return document.getElementById('registerScroll')!;
+}
+
+function pageButton(id: string): HTMLButtonElement {
+  return document.getElementById(id) as HTMLButtonElement;
+}

@@ -1,0 +1,242 @@
+// The register of one account: its lines with the balance after each, and a row at its end in which the next entry is
+// typed.
+import { addStyles, drawInto, html } from '../../../frame/browser/draw.ts';
+import { type Account, accountList, customerList, vendorList } from '../../../frame/browser/lists.ts';
+import { publish } from '../../../frame/browser/publish.ts';
+import { isAborted, request } from '../../../frame/browser/request.ts';
+import { mayWrite, onCompanyChanged } from '../../../frame/browser/state.ts';
+import { unsavedChanges } from '../../../frame/browser/unsaved-changes.ts';
+import { currentView, mountView, registerView, showContent } from '../../../frame/browser/view.ts';
+import { onJournalChanged } from '../journal/journal-changes.ts';
+import styles from './register.css' with { type: 'text' };
+import { toggleReconciliationStatusRegister, watchRegisterRows } from './register-actions.ts';
+import { openAdvancedFromEditRegister, openAdvancedFromRegister } from './register-advanced.ts';
+import { computeRegisterDateRange, datePresets, getFiscalYearRange } from './register-dates.ts';
+import {
+  addExcelStyleRegisterRow,
+  addRegisterTransactionQuickEntry,
+  cancelEditExcelRegisterRow,
+  cancelExcelRegisterRow,
+  dropTypedRows,
+  editTransactionInline,
+  mayDropTypedRows,
+  saveExcelRegisterRow,
+  unsavedRows,
+  updateExcelRegisterRow,
+} from './register-entry.ts';
+import {
+  applyRegisterDatePreset,
+  applyTypedDates,
+  clearRegisterFilters,
+  filterRegisterTransactions,
+  loadRegisterSortOrder,
+  onRegisterSortOrderChange,
+  resetRegisterFilters,
+  searchSoon,
+} from './register-filters.ts';
+import {
+  displayRegisterTransactions,
+  getOffsetAccountName,
+  loadRegisterTransactions,
+  type PageDirection,
+  registerPageNav,
+  reloadRegister,
+  scrollToNewest,
+  updateRegisterPagination,
+} from './register-loading.ts';
+import { getRegisterContextMenu, hideRegisterContextMenu, watchRegisterMenu } from './register-menu.ts';
+import { toggleRegisterSplit } from './register-splits.ts';
+import { amountLabels, register } from './register-state.ts';
+import { registerBody } from './register-table.ts';
+import { applyRegisterTaxColumnVisibility } from './register-tax.ts';
+
+addStyles(styles);
+// Those that other screens call before a register was opened stand in the area's entry.
+publish({
+  addExcelStyleRegisterRow,
+  addRegisterTransactionQuickEntry,
+  applyRegisterDatePreset,
+  applyRegisterTaxColumnVisibility,
+  cancelEditExcelRegisterRow,
+  cancelExcelRegisterRow,
+  clearRegisterFilters,
+  computeRegisterDateRange,
+  displayRegisterTransactions,
+  editTransactionInline,
+  filterRegisterTransactions,
+  getFiscalYearRange,
+  getOffsetAccountName,
+  getRegisterContextMenu,
+  hideRegisterContextMenu,
+  loadRegisterSortOrder,
+  onRegisterSortOrderChange,
+  openAdvancedFromEditRegister,
+  openAdvancedFromRegister,
+  registerPageNav,
+  saveExcelRegisterRow,
+  toggleReconciliationStatusRegister,
+  toggleRegisterSplit,
+  updateExcelRegisterRow,
+  updateRegisterPagination,
+});
+
+/** Where the chart of accounts stood when the register was opened from it. */
+let accountsScrollPosition = 0;
+
+const section = mountView('register', {
+  actions: html`<button type="button" class="btn btn-quiet" @click=${goBackToAccounts}>← Chart of Accounts</button>
+    <button type="button" class="btn" @click=${printRegister}>Print</button>
+    <button type="button" class="btn btn-primary" id="registerAddLine" @click=${() => addExcelStyleRegisterRow()}>New entry</button>`,
+  body: html`${controlsTemplate()}
+    <div class="table-wrap fills-view" id="registerScroll">
+      <table id="registerTable" class="table excel-register-table register-no-tax">
+        <thead><tr>
+          <th class="col-date">Date</th><th class="col-payee">Payee</th><th class="col-ref">Ref</th><th class="col-type">Type</th>
+          <th class="col-memo">Memo</th><th class="col-amount amount" id="registerPaymentHead">Payment</th>
+          <th class="col-amount amount" id="registerDepositHead">Deposit</th><th class="cell-tax-col">Tax</th>
+          <th class="col-account">Account</th><th class="col-balance amount">Balance</th>
+          <th class="col-status" title="Reconciled">✓</th><th class="col-actions"><span class="visually-hidden">Actions</span></th>
+        </tr></thead>
+        <tbody id="registerTableBody"></tbody>
+      </table>
+    </div>
+    <nav id="registerPagination" class="toolbar hidden" aria-label="Pages">
+      ${pageButton('regPageFirst', 'first', '«', 'Newest lines')}${pageButton('regPagePrev', 'prev', '‹', 'Newer lines')}
+      <span id="registerPageInfo"></span>
+      ${pageButton('regPageNext', 'next', '›', 'Older lines')}${pageButton('regPageLast', 'last', '»', 'Oldest lines')}
+      <span id="registerTotalInfo" class="register-hint"></span>
+    </nav>`,
+});
+const title = section.querySelector<HTMLElement>('.content-title')!;
+title.id = 'registerAccountName';
+title.after(drawInto(section, html`<p id="registerAccountInfo" class="register-hint"></p>`));
+watchRegisterRows(registerBody());
+watchRegisterMenu();
+
+registerView('register', {
+  async onShow({ isLoading = false } = {}) {
+    if (!register.account) showNoAccount();
+    else if (!isLoading) await reloadRegister();
+  },
+});
+onJournalChanged(() => {
+  if (currentView() === 'register') void reloadRegister();
+});
+onCompanyChanged(() => {
+  dropTypedRows();
+  register.account = null;
+});
+
+/**
+ * Opens the register of an account. Without `directOnly` it holds the lines of the accounts below it too. A register in
+ * which something is typed stays open until the user has decided about that.
+ */
+export async function openAccountRegister(
+  accountId: number | string,
+  accountName = '',
+  { directOnly = false }: { directOnly?: boolean } = {},
+): Promise<void> {
+  const id = Number(accountId);
+  const isOpen = id === register.account?.id && unsavedChanges.isDirty(unsavedRows);
+  if (isOpen || !(await mayDropTypedRows())) {
+    await showContent('register');
+    return;
+  }
+  if (currentView() === 'accounts') accountsScrollPosition = contentArea().scrollTop;
+  const account = accountList.current().find((candidate) => candidate.id === id) ?? (await readAccount(id));
+  dropTypedRows();
+  registerBody().replaceChildren();
+  Object.assign(register, {
+    account: {
+      id,
+      name: accountName || account?.account_name || 'Account',
+      account_type: account?.account_type ?? 'Unknown',
+      account_number: account?.account_number,
+    },
+    directOnly,
+    filters: resetRegisterFilters(),
+    page: 1,
+    lines: [],
+    openingBalance: 0,
+  });
+  showHeadings();
+  applyRegisterTaxColumnVisibility();
+  // The lines are on their way while the view comes on screen.
+  const isLoaded = loadRegisterTransactions(id, register.filters);
+  await Promise.all([isLoaded, showContent('register', { isLoading: true })]);
+  scrollToNewest();
+  if (mayWrite()) addExcelStyleRegisterRow();
+  // The pickers of that row need them as soon as something is typed.
+  for (const list of [customerList, vendorList, accountList]) void list.load();
+}
+
+/** Closes the register and shows the chart of accounts where it was left. */
+export async function goBackToAccounts(): Promise<void> {
+  if (!(await mayDropTypedRows())) return;
+  dropTypedRows();
+  register.account = null;
+  await showContent('accounts');
+  contentArea().scrollTop = accountsScrollPosition;
+}
+
+/** The register opens without what it can't read of its account. */
+async function readAccount(id: number): Promise<Account | null> {
+  try {
+    return await request<Account>('GET', `/api/accounts/${id}`);
+  } catch (error) {
+    if (isAborted(error)) throw error;
+    console.error('Account of the register:', error);
+    return null;
+  }
+}
+
+function showNoAccount(): void {
+  title.textContent = 'Account Register';
+  document.getElementById('registerAccountInfo')!.textContent =
+    'Open an account in the chart of accounts to see its lines.';
+  registerBody().replaceChildren();
+}
+
+function showHeadings(): void {
+  const { id, name, account_type: type } = register.account!;
+  const [payment, deposit] = amountLabels(type);
+  title.textContent = name;
+  title.title = name;
+  document.getElementById('registerAddLine')!.classList.toggle('hidden', !mayWrite());
+  document.getElementById('registerAccountInfo')!.textContent = `Account #${id} - Transaction History`;
+  document.getElementById('registerPaymentHead')!.textContent = payment;
+  document.getElementById('registerDepositHead')!.textContent = deposit;
+}
+
+async function printRegister(): Promise<void> {
+  const { printAccountRegisterReport } = await import('./register-print.ts');
+  await printAccountRegisterReport();
+}
+
+function controlsTemplate() {
+  return html`<div class="toolbar excel-register-controls">
+    <select id="registerDatePreset" class="form-select" aria-label="Dates" @change=${applyRegisterDatePreset}>
+      ${Object.entries(datePresets).map(([key, label]) => html`<option value=${key}>${label}</option>`)}
+    </select>
+    <input type="date" id="registerDateFrom" class="form-input" aria-label="From" @change=${applyTypedDates}>
+    <input type="date" id="registerDateTo" class="form-input" aria-label="To" @change=${applyTypedDates}>
+    <input type="search" id="registerSearch" class="form-input" placeholder="Search this register"
+      aria-label="Search this register" @input=${searchSoon}>
+    <label class="checkbox"><input type="checkbox" id="registerHideReconciled" @change=${filterRegisterTransactions}>
+      Hide reconciled</label>
+    <button type="button" class="btn btn-quiet" @click=${clearRegisterFilters}>Clear</button>
+    <select id="registerSortOrder" class="form-select" aria-label="Order" @change=${onRegisterSortOrderChange}>
+      <option value="oldest">Oldest first</option>
+      <option value="newest">Newest first</option>
+    </select>
+  </div>`;
+}
+
+function pageButton(id: string, direction: PageDirection, sign: string, label: string) {
+  return html`<button type="button" class="btn btn-small" id=${id} title=${label} aria-label=${label}
+    @click=${() => registerPageNav(direction)}>${sign}</button>`;
+}
+
+function contentArea(): HTMLElement {
+  return document.getElementById('content-area')!;
+}

@@ -1,0 +1,72 @@
+// What is done with all selected transactions at once.
+import { confirmDialog, messageDialog, promptUser } from '../../../frame/browser/dialogs.ts';
+import { todayLocal } from '../../../frame/browser/local-dates.ts';
+import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
+import { request } from '../../../frame/browser/request.ts';
+import { checkReconciledLock } from '../../../reconciliation/browser/reconciled-guard.ts';
+import { clearMultiSelection, multiSelectState } from '../bulk-selection.ts';
+import { announceReopenedYears, confirmClosedYear, type ReopenedYear } from '../journal/closed-year.ts';
+import { journalChanged } from '../journal/journal-changes.ts';
+import { exportSelectedTransactions } from './transaction-export.ts';
+import { tickedTransactions } from './transaction-table.ts';
+
+/** In the order in which they are offered, under the names that the server knows. */
+const operations = ['Delete Selected', 'Mark as Reviewed', 'Export Selected', 'Duplicate Selected'];
+
+/** Asks in words what to do with the selection, for callers that can't press the buttons below the list. */
+export async function bulkOperations(): Promise<void> {
+  const { size } = multiSelectState.transactions.selected;
+  if (size === 0) return askForSelection();
+  const offered = operations.map((name, index) => `${index + 1}. ${name}`).join('\n');
+  const answer = await promptUser(`Selected ${size} transactions.\n\nChoose operation:\n${offered}`, '', {
+    title: 'Bulk Operation',
+  });
+  const operation = operations[Number.parseInt(answer ?? '', 10) - 1];
+  if (operation) await executeBulkOperation(operation);
+}
+
+export async function executeBulkOperation(operation: string): Promise<void> {
+  const transactionIds = [...multiSelectState.transactions.selected];
+  if (transactionIds.length === 0) return askForSelection();
+  if (operation === 'Export Selected') return exportSelectedTransactions();
+  if (!(await isAgreed(operation))) return;
+  try {
+    const answer = await request<{ reopenedYears: ReopenedYear[] }>('POST', '/api/transactions/bulk', {
+      operation,
+      transactionIds,
+    });
+    clearMultiSelection('transactions');
+    journalChanged();
+    showNotice(`Bulk operation "${operation}" completed successfully!`, 'success');
+    announceReopenedYears(answer);
+  } catch (error) {
+    showFailure(error, 'Error: ', 'Bulk operation failed. Please try again.');
+  }
+}
+
+function askForSelection(): Promise<void> {
+  return messageDialog('Bulk Operation', 'Please select transactions first');
+}
+
+async function isAgreed(operation: string): Promise<boolean> {
+  // The copies are dated today.
+  if (operation === 'Duplicate Selected') return confirmClosedYear([todayLocal()], 'create');
+  if (operation !== 'Delete Selected') return true;
+  const entries = tickedTransactions();
+  const locks = await Promise.all(entries.map(({ id }) => checkReconciledLock(id)));
+  const reconciled = locks.filter(({ locked }) => locked).length;
+  const agrees = await confirmDialog({
+    title: 'Delete transactions',
+    message: [
+      `Are you sure you want to delete the ${entries.length} selected transactions? This action cannot be undone.`,
+      reconciled > 0 &&
+        `Already reconciled: ${reconciled} of them. Every statement that you reconcile after theirs will be off by the difference.`,
+    ]
+      .filter(Boolean)
+      .join('\n\n'),
+    confirmText: `Delete ${entries.length}`,
+    danger: true,
+  });
+  const dates = entries.map((entry) => entry.transaction_date);
+  return agrees && confirmClosedYear(dates, 'delete');
+}

@@ -1,0 +1,65 @@
+// The block of the settings that closes all days up to a date: nothing can be posted, changed or voided there.
+import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
+import { formatDateDisplay, toLocalDateStr } from '../../../frame/browser/local-dates.ts';
+import { showNotice } from '../../../frame/browser/notice.ts';
+import { request } from '../../../frame/browser/request.ts';
+
+interface LockDate {
+  lock_date: string | null;
+  set_at: string | null;
+}
+
+/** Draws the block of the settings. */
+export async function showLockDateSettings(container: HTMLElement): Promise<void> {
+  draw(
+    container,
+    html`<div class="stack">
+      <div id="lockDateStatus" role="status"></div>
+      <form class="toolbar writes" @submit=${saveFinancialLockDate}>
+        <label for="financialLockDate">Lock all transactions on or before</label>
+        <input class="form-input" type="date" id="financialLockDate">
+        <button type="submit" class="btn btn-primary">Set Lock Date</button>
+        <button type="button" class="btn" id="clearLockDate" @click=${clearFinancialLockDate}>Remove Lock Date</button>
+      </form>
+      <p class="field-hint writes">Only administrators of the company can move the lock date.</p>
+    </div>`,
+  );
+  await loadFinancialLockDate();
+}
+
+export async function loadFinancialLockDate(): Promise<void> {
+  const lock = await request<LockDate>('GET', '/api/settings/lock-date');
+  field().value = lock.lock_date ?? '';
+  document.getElementById('clearLockDate')!.classList.toggle('hidden', lock.lock_date === null);
+  draw(document.getElementById('lockDateStatus')!, statusTemplate(lock));
+}
+
+export async function saveFinancialLockDate(): Promise<void> {
+  const { value: date } = field();
+  if (date === '') showNotice('Please select a lock date', 'error');
+  else await changeLockDate(date, `Financial lock date set to ${formatDateDisplay(date)}`);
+}
+
+export async function clearFinancialLockDate(): Promise<void> {
+  await changeLockDate(null, 'Financial lock date removed — all periods are now open');
+}
+
+/** A refusal throws: the page shows the server's sentence, and the block stays as it is. */
+async function changeLockDate(date: string | null, done: string): Promise<void> {
+  await request('PUT', '/api/settings/lock-date', { lock_date: date });
+  showNotice(done, 'success');
+  await loadFinancialLockDate();
+}
+
+function statusTemplate({ lock_date: date, set_at: setAt }: LockDate): TemplateResult {
+  if (date === null)
+    return html`<div class="message message-success">🔓 <strong>No lock date set.</strong> All periods are open for
+      editing.</div>`;
+  const setOn = formatDateDisplay(toLocalDateStr(setAt)) || 'unknown';
+  return html`<div class="message message-warning">🔒 <strong>Lock active:</strong> Transactions on or before
+    ${formatDateDisplay(date)} are locked. Set on ${setOn}.</div>`;
+}
+
+function field(): HTMLInputElement {
+  return document.getElementById('financialLockDate') as HTMLInputElement;
+}
