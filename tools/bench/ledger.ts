@@ -3,7 +3,7 @@ import { rmSync } from 'node:fs';
 import { closeDatabase, query, transaction } from '../../app/frame/server/database.ts';
 import { type Posting, postEntries } from '../../app/ledger/server/journal.ts';
 import { makeTestFolder } from '../testing/folder.ts';
-import { type CompanySession, register } from '../testing/session.ts';
+import { type CompanySession, register, type Session } from '../testing/session.ts';
 import { fillBooks, type LargeBooks } from './books.ts';
 import { measureRate } from './load.ts';
 import { type CompanyRange, hasPgbench, measurePgbench } from './pgbench.ts';
@@ -14,16 +14,17 @@ const connections = 16;
 const rounds = 5;
 const secondsPerRound = 3;
 const companyCount = 100;
+const ownerCount = 20;
 const bulkEntryCount = 20_000;
 
 export async function run(): Promise<void> {
   const { addresses, stop } = await startProcess<{ url: string }>('tools/bench/server.ts');
   const { url } = addresses;
+  // Fewer than companies: the server lets only so many people register from one address.
+  const owners: Session[] = [];
+  while (owners.length < ownerCount) owners.push(await register(url));
   const companies: CompanySession[] = [];
-  for (let number = 0; number < companyCount; number++) {
-    const owner = await register(url);
-    companies.push(await owner.createCompany());
-  }
+  while (companies.length < companyCount) companies.push(await owners[companies.length % ownerCount]!.createCompany());
   const [first] = companies as [CompanySession];
   const large = await first.createCompany();
   // First of all: otherwise the server's connections keep the plans that they made for empty tables.
@@ -129,7 +130,7 @@ async function inTurns(first: () => Promise<number>, second: () => Promise<numbe
 
 const today = new Date().toISOString().slice(0, 10);
 
-/** Postings a second through the API, each company's by its own user. */
+/** Postings a second through the API, each company's by its owner. */
 function measurePostings(url: string, companies: CompanySession[], range: CompanyRange): Promise<number> {
   return measureRate(url, connections, secondsPerRound, () => {
     const { position, lines } = randomEntry(range);

@@ -3,11 +3,11 @@ import { apiKeyCaller, isApiKey } from '../../connectors/server/api-keys.ts';
 import { remoteCaller } from '../../practice/server/remote-callers.ts';
 import type { CallCompany, OutsideCaller } from './callers.ts';
 import { findCompany, findOwnCompany } from './companies.ts';
-import { prepared, query } from './database.ts';
+import { query } from './database.ts';
 import { isAdminOfCompany, isInstallationAdminRequest } from './guards.ts';
 import { badRequest, forbidden, Refusal } from './refusal.ts';
 import { type Call, type CompanyCall, type Route, readId, type SignedInCall } from './routes.ts';
-import { sessionDigest } from './sessions.ts';
+import { findSession } from './session-lookup.ts';
 import { isDemoMode } from './settings.ts';
 import { verifyToken } from './token-secret.ts';
 
@@ -57,48 +57,13 @@ export function bearerToken(call: Call): string | undefined {
   return call.headers.authorization?.match(/^Bearer +(\S+)$/i)?.[1];
 }
 
-interface SessionRow extends CallCompany {
-  caller_id: number;
-  caller_username: string;
-  caller_is_primary_admin: boolean;
-  caller_session_id: number;
-  caller_session_is_stale: boolean;
-}
-
-const findSession = prepared(`
-  SELECT c.id, c.name, c.created_by, c.is_demo, m.role_id, r.role_name,
-         u.id AS caller_id, u.username AS caller_username, u.is_primary_admin AS caller_is_primary_admin,
-         s.id AS caller_session_id,
-         (s.last_activity_at < now() - interval '1 minute'
-           OR s.company_id IS DISTINCT FROM COALESCE(c.id, s.company_id)) AS caller_session_is_stale
-  FROM active_sessions s
-  JOIN users u ON u.id = s.user_id AND u.is_active
-  LEFT JOIN company_users m ON m.user_id = u.id AND m.company_id = $2
-  LEFT JOIN companies c ON c.id = m.company_id AND c.is_active
-  LEFT JOIN user_roles r ON r.id = m.role_id
-  WHERE s.session_token = $1 AND s.is_active AND s.expires_at > now()`);
-
 async function session(call: Call, token: string): Promise<Admission> {
-  const statedCompanyId = readId(call.headers['x-company-id']);
-  const { rows } = await query<SessionRow>(findSession, [sessionDigest(token), statedCompanyId]);
-  if (!rows[0]) throw new Refusal(401, 'Your session has ended. Please sign in again.');
-  const {
-    caller_id: id,
-    caller_username: username,
-    caller_is_primary_admin: isPrimaryAdmin,
-    caller_session_id: sessionId,
-    caller_session_is_stale: isStale,
-    ...company
-  } = rows[0];
-  if (isStale) noteActivity(sessionId, company.id);
-  return {
-    call: signedIn(call, {
-      user: { id, userId: id, username, isPrimaryAdmin },
-      companyId: null,
-      isApiKeyRequest: false,
-    }),
-    company: company.id ? company : null,
-  };
+  const found = await findSession(token, readId(call.headers['x-company-id']));
+  if (!found) throw new Refusal(401, 'Your session has ended. Please sign in again.');
+  const { id, user_id: userId, username, is_primary_admin: isPrimaryAdmin, company } = found;
+  if (found.is_stale) noteActivity(id, company?.id ?? null);
+  const user = { id: userId, userId, username, isPrimaryAdmin };
+  return { call: signedIn(call, { user, companyId: null, isApiKeyRequest: false }), company };
 }
 
 /** Written at most once a minute and behind the answer's back: nobody waits for it. */
