@@ -3,7 +3,7 @@ import { rmSync } from 'node:fs';
 import { closeDatabase, query, transaction } from '../../app/frame/server/database.ts';
 import { type Posting, postEntries } from '../../app/ledger/server/journal.ts';
 import { makeTestFolder } from '../testing/folder.ts';
-import { type CompanySession, register, type Session } from '../testing/session.ts';
+import { type CompanySession, register } from '../testing/session.ts';
 import { fillBooks, type LargeBooks } from './books.ts';
 import { measureRate } from './load.ts';
 import { type CompanyRange, hasPgbench, measurePgbench } from './pgbench.ts';
@@ -14,7 +14,6 @@ const connections = 16;
 const rounds = 5;
 const secondsPerRound = 3;
 const companyCount = 100;
-const ownerCount = 20;
 const bulkEntryCount = 20_000;
 
 export async function run(): Promise<void> {
@@ -130,7 +129,7 @@ async function inTurns(first: () => Promise<number>, second: () => Promise<numbe
 
 const today = new Date().toISOString().slice(0, 10);
 
-/** Postings a second through the API, each company's by its owner. */
+/** Postings a second through the API, each company's by its own user. */
 function measurePostings(url: string, companies: CompanySession[], range: CompanyRange): Promise<number> {
   return measureRate(url, connections, secondsPerRound, () => {
     const { position, lines } = randomEntry(range);

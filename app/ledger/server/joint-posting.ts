@@ -10,29 +10,27 @@ interface Waiting extends BalancedEntry {
   reject(reason: unknown): void;
 }
 
-/** Each writes a batch at a time. A company always has the same one, so that they don't meet at its accounts. */
-const lanes = Array.from({ length: 2 }, () => ({
-  waiting: [] as Waiting[],
-  isBusy: false,
-}));
-type Lane = (typeof lanes)[number];
+const waiting: Waiting[] = [];
+let isWriting = false;
 
 const largestBatch = 100;
 
 /** Posts an entry for good: it is committed when this resolves. */
 export async function postJointly(posting: Posting): Promise<PostedEntry> {
   const entry = checkPosting(posting);
-  const lane = lanes[posting.companyId % lanes.length]!;
   return new Promise((resolve, reject) => {
-    lane.waiting.push({ ...entry, resolve, reject });
-    if (!lane.isBusy) void work(lane);
+    waiting.push({ ...entry, resolve, reject });
+    if (isWriting) return;
+    isWriting = true;
+    // What arrived at the same moment shall not wait for the first of them.
+    setImmediate(writeWaiting);
   });
 }
 
-async function work(lane: Lane): Promise<void> {
-  lane.isBusy = true;
-  while (lane.waiting.length > 0) await write(lane.waiting.splice(0, largestBatch));
-  lane.isBusy = false;
+/** One batch at a time, so that two don't meet at the accounts of a company. */
+async function writeWaiting(): Promise<void> {
+  while (waiting.length > 0) await write(waiting.splice(0, largestBatch));
+  isWriting = false;
 }
 
 async function write(batch: readonly Waiting[]): Promise<void> {
