@@ -119,16 +119,19 @@ function switchTo(side: Side): pg.Pool {
 function openPool(side: Side): pg.Pool {
   const opened = new pg.Pool(settingsOf(side));
   opened.once('connect', () => console.log(`✓ Connected to PostgreSQL database (${side})`));
-  opened.on('connect', useLocalTime);
+  opened.on('connect', prepareConnection);
   // The pool drops the lost connection by itself; a restarted database must not end the server.
   opened.on('error', (error) => console.error('Unexpected error on idle PostgreSQL client:', error.message));
   return opened;
 }
 
-/** The days of the database are those of this computer, whichever time zone the database server lives in. */
-function useLocalTime(client: pg.ClientBase): void {
+/**
+ * The days of the database are those of this computer, whichever time zone the database server lives in. Statements are
+ * not compiled: for those of large books that takes ten times as long as running them.
+ */
+function prepareConnection(client: pg.ClientBase): void {
   const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
-  client.query("SELECT set_config('TimeZone', $1, false)", [timeZone]).catch(() => {});
+  client.query("SELECT set_config('TimeZone', $1, false), set_config('jit', 'off', false)", [timeZone]).catch(() => {});
 }
 
 async function testConnection(settings: pg.ClientConfig, label: string): Promise<boolean> {
