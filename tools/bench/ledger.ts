@@ -19,11 +19,13 @@ const bulkEntryCount = 20_000;
 export async function run(): Promise<void> {
   const { addresses, stop } = await startProcess<{ url: string }>('tools/bench/server.ts');
   const { url } = addresses;
-  // Fewer than companies: the server lets only so many people register from one address.
-  const owners: Session[] = [];
-  while (owners.length < ownerCount) owners.push(await register(url));
   const companies: CompanySession[] = [];
-  while (companies.length < companyCount) companies.push(await owners[companies.length % ownerCount]!.createCompany());
+  for (let number = 0; number < companyCount; number++) {
+    // The server lets only so many people register from one address, and here all of them do.
+    await query('DELETE FROM attempt_counters');
+    const owner = await register(url);
+    companies.push(await owner.createCompany());
+  }
   const [first] = companies as [CompanySession];
   const large = await first.createCompany();
   // First of all: otherwise the server's connections keep the plans that they made for empty tables.
