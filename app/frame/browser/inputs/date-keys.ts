@@ -24,12 +24,17 @@ export function watchDateKeys(): void {
   });
 }
 
-/** The browser looks for the next stop right after this key event, and passes what is inert. */
+/**
+ * The browser looks for the next stop right after this key event, and passes what is inert. The field is back as soon
+ * as the focus has moved: the next key may lead to it. The timer is for a page without another stop.
+ */
 function leaveWhole(field: HTMLElement): void {
   field.inert = true;
-  setTimeout(() => {
+  const comeBack = () => {
     field.inert = false;
-  });
+  };
+  document.addEventListener('focusin', comeBack, { once: true });
+  setTimeout(comeBack);
 }
 
 function isDateField(target: EventTarget | null): target is HTMLInputElement {
