@@ -13,6 +13,8 @@ export interface TestPage {
   page: Page;
   /** Opens the main page as this user, in the session's company. `address` may ask for a view: '/?view=journal'. */
   signIn(session: Session, address?: string): Promise<void>;
+  /** Waits until the page has shown a notice with this text. */
+  notice(text: string): Promise<void>;
   /** Writes a picture of the page into dist/screenshots and answers its path. */
   screenshot(name: string): Promise<string>;
 }
@@ -51,6 +53,7 @@ export async function openBrowser({ width = 1440, height = 900 }: BrowserOptions
       );
       await page.goto(address);
     },
+    notice: (text) => page.locator('.notice-text', { hasText: text }).waitFor(),
     async screenshot(name) {
       const path = join(screenshotFolder, `${name}.png`);
       await page.screenshot({ path });

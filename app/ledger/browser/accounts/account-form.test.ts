@@ -6,7 +6,7 @@ import { type CompanySession, startTestServer } from '../../../../tools/testing/
 import { query } from '../../../frame/server/database.ts';
 
 const owner = await (await startTestServer()).register();
-const { page, signIn } = await openBrowser();
+const { page, signIn, notice } = await openBrowser();
 
 const newForm = page.locator('#newAccountModal');
 const editForm = page.locator('#editAccountModal');
@@ -14,7 +14,6 @@ const accountType = newForm.locator('#accountType');
 const parent = newForm.getByLabel('Parent account');
 const parents = editForm.locator('#editParentAccountDropdown .autocomplete-item');
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
-const notice = (text: string) => page.locator('.notice-text', { hasText: text }).waitFor();
 const row = (name: string) => page.locator(`tr[data-account-name="${name}"]`);
 
 let books: CompanySession;

@@ -6,10 +6,9 @@ import { type CompanySession, startTestServer } from '../../../../tools/testing/
 import { query } from '../../../frame/server/database.ts';
 
 const owner = await (await startTestServer()).register();
-const { page, signIn } = await openBrowser();
+const { page, signIn, notice } = await openBrowser();
 
 const view = (name: string) => page.getByRole('button', { name, exact: true }).click();
-const notice = (text: string) => page.locator('.notice-text', { hasText: text }).waitFor();
 const row = (name: string) => page.locator(`tr[data-account-name="${name}"]`);
 
 let books: CompanySession;

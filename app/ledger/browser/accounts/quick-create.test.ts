@@ -4,11 +4,10 @@ import { openBrowser } from '../../../../tools/testing/browser.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 
 const owner = await (await startTestServer()).register();
-const { page, signIn, screenshot } = await openBrowser();
+const { page, signIn, screenshot, notice } = await openBrowser();
 
 const form = page.locator('#quickCreateModal');
 const create = () => form.getByRole('button', { name: 'Create', exact: true }).click();
-const notice = (text: string) => page.locator('.notice-text', { hasText: text }).waitFor();
 
 test('whoever asked for a new customer or vendor hears of it once', async () => {
   const books = await owner.createCompany();

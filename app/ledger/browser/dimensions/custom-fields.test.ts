@@ -5,9 +5,8 @@ import { openBrowser } from '../../../../tools/testing/browser.ts';
 import { type CompanySession, startTestServer } from '../../../../tools/testing/server.ts';
 
 const owner = await (await startTestServer()).register();
-const { page, signIn } = await openBrowser();
+const { page, signIn, notice } = await openBrowser();
 
-const notice = (text: string) => page.locator('.notice-text', { hasText: text }).waitFor();
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
 const call = (name: string, ...args: unknown[]) =>
   page.evaluate(([name, args]) => (window as any)[name](...args), [name, args] as const);

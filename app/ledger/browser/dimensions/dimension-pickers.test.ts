@@ -5,9 +5,8 @@ import { openBrowser } from '../../../../tools/testing/browser.ts';
 import { type CompanySession, startTestServer } from '../../../../tools/testing/server.ts';
 
 const owner = await (await startTestServer()).register();
-const { page, signIn } = await openBrowser();
+const { page, signIn, notice } = await openBrowser();
 
-const notice = (text: string) => page.locator('.notice-text', { hasText: text }).waitFor();
 const combo = (label: string) => page.getByRole('combobox', { name: label, exact: true });
 const save = () => page.getByRole('button', { name: 'Save Entry' }).click();
 const optionsOf = (label: string) =>

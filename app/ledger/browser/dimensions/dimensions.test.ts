@@ -6,9 +6,8 @@ import { openBrowser } from '../../../../tools/testing/browser.ts';
 import { type CompanySession, startTestServer } from '../../../../tools/testing/server.ts';
 
 const owner = await (await startTestServer()).register();
-const { page, signIn } = await openBrowser();
+const { page, signIn, notice } = await openBrowser();
 
-const notice = (text: string) => page.locator('.notice-text', { hasText: text }).waitFor();
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
 const classRow = (name: string) => page.locator('#classesListContainer tbody tr', { hasText: name });
 const value = (name: string) => page.locator('.dimension-value', { hasText: name });

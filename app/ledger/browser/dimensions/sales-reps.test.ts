@@ -5,9 +5,8 @@ import { startTestServer } from '../../../../tools/testing/server.ts';
 import { query } from '../../../frame/server/database.ts';
 
 const owner = await (await startTestServer()).register();
-const { page, signIn } = await openBrowser();
+const { page, signIn, notice } = await openBrowser();
 
-const notice = (text: string) => page.locator('.notice-text', { hasText: text }).waitFor();
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
 const row = (name: string) => page.locator('#salesRepsList tbody tr', { hasText: name });
 const agree = (name: string) => page.locator('#confirmModal').getByRole('button', { name, exact: true }).click();

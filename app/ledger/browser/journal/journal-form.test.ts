@@ -5,10 +5,9 @@ import { openBrowser } from '../../../../tools/testing/browser.ts';
 import { type CompanySession, startTestServer } from '../../../../tools/testing/server.ts';
 
 const owner = await (await startTestServer()).register();
-const { page, signIn } = await openBrowser();
+const { page, signIn, notice } = await openBrowser();
 const { keyboard } = page;
 
-const notice = (text: string) => page.locator('.notice-text', { hasText: text }).waitFor();
 const text = (id: string) => page.locator(`#${id}`).innerText();
 const message = () => text('journalMessage');
 const line = (number: number) => page.locator('.journal-line').nth(number - 1);

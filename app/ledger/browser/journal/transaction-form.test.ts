@@ -6,10 +6,9 @@ import { type CompanySession, startTestServer } from '../../../../tools/testing/
 import { query } from '../../../frame/server/database.ts';
 
 const owner = await (await startTestServer()).register();
-const { page, signIn } = await openBrowser();
+const { page, signIn, notice } = await openBrowser();
 const { keyboard } = page;
 
-const notice = (text: string) => page.locator('.notice-text', { hasText: text }).waitFor();
 const message = () => page.locator('#enhancedTransactionMessage').innerText();
 const field = (name: string) => page.locator(`#enhancedTransaction${name}`);
 const saveButton = page.locator('#saveEnhancedTransactionBtn');

@@ -6,11 +6,10 @@ import { startTestServer } from '../../../../tools/testing/server.ts';
 import { query } from '../../../frame/server/database.ts';
 
 const owner = await (await startTestServer()).register();
-const { page, signIn, screenshot } = await openBrowser();
+const { page, signIn, screenshot, notice } = await openBrowser();
 
 const rows = page.locator('#voidTransactionList tr');
 const question = page.locator('#voidConfirmModal');
-const notice = (text: string) => page.locator('.notice-text', { hasText: text }).waitFor();
 const voidIt = () => question.getByRole('button', { name: 'Void Transaction' }).click();
 
 async function openPicker(): Promise<void> {

@@ -9,12 +9,11 @@ import { todayLocal } from '../../../frame/server/today.ts';
 import { createTransaction } from '../../server/journal.ts';
 
 const owner = await (await startTestServer()).register();
-const { page, signIn, screenshot } = await openBrowser();
+const { page, signIn, screenshot, notice } = await openBrowser();
 
 const rows = page.locator('.transaction-row');
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const field = (name: string) => page.getByLabel(name, { exact: true });
-const notice = (text: string) => page.locator('.notice-text', { hasText: text }).waitFor();
 const dialog = page.locator('#confirmModal');
 const descriptions = () => page.locator('.transaction-row td:nth-child(6)').allInnerTexts();
 

@@ -4,14 +4,13 @@ import { openBrowser } from '../../../../tools/testing/browser.ts';
 import { type CompanySession, startTestServer } from '../../../../tools/testing/server.ts';
 
 const owner = await (await startTestServer()).register();
-const { page, signIn, screenshot } = await openBrowser();
+const { page, signIn, screenshot, notice } = await openBrowser();
 
 const status = page.locator('#lockDateStatus');
 const setDate = async (date: string) => {
   await page.getByLabel('Lock all transactions on or before').fill(date);
   await page.getByRole('button', { name: 'Set Lock Date' }).click();
 };
-const notice = (text: string) => page.locator('.notice-text', { hasText: text }).waitFor();
 
 async function openSettings(books: CompanySession): Promise<void> {
   await signIn(books);
