@@ -1,7 +1,7 @@
 // Starts the API server from the settings in its environment.
 import { join } from 'node:path';
 import { areas } from './areas.ts';
-import { handleCrashes } from './frame/server/crash.ts';
+import { handleCrashes } from './frame/server/health/crash.ts';
 import { startServer } from './frame/server/server.ts';
 
 const port = Number(process.env.PORT || 3000);

@@ -1,7 +1,7 @@
 // Postings a second beside the same rows written by hand, and how large books may grow before anybody notices.
 import { rmSync } from 'node:fs';
 import { closeDatabase, query, transaction } from '../../app/frame/server/database.ts';
-import { type Posting, postEntries } from '../../app/ledger/server/journal.ts';
+import { type Posting, postEntries } from '../../app/ledger/server/journal/journal.ts';
 import { makeTestFolder } from '../testing/folder.ts';
 import { type CompanySession, register } from '../testing/session.ts';
 import { fillBooks, type LargeBooks } from './books.ts';

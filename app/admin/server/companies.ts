@@ -1,11 +1,12 @@
 // Companies as tenants of the installation: each is one set of books with its own members.
+
+import type { CompanyRow } from '../../frame/server/access/callers.ts';
 import { type Actor, auditAfterCommit } from '../../frame/server/audit.ts';
-import type { CompanyRow } from '../../frame/server/callers.ts';
 import { query, type Runner, transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../frame/server/refusal.ts';
-import { createBuiltInDimensions } from '../../ledger/server/built-in-dimensions.ts';
-import { createDefaultChart } from '../../ledger/server/default-chart.ts';
-import { createMandatorySystemAccounts } from '../../ledger/server/system-accounts.ts';
+import { createDefaultChart } from '../../ledger/server/accounts/default-chart.ts';
+import { createMandatorySystemAccounts } from '../../ledger/server/accounts/system-accounts.ts';
+import { createBuiltInDimensions } from '../../ledger/server/dimensions/built-in-dimensions.ts';
 import type { CompanyDetails } from '../common/company-details.ts';
 
 /** Creates the company and makes its creator an administrator of it. Without a year end, the year is the calendar's. */

@@ -1,9 +1,9 @@
 // The company list, opening a company, its record, and its life from creation to archiving and back.
 import { fieldsOf } from '../../frame/common/field-rules.ts';
+import type { CompanyRow } from '../../frame/server/access/callers.ts';
+import { isInstallationAdminRequest, memberCompanyIds, requireLocalPerson } from '../../frame/server/access/guards.ts';
 import { actorOf } from '../../frame/server/audit.ts';
-import type { CompanyRow } from '../../frame/server/callers.ts';
 import { findCompany, getCompaniesByUser } from '../../frame/server/companies.ts';
-import { isInstallationAdminRequest, memberCompanyIds, requireLocalPerson } from '../../frame/server/guards.ts';
 import { badRequest, forbidden, notFound } from '../../frame/server/refusal.ts';
 import { acceptedBody, created, pathId, type Route, readId, type SignedInCall } from '../../frame/server/routes.ts';
 import { checkCompanyDetails } from '../common/company-details.ts';

@@ -1,6 +1,6 @@
 // A user's own connection profiles.
 import { fieldsOf, hasLength, validatePort } from '../../frame/common/field-rules.ts';
-import { requireLocalPerson } from '../../frame/server/guards.ts';
+import { requireLocalPerson } from '../../frame/server/access/guards.ts';
 import { badRequest, forbidden } from '../../frame/server/refusal.ts';
 import { created, pathId, type Route, type SignedInCall } from '../../frame/server/routes.ts';
 import { isDemoMode } from '../../frame/server/settings.ts';

@@ -1,9 +1,9 @@
 // The console of the installation's primary administrator. In the hosted demo every visitor sees it, with their own
 // companies only.
 import { fieldsOf } from '../../frame/common/field-rules.ts';
+import { isInstallationAdminRequest, isLocalPerson, memberCompanyIds } from '../../frame/server/access/guards.ts';
 import { actorOf } from '../../frame/server/audit.ts';
 import { findCompany } from '../../frame/server/companies.ts';
-import { isInstallationAdminRequest, isLocalPerson, memberCompanyIds } from '../../frame/server/guards.ts';
 import { badRequest, forbidden, notFound } from '../../frame/server/refusal.ts';
 import { pathId, type Route, readId, type SignedInCall } from '../../frame/server/routes.ts';
 import { isDemoMode } from '../../frame/server/settings.ts';

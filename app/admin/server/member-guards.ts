@@ -1,5 +1,5 @@
 // Who may see and manage a company's members and settings, beyond what a route can declare.
-import { requireLocalPerson } from '../../frame/server/guards.ts';
+import { requireLocalPerson } from '../../frame/server/access/guards.ts';
 import { forbidden } from '../../frame/server/refusal.ts';
 import type { CompanyCall } from '../../frame/server/routes.ts';
 

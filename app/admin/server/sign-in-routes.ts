@@ -2,12 +2,12 @@
 
 import { fieldsOf } from '../../frame/common/field-rules.ts';
 import { validateUserRegistration } from '../../frame/common/registration.ts';
-import { bearerToken } from '../../frame/server/access.ts';
+import { bearerToken } from '../../frame/server/access/access.ts';
+import { isInstallationAdminRequest, requireLocalPerson } from '../../frame/server/access/guards.ts';
+import { endSession } from '../../frame/server/access/sessions.ts';
 import { database } from '../../frame/server/database.ts';
-import { isInstallationAdminRequest, requireLocalPerson } from '../../frame/server/guards.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
 import { acceptedBody, type Call, created, pathId, type Route } from '../../frame/server/routes.ts';
-import { endSession } from '../../frame/server/sessions.ts';
 import { limitRequests, networkOf } from './attempts.ts';
 import { changeOwnPassword, setPassword, shortestPassword } from './passwords.ts';
 import { resetPasswordByCode, sendResetCode } from './reset-codes.ts';

@@ -1,8 +1,9 @@
 // Signing in. A user has one live session: whoever signs in elsewhere ends the older one and its window is told.
+
+import { openSession } from '../../frame/server/access/sessions.ts';
 import { query, type Runner, transaction } from '../../frame/server/database.ts';
 import { notifySessionTakeover } from '../../frame/server/events.ts';
 import { forbidden, Refusal } from '../../frame/server/refusal.ts';
-import { openSession } from '../../frame/server/sessions.ts';
 import { type Limit, limitGuesses, networkOf } from './attempts.ts';
 import { describeDevice } from './devices.ts';
 import { isPasswordOf } from './passwords.ts';

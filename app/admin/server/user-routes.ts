@@ -1,13 +1,13 @@
 // The installation's users: who they are, what they are called, and whether they may sign in.
 import { fieldsOf } from '../../frame/common/field-rules.ts';
 import { validateUserIdentity } from '../../frame/common/registration.ts';
-import { isPrimaryAdminUser } from '../../frame/server/companies.ts';
 import {
   isInstallationAdminRequest,
   isLocalPerson,
   memberCompanyIds,
   requireLocalPerson,
-} from '../../frame/server/guards.ts';
+} from '../../frame/server/access/guards.ts';
+import { isPrimaryAdminUser } from '../../frame/server/companies.ts';
 import { badRequest, forbidden, notFound } from '../../frame/server/refusal.ts';
 import { acceptedBody, pathId, type Route, type SignedInCall } from '../../frame/server/routes.ts';
 import { changeSettings, readSettings } from './user-settings.ts';

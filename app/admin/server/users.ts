@@ -1,8 +1,9 @@
 // The accounts with which people sign in. They belong to the installation; companies are reached by memberships.
+
+import { endSessionsOfUser } from '../../frame/server/access/sessions.ts';
 import { refuseDuplicate } from '../../frame/server/conflicts.ts';
 import { query, type Runner, transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../frame/server/refusal.ts';
-import { endSessionsOfUser } from '../../frame/server/sessions.ts';
 import { hashPassword } from './passwords.ts';
 
 export interface NewUser {

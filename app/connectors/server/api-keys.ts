@@ -1,7 +1,7 @@
 // API keys: how outside programs prove themselves to a company's API. A key works as the user who created it, in one
 // company, within its scopes and the allow-list.
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
-import type { OutsideCaller } from '../../frame/server/callers.ts';
+import type { OutsideCaller } from '../../frame/server/access/callers.ts';
 import { query, type Runner } from '../../frame/server/database.ts';
 import { forbidden, Refusal } from '../../frame/server/refusal.ts';
 import type { Call } from '../../frame/server/routes.ts';

@@ -1,6 +1,5 @@
 // The frame's published names that are real from the start: their results are used at once.
-import { HANDLED_ERROR_TYPES } from './answer-check.ts';
-import { apiCall, logApiError, logValidationError } from './api-call.ts';
+
 import {
   applyBrandingToUI,
   applyBrandNameToText,
@@ -12,7 +11,6 @@ import {
 import { constants } from './constants.ts';
 import { appPrompt, confirmWithOptOut, dismissDialog, dismissPromptUser, promptUser, showModal } from './dialogs.ts';
 import { ENV, isFeatureEnabled, setDebugMode } from './environment.ts';
-import { eventSocket } from './event-socket.ts';
 import { validateForm, validators } from './form-check.ts';
 import * as format from './format.ts';
 import { clearSentryUserContext, setSentryUserContext } from './health/crash-reports.ts';
@@ -49,9 +47,11 @@ import { closeModal, openModal, toggleModalMaximize } from './modal.ts';
 import { cleanupBlockingOverlays } from './modal-stack.ts';
 import { closeNotice, reportNotice, showNotice } from './notice.ts';
 import { publish, publishValue } from './publish.ts';
-import { publishRemoteClient } from './remote-client.ts';
 import { authenticatedFetch, getApiHeaders, originalFetch } from './request.ts';
-import { showMessage } from './screens.ts';
+import { HANDLED_ERROR_TYPES } from './requests/answer-check.ts';
+import { apiCall, logApiError, logValidationError } from './requests/api-call.ts';
+import { eventSocket } from './requests/event-socket.ts';
+import { publishRemoteClient } from './requests/remote-client.ts';
 import {
   checkAuth,
   forceLogout,
@@ -61,7 +61,8 @@ import {
   startSessionKeeping,
   stopSessionKeeping,
   validateSessionWithServer,
-} from './session.ts';
+} from './requests/session.ts';
+import { showMessage } from './screens.ts';
 import { getDeviceFingerprint } from './sign-in/device-id.ts';
 import { applySmoothScroll } from './smooth-scroll.ts';
 import { setCompany, setCompanyId, setRole, setUser, state, type User } from './state.ts';

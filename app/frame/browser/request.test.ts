@@ -4,13 +4,13 @@ import type { Route } from 'playwright-core';
 import { openComponent } from '../../../tools/testing/component.ts';
 
 const page = await openComponent(`
-  import { checkAnswer } from './app/frame/browser/answer-check.ts';
+  import { checkAnswer } from './app/frame/browser/requests/answer-check.ts';
   import { captureErrors } from './app/frame/browser/health/error-capture.ts';
   import { dropModal } from './app/frame/browser/modal.ts';
   import { showFailure } from './app/frame/browser/notice.ts';
-  import { remoteClient } from './app/frame/browser/remote-client.ts';
+  import { remoteClient } from './app/frame/browser/requests/remote-client.ts';
   import { authenticatedFetch, installRequestRules, request } from './app/frame/browser/request.ts';
-  import { endRefusedSession, storeSession } from './app/frame/browser/session.ts';
+  import { endRefusedSession, storeSession } from './app/frame/browser/requests/session.ts';
   import { setCompany, state } from './app/frame/browser/state.ts';
 
   captureErrors();

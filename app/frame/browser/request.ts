@@ -1,5 +1,5 @@
 // Every request of the page. Screens use `request`; it is also the only module that replaces `window.fetch`.
-import { isForClient, proxiedBody } from './remote-client.ts';
+import { isForClient, proxiedBody } from './requests/remote-client.ts';
 import { openBooks, state } from './state.ts';
 import { readStored } from './storage.ts';
 

@@ -1,5 +1,5 @@
 // Brings the page to life: publishes what the frame and the areas offer, then shows the first screen.
-import { checkAnswer } from './answer-check.ts';
+
 import { fetchAppVersion, loadBranding } from './branding.ts';
 import { hasDesktopOperation } from './desktop-bridge.ts';
 import { type AreaEntry, addEntries } from './entries.ts';
@@ -14,7 +14,8 @@ import { watchDialogs } from './modal-stack.ts';
 import { publishedFunction } from './publish.ts';
 import { publishFrame } from './published.ts';
 import { installRequestRules } from './request.ts';
-import { endRefusedSession, followOtherWindows, restoreSession } from './session.ts';
+import { checkAnswer } from './requests/answer-check.ts';
+import { endRefusedSession, followOtherWindows, restoreSession } from './requests/session.ts';
 import { onSignedOut, state } from './state.ts';
 import { unsavedChanges } from './unsaved-changes.ts';
 import { startViews } from './view.ts';

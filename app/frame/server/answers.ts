@@ -1,7 +1,7 @@
 // Turns what a handler returned or threw into the JSON that pages expect. Nothing else writes error answers.
 import type { FastifyReply } from 'fastify';
 import { isConnectionError } from './database.ts';
-import { logError } from './error-log.ts';
+import { logError } from './health/error-log.ts';
 import { Refusal } from './refusal.ts';
 import { Answer } from './routes.ts';
 

@@ -1,5 +1,5 @@
 // Which companies a user may open, and who administers what.
-import type { CompanyRow } from './callers.ts';
+import type { CompanyRow } from './access/callers.ts';
 import { query } from './database.ts';
 
 /** The active companies of the user's memberships by name, each with the role held there (null when it has none). */

@@ -5,8 +5,8 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { io, type Socket } from 'socket.io-client';
 import { releaseAfterTests } from '../../../tools/testing/release.ts';
 import { type Session, startTestServer } from '../../../tools/testing/server.ts';
-import { captureServerLog, type LogEntry, serverLogBuffer } from './console-capture.ts';
 import { connectedClients, dismissEndedSessions, emitImportProgress } from './events.ts';
+import { captureServerLog, type LogEntry, serverLogBuffer } from './health/console-capture.ts';
 
 const server = await startTestServer();
 const owner = await (await server.register('owner')).createCompany();

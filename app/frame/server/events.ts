@@ -3,10 +3,10 @@
 import type { Server as HttpServer, IncomingMessage } from 'node:http';
 import { type Socket, Server as SocketServer } from 'socket.io';
 import { fieldsOf } from '../common/field-rules.ts';
-import { onServerLog, plainConsole, serverLogBuffer } from './console-capture.ts';
+import { isAllowedOrigin } from './access/origins.ts';
+import { sessionDigest } from './access/sessions.ts';
 import { query } from './database.ts';
-import { isAllowedOrigin } from './origins.ts';
-import { sessionDigest } from './sessions.ts';
+import { onServerLog, plainConsole, serverLogBuffer } from './health/console-capture.ts';
 import { isDemoMode } from './settings.ts';
 
 interface LiveSession {

@@ -8,8 +8,8 @@ import { SMTPServer } from 'smtp-server';
 import { releaseAfterTests } from '../../../tools/testing/release.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
 import { encryptionOf, sendCompanyMail } from './company-mail.ts';
-import { serverLogBuffer } from './console-capture.ts';
 import { query } from './database.ts';
+import { serverLogBuffer } from './health/console-capture.ts';
 import { configureMail, isConfigured, sendEmail } from './mail.ts';
 
 const server = await startTestServer();

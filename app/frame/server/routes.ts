@@ -1,7 +1,7 @@
 // How an area declares what it answers. Every route says here who may call it; what it doesn't say is closed.
 import type { FastifyReply, FastifyRequest } from 'fastify';
 import type { CheckedBody } from '../common/field-rules.ts';
-import type { CallCompany, Caller } from './callers.ts';
+import type { CallCompany, Caller } from './access/callers.ts';
 import { badRequest, notFound } from './refusal.ts';
 import type { UploadedFile } from './uploads.ts';
 

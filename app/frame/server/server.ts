@@ -1,21 +1,21 @@
 // Puts the server together: database, routes of all areas, pages, event socket, background work.
 import multipart from '@fastify/multipart';
 import fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest } from 'fastify';
-import { admit } from './access.ts';
+import { admit } from './access/access.ts';
+import { guardOrigins } from './access/origins.ts';
+import { initJwtSecret } from './access/token-secret.ts';
 import { plainAddress } from './addresses.ts';
 import { sendFailure, sendResult } from './answers.ts';
-import { captureConsole } from './console-capture.ts';
 import { closeDatabase, query } from './database.ts';
 import { initEncryptionKey } from './encryption.ts';
 import { attachEvents } from './events.ts';
+import { captureConsole } from './health/console-capture.ts';
+import { startMemoryMonitor } from './health/memory-monitor.ts';
 import { type Job, startJobs } from './jobs.ts';
 import { configureMail } from './mail.ts';
-import { startMemoryMonitor } from './memory-monitor.ts';
-import { guardOrigins } from './origins.ts';
 import type { Call, Route, UploadCall } from './routes.ts';
 import { runMigrations, type SchemaSection } from './schema.ts';
 import { serveStaticFiles } from './static-files.ts';
-import { initJwtSecret } from './token-secret.ts';
 import { type ReceivedForm, receiveForm } from './uploads.ts';
 
 /** What an area gives the server. */

@@ -34,16 +34,16 @@ export const entry: AreaEntry = {
     { id: 'editAccountModal', load: () => import('./accounts/account-edit.ts') },
     { id: 'enhancedTransactionModal', load: () => import('./journal/transaction-form.ts') },
     { id: 'generalJournalModal', load: () => import('./journal/journal-form.ts') },
-    { id: 'entityTypeSelectionModal', load: () => import('./accounts/entity-type-choice.ts') },
+    { id: 'entityTypeSelectionModal', load: () => import('../../parties/browser/entity-type-choice.ts') },
     { id: 'importTransactionsModal', load: () => import('./transactions/transaction-import.ts') },
-    { id: 'quickCreateModal', load: () => import('./accounts/quick-create.ts') },
+    { id: 'quickCreateModal', load: () => import('../../parties/browser/quick-create.ts') },
     { id: 'transferFundsModal', load: () => import('./journal/transfer-form.ts') },
     { id: 'voidTransactionModal', load: () => import('./journal/void-entry.ts') },
     { id: 'yearEndClosePromptModal', load: () => import('./year-end/year-end-prompt.ts') },
     { id: 'classLocationModal', load: () => import('./dimensions/classes-locations.ts') },
     { id: 'customDimensionModal', load: () => import('./dimensions/dimensions.ts') },
     { id: 'dimensionValueModal', load: () => import('./dimensions/dimension-values.ts') },
-    { id: 'salesRepModal', load: () => import('./dimensions/sales-reps.ts') },
+    { id: 'salesRepModal', load: () => import('../../parties/browser/sales-reps.ts') },
     { id: 'customFieldModal', load: () => import('./dimensions/custom-field-definitions.ts') },
   ],
   published: [
@@ -116,12 +116,12 @@ export const entry: AreaEntry = {
     { names: ['parseCSVDate', 'parseCSVTransaction'], load: () => import('./transactions/transaction-csv.ts') },
     {
       names: ['cancelEntityTypeSelection', 'selectEntityType'],
-      load: () => import('./accounts/entity-type-choice.ts'),
+      load: () => import('../../parties/browser/entity-type-choice.ts'),
     },
     { names: ['createQuickEntry'], load: () => import('./transactions/quick-entry.ts') },
     {
       names: ['openNewCustomerModal', 'openNewVendorModal', 'saveQuickCreate'],
-      load: () => import('./accounts/quick-create.ts'),
+      load: () => import('../../parties/browser/quick-create.ts'),
     },
     {
       names: ['openTransferFundsModal', 'saveTransfer', 'updateTransferAccountDropdowns'],
@@ -172,7 +172,7 @@ export const entry: AreaEntry = {
         'toggleMultiSelect',
         'toggleMultiSelectAllItems',
       ],
-      load: () => import('./accounts/party-multi-select.ts'),
+      load: () => import('../../parties/browser/party-multi-select.ts'),
     },
     {
       names: ['clearMultiSelection', 'toggleBulkSelectAll', 'toggleItemSelection', 'updateBulkCount'],
@@ -235,7 +235,7 @@ export const entry: AreaEntry = {
     },
     {
       names: ['dpLoadSalesReps', 'dpPopulateSalesRepDropdown'],
-      load: () => import('./dimensions/sales-rep-picker.ts'),
+      load: () => import('../../parties/browser/sales-rep-picker.ts'),
     },
     {
       names: [
@@ -246,7 +246,7 @@ export const entry: AreaEntry = {
         'salesRepCreateMatchingVendor',
         'saveSalesRep',
       ],
-      load: () => import('./dimensions/sales-reps.ts'),
+      load: () => import('../../parties/browser/sales-reps.ts'),
     },
     {
       names: [
@@ -313,7 +313,7 @@ export const entry: AreaEntry = {
     {
       section: 'tracking-dimensions',
       title: 'Sales reps',
-      show: async (container) => (await import('./dimensions/sales-reps.ts')).showSalesReps(container),
+      show: async (container) => (await import('../../parties/browser/sales-reps.ts')).showSalesReps(container),
     },
     {
       section: 'custom-fields',

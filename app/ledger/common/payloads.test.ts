@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { validateCustomerData, validateVendorData } from '../../parties/common/party-payload.ts';
 import { validateAccountData } from './account-payload.ts';
-import { validateCustomerData, validateVendorData } from './party-payload.ts';
 
 test('an account needs a name, a known type and a sensible number and parent', () => {
   const valid = { accountName: ' Petty cash ', accountType: 'Bank', accountNumber: '' };

@@ -1,8 +1,8 @@
 // The lists that documents and journal entries choose from. Currencies and their rates belong to the installation,
 // every other row to a company.
 import type { SchemaSection } from '../../frame/server/schema.ts';
-import { completeBuiltInDimensions } from './built-in-dimensions.ts';
-import { seedCurrencies } from './currency-seeds.ts';
+import { seedCurrencies } from './currencies/currency-seeds.ts';
+import { completeBuiltInDimensions } from './dimensions/built-in-dimensions.ts';
 
 export const listSchema: SchemaSection[] = [
   {

@@ -1,12 +1,12 @@
 import type { Route } from '../../frame/server/routes.ts';
-import { accountRoutes } from './account-routes.ts';
-import { currencyRoutes } from './currency-routes.ts';
-import { customFieldRoutes } from './custom-field-routes.ts';
-import { dimensionRoutes } from './dimension-routes.ts';
-import { partyRoutes } from './party-routes.ts';
-import { periodRoutes } from './period-routes.ts';
-import { salesRepRoutes } from './sales-rep-routes.ts';
-import { transactionRoutes } from './transaction-routes.ts';
+import { partyRoutes } from '../../parties/server/party-routes.ts';
+import { salesRepRoutes } from '../../parties/server/sales-rep-routes.ts';
+import { accountRoutes } from './accounts/account-routes.ts';
+import { currencyRoutes } from './currencies/currency-routes.ts';
+import { customFieldRoutes } from './dimensions/custom-field-routes.ts';
+import { dimensionRoutes } from './dimensions/dimension-routes.ts';
+import { transactionRoutes } from './transactions/transaction-routes.ts';
+import { periodRoutes } from './year-end/period-routes.ts';
 
 export const routes: Route[] = [
   ...transactionRoutes,

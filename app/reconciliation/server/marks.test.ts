@@ -4,7 +4,7 @@ import { openBooks } from '../../../tools/testing/books.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
 import { query } from '../../frame/server/database.ts';
 import { todayLocal } from '../../frame/server/today.ts';
-import { createTransaction } from '../../ledger/server/journal.ts';
+import { createTransaction } from '../../ledger/server/journal/journal.ts';
 
 const server = await startTestServer();
 

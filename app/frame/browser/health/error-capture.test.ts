@@ -5,7 +5,7 @@ import { openComponent } from '../../../../tools/testing/component.ts';
 const support = 'https://support.example';
 
 const page = await openComponent(`
-  import { checkAnswer } from './app/frame/browser/answer-check.ts';
+  import { checkAnswer } from './app/frame/browser/requests/answer-check.ts';
   import { fetchAppVersion } from './app/frame/browser/branding.ts';
   import { captureErrors, checkAutoBugReportPrompt, truncateMiddle } from './app/frame/browser/health/error-capture.ts';
   import { installRequestRules, request } from './app/frame/browser/request.ts';

@@ -4,10 +4,10 @@ import { html } from '../draw.ts';
 import { friendlyFetchError, isServiceUnreachableError } from '../health/service-notices.ts';
 import { closeModal, mountModal, openModal } from '../modal.ts';
 import { showFailure, showNotice } from '../notice.ts';
-import { withBusyButton } from '../open-request.ts';
 import { request } from '../request.ts';
+import { withBusyButton } from '../requests/open-request.ts';
+import { logout } from '../requests/session.ts';
 import { showMessage, showScreen } from '../screens.ts';
-import { logout } from '../session.ts';
 import {
   type CompanyEntry,
   companyListTemplate,

@@ -6,7 +6,7 @@ import { checkAutoBugReportPrompt } from '../health/error-capture.ts';
 import { dropModal, mountModal, openModal } from '../modal.ts';
 import { showNotice } from '../notice.ts';
 import { isAborted, RequestError, request } from '../request.ts';
-import { startSessionKeeping } from '../session.ts';
+import { startSessionKeeping } from '../requests/session.ts';
 import { type Company, setCompany, state } from '../state.ts';
 import { writeStored } from '../storage.ts';
 import { showCompanySelector, showOnboardingCompanyCreation } from './company-selector.ts';

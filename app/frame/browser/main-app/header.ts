@@ -3,7 +3,7 @@ import { branding } from '../branding.ts';
 import { draw, drawInto, html, nothing, type TemplateResult } from '../draw.ts';
 import { allQuickActions, findView } from '../entries.ts';
 import { publishedFunction } from '../publish.ts';
-import { logout } from '../session.ts';
+import { logout } from '../requests/session.ts';
 import { mayWrite, state } from '../state.ts';
 import { zoomFactor, zoomIn, zoomOut } from '../zoom.ts';
 import { showConnectionInfo } from './connection-status.ts';

@@ -2,7 +2,7 @@
 import { html } from '../draw.ts';
 import { closeModal, mountModal, openModal } from '../modal.ts';
 import { showNotice } from '../notice.ts';
-import { postOpenly, withBusyButton } from '../open-request.ts';
+import { postOpenly, withBusyButton } from '../requests/open-request.ts';
 import { showMessage } from '../screens.ts';
 
 /** How long the server's answer stays on screen before the next step takes its place. */

@@ -4,11 +4,11 @@ import { draw, html, type TemplateResult } from '../draw.ts';
 import { isServiceUnreachableError } from '../health/service-notices.ts';
 import { closeModal, markModalSaved, mountModal, openModal } from '../modal.ts';
 import { showNotice } from '../notice.ts';
-import { withBusyButton } from '../open-request.ts';
 import { publishedFunction } from '../publish.ts';
 import { request } from '../request.ts';
+import { withBusyButton } from '../requests/open-request.ts';
+import { saveAuthState } from '../requests/session.ts';
 import { showMessage, showScreen } from '../screens.ts';
-import { saveAuthState } from '../session.ts';
 import { setUser, state } from '../state.ts';
 
 let isForced = false;

@@ -3,7 +3,7 @@ import { appVersion, branding, supportServiceUrl } from '../branding.ts';
 import { html } from '../draw.ts';
 import { field } from '../form.ts';
 import { mountModal, openModal } from '../modal.ts';
-import { postOpenly, withBusyButton } from '../open-request.ts';
+import { postOpenly, withBusyButton } from '../requests/open-request.ts';
 import { showMessage } from '../screens.ts';
 import { readStored } from '../storage.ts';
 

@@ -2,12 +2,12 @@
 import { checkAmounts } from '../../../frame/browser/inputs/amount-field.ts';
 import { showMessage } from '../../../frame/browser/screens.ts';
 import { centsToDecimal, centsToNumber, parseAmount, toCents } from '../../../frame/common/money.ts';
+import { readParty } from '../../../parties/browser/party-field.ts';
 import { unbalancedSentence, validateTransactionBalance } from '../../common/journal-balance.ts';
 import { withdrawUnused } from './balance-suggestion.ts';
 import type { JournalLineTable, LineFields } from './journal-line-table.ts';
 import type { EntryLine, StoredLine } from './journal-lines.ts';
 import { requiredPartyType } from './line-names.ts';
-import { readParty } from './party-field.ts';
 
 /** The lines as the server takes them; null after the user was told what is wrong with them. */
 export function readLines(table: JournalLineTable, messageId: string): EntryLine[] | null {

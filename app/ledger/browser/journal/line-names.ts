@@ -2,8 +2,8 @@
 // needs one, or the open items of nobody would grow.
 import { drawInto, html } from '../../../frame/browser/draw.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
+import { attachPartyField, type PartyType } from '../../../parties/browser/party-field.ts';
 import type { JournalLineTable } from './journal-line-table.ts';
-import { attachPartyField, type PartyType } from './party-field.ts';
 
 type ControlKind = 'AP' | 'AR';
 

@@ -10,6 +10,7 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { publish, publishedFunction, publishValue } from '../../../frame/browser/publish.ts';
 import { showMessage } from '../../../frame/browser/screens.ts';
 import { centsToDecimal, centsToNumber } from '../../../frame/common/money.ts';
+import { attachPartyField, readParty, writeParty } from '../../../parties/browser/party-field.ts';
 import { renderCustomFieldsForEntity, saveCustomFieldValues } from '../dimensions/custom-fields.ts';
 import { fillTrackingFields, readTrackingFields, trackingFields } from '../dimensions/dimension-pickers.ts';
 import { addAccountTo, openAfresh, saveByCtrlEnter, watchLineEntry } from './journal-line-entry.ts';
@@ -23,7 +24,6 @@ import {
   updateNameRequirement,
   watchLineNames,
 } from './line-names.ts';
-import { attachPartyField, readParty, writeParty } from './party-field.ts';
 
 const modalId = 'enhancedTransactionModal';
 const messageId = 'enhancedTransactionMessage';
@@ -316,7 +316,7 @@ function keepUnknownPayee(): void {
 }
 
 async function addParty(name: HTMLInputElement, typed: string): Promise<void> {
-  const { openQuickCreate } = await import('../accounts/quick-create.ts');
+  const { openQuickCreate } = await import('../../../parties/browser/quick-create.ts');
   const party = await openQuickCreate(requiredPartyType(name), typed);
   if (!party) return;
   writeParty(name, party.name, party.type, party.id);

@@ -3,9 +3,9 @@
 import { html } from '../../../frame/browser/draw.ts';
 import { SmartAutocomplete, type Suggestions } from '../../../frame/browser/inputs/smart-autocomplete.ts';
 import { type Account, accountList } from '../../../frame/browser/lists.ts';
+import { allParties, attachPartyField, type Party } from '../../../parties/browser/party-field.ts';
 import { type AccountCandidate, filterAccountsForPicker } from '../accounts/account-candidates.ts';
 import { formatAccountLabel } from '../accounts/account-display.ts';
-import { allParties, attachPartyField, type Party } from '../journal/party-field.ts';
 import { register } from './register-state.ts';
 
 /** An account as a row names it. */
@@ -103,7 +103,7 @@ async function createAccount(field: HTMLInputElement, name: string): Promise<voi
 }
 
 async function createPayee(field: HTMLInputElement, typedName: string): Promise<void> {
-  const { openQuickCreate } = await import('../accounts/quick-create.ts');
+  const { openQuickCreate } = await import('../../../parties/browser/quick-create.ts');
   const isDeposit = field.closest('tr')!.querySelector<HTMLInputElement>('.excel-edit-deposit')!.value !== '';
   const party = await openQuickCreate(isDeposit ? 'customer' : 'vendor', typedName);
   if (!party) return;

@@ -4,8 +4,8 @@ import { drawInto, html, nothing, type TemplateResult } from '../../../frame/bro
 import { complainAbout } from '../../../frame/browser/form.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
 import { centsToDecimal, parseAmount } from '../../../frame/common/money.ts';
+import { readParty, writeParty } from '../../../parties/browser/party-field.ts';
 import { nameRequirement } from '../journal/line-names.ts';
-import { readParty, writeParty } from '../journal/party-field.ts';
 import { rowButton } from './register-buttons.ts';
 import {
   attachAccountPicker,

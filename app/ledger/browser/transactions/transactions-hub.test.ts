@@ -6,7 +6,7 @@ import { openBrowser } from '../../../../tools/testing/browser.ts';
 import { type CompanySession, startTestServer } from '../../../../tools/testing/server.ts';
 import { query } from '../../../frame/server/database.ts';
 import { todayLocal } from '../../../frame/server/today.ts';
-import { createTransaction } from '../../server/journal.ts';
+import { createTransaction } from '../../server/journal/journal.ts';
 
 const owner = await (await startTestServer()).register();
 const { page, signIn, screenshot, notice } = await openBrowser();

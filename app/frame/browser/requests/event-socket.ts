@@ -1,0 +1,52 @@
+// The page's connection for events that the server sends by itself, such as the end of a session that was taken
+// over elsewhere.
+import type { Socket } from 'socket.io-client';
+import { hideServiceOfflineBanner, showServiceOfflineBanner } from '../health/service-notices.ts';
+import { state } from '../state.ts';
+import { readStored } from '../storage.ts';
+
+const failuresUntilBanner = 3;
+
+let socket: Socket | null = null;
+
+/** The connection, or null before it is made and after the session has ended. */
+export function eventSocket(): Socket | null {
+  return socket;
+}
+
+export function isConnected(): boolean {
+  return socket?.connected ?? false;
+}
+
+/** Connects as the signed-in user; `onTakenOver` hears when the server ends this session. */
+export async function connectEvents(onTakenOver: (message?: string) => unknown): Promise<void> {
+  const token = readStored('token');
+  const userId = state.user?.id;
+  if (!token || !userId) return;
+  disconnectEvents();
+  const { io } = await import('socket.io-client');
+  // The session may have ended while the client was loading.
+  if (readStored('token') !== token) return;
+  const connection = io();
+  socket = connection;
+  let failures = 0;
+  connection.on('connect', () => {
+    failures = 0;
+    hideServiceOfflineBanner();
+    connection.emit('identify', { userId, sessionToken: token });
+  });
+  // One failure while reconnecting is normal.
+  connection.on('connect_error', () => {
+    failures += 1;
+    if (failures === failuresUntilBanner) showServiceOfflineBanner();
+  });
+  connection.on('session_invalidated', (event?: { message?: string }) => onTakenOver(event?.message));
+}
+
+export function disconnectEvents(): void {
+  socket?.removeAllListeners();
+  socket?.disconnect();
+  socket = null;
+  // Nobody would take it away any more.
+  hideServiceOfflineBanner();
+}

@@ -1,0 +1,80 @@
+import assert from 'node:assert/strict';
+import { beforeEach, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
+import type { Request } from 'playwright-core';
+import { openBrowser } from '../../../../tools/testing/browser.ts';
+import { startTestServer } from '../../../../tools/testing/server.ts';
+import type { CompanySession } from '../../../../tools/testing/session.ts';
+import { connectedClients } from '../../server/events.ts';
+
+const server = await startTestServer();
+const { page, signIn } = await openBrowser();
+await page.clock.install();
+
+const signInScreen = page.locator('#loginScreen');
+const mainPage = page.locator('#mainApp');
+const fiveMinutesMs = 300_000;
+
+let books: CompanySession;
+
+beforeEach(async () => {
+  books = await (await server.register()).createCompany();
+  await signIn(books);
+  await mainPage.waitFor();
+});
+
+test('signing out asks first, and then ends the session on the server too', async () => {
+  const answer = async (name: string) => {
+    await page.evaluate(() => void (window as any).logout());
+    await page.locator('#confirmModal').getByRole('button', { name }).click();
+  };
+  await answer('Cancel');
+  assert.equal((await books.get('/api/validate-token')).status, 200);
+  const isTold = page.waitForResponse('/api/logout');
+  await answer('Sign out');
+  await signInScreen.waitFor();
+  await isTold;
+  assert.equal((await books.get('/api/validate-token')).status, 401);
+  const left = await page.evaluate(() => ['token', 'currentUser', 'currentCompanyId'].map((key) => localStorage[key]));
+  assert.deepEqual(left, [undefined, undefined, undefined]);
+});
+
+test('signing out in one window ends the others of the same browser', async () => {
+  const other = await page.context().newPage();
+  await other.goto('/');
+  await other.locator('#mainApp').waitFor();
+  await other.evaluate(() => (window as any).forceLogout());
+  await signInScreen.waitFor();
+  await other.close();
+});
+
+test('whoever signs in elsewhere is told so in the older window', async () => {
+  while (!connectedClients.has(books.userId)) await setTimeout(10);
+  const answer = await books.post('/api/login', { username: books.username, password: 'correct horse' });
+  assert.equal(answer.status, 200);
+  await page.getByText('You were signed out because your account signed in from').waitFor();
+  assert.ok(await mainPage.isVisible(), 'the message comes before the screen changes');
+  await page.getByRole('button', { name: 'OK' }).click();
+  await signInScreen.waitFor();
+});
+
+test('a session that ended on the server ends in the page at the next check, a silent server ends none', async () => {
+  const failures = ['a server error', 'no answer'];
+  await page.route('/api/validate-token', (route) =>
+    failures.shift() === 'no answer' ? route.abort() : route.fulfill({ status: 500 }),
+  );
+  const isCheck = (request: Request) => request.url().endsWith('/api/validate-token');
+  const refused = page.waitForEvent('requestfinished', isCheck);
+  await page.clock.fastForward(fiveMinutesMs);
+  await refused;
+  const unanswered = page.waitForEvent('requestfailed', isCheck);
+  await page.clock.fastForward(fiveMinutesMs);
+  await unanswered;
+  await page.unroute('/api/validate-token');
+  assert.ok(await mainPage.isVisible());
+
+  await books.post('/api/logout');
+  await page.clock.fastForward(fiveMinutesMs);
+  await page.getByText('Your session has expired. Please log in again.').waitFor();
+  await signInScreen.waitFor();
+});

@@ -1,0 +1,187 @@
+// Keeps the page's session honest: what is stored of it, when it is checked, and the ways in which it ends.
+
+import { confirmDialog, messageDialog } from '../dialogs.ts';
+import { clearSentryUserContext } from '../health/crash-reports.ts';
+import { dropModals } from '../modal.ts';
+import { showNotice } from '../notice.ts';
+import { request } from '../request.ts';
+import {
+  announceSignedOut,
+  type Company,
+  clearState,
+  setCompany,
+  setCompanyId,
+  setUser,
+  state,
+  type User,
+} from '../state.ts';
+import { readStored, storage, writeStored } from '../storage.ts';
+import { connectEvents, disconnectEvents, isConnected } from './event-socket.ts';
+import { leaveRemoteClient } from './remote-client.ts';
+
+const expiredSentence = 'Your session has expired. Please log in again.';
+const takenOverSentence = 'Your session has been invalidated. Please log in again.';
+const checkEveryMs = 300_000;
+const sessionKeys = ['token', 'authToken', 'currentUser', 'currentCompany', 'currentCompanyId'];
+
+let lastActivityTime = Date.now();
+let checkTimer: ReturnType<typeof setInterval> | undefined;
+
+/** Keeps what the sign-in answered, for this window and the next start. */
+export function storeSession(token: string, user: User): void {
+  writeStored('token', token);
+  setUser(user);
+  storage.set('currentUser', user);
+}
+
+/** Brings back who was signed in and which company was open. False when nobody is signed in. */
+export async function restoreSession(): Promise<boolean> {
+  if (!readStored('token')) return false;
+  const user = (storage.get('currentUser') as User | null) ?? (await askWhoIsSignedIn());
+  if (!user?.id) return false;
+  setUser(user);
+  setCompanyId(Number(readStored('currentCompanyId')) || null);
+  return true;
+}
+
+/**
+ * The windows of one browser share the session. What one of them ended the others leave too, and none goes on as the
+ * user before when somebody else has signed in.
+ */
+export function followOtherWindows(): void {
+  window.addEventListener('storage', ({ key }) => {
+    if (key !== 'currentUser' || !state.user) return;
+    const user = storage.get('currentUser') as User | null;
+    if (user && user.id !== state.user.id) location.reload();
+    if (user || readStored('token')) return;
+    forgetSession();
+    announceSignedOut();
+  });
+}
+
+/** Starts what watches over a session, once the main application shows. */
+export function startSessionKeeping(): void {
+  stopSessionKeeping();
+  lastActivityTime = Date.now();
+  document.addEventListener('visibilitychange', handleVisibilityChange);
+  checkTimer = setInterval(validateSessionWithServer, checkEveryMs);
+  void connectEvents(endTakenOverSession);
+}
+
+export function stopSessionKeeping(): void {
+  document.removeEventListener('visibilitychange', handleVisibilityChange);
+  clearInterval(checkTimer);
+  checkTimer = undefined;
+}
+
+/**
+ * False only when the server says that the session is over; the page-wide check of answers has ended it then. Without
+ * an answer it gets the benefit of the doubt.
+ */
+export async function validateSessionWithServer(): Promise<boolean> {
+  const token = readStored('token');
+  if (!token) return false;
+  try {
+    const answer = await fetch('/api/validate-token', {
+      headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
+    });
+    if (answer.ok) lastActivityTime = Date.now();
+    return answer.status !== 401 && answer.status !== 403;
+  } catch {
+    return true;
+  }
+}
+
+export async function handleVisibilityChange(): Promise<void> {
+  if (document.visibilityState !== 'visible' || !readStored('token')) return;
+  if (Date.now() - lastActivityTime > checkEveryMs) {
+    if (!(await validateSessionWithServer())) return;
+    if (!isConnected()) void connectEvents(endTakenOverSession);
+  }
+  lastActivityTime = Date.now();
+}
+
+/** The user's own sign-out, which asks first. */
+export async function logout(): Promise<void> {
+  const isSure = await confirmDialog({
+    title: 'Sign out',
+    message: 'Are you sure you want to sign out?',
+    confirmText: 'Sign out',
+  });
+  if (isSure) endSession();
+}
+
+/** Ends the session without a question, and says why. */
+export function forceLogout(message = expiredSentence): void {
+  endSession();
+  showNotice(message, 'warning');
+}
+
+/**
+ * For a refused token. Only the session that asked is ended: late refusals of an earlier one say nothing about
+ * the present one, and nobody has to be signed out twice.
+ */
+export function endRefusedSession(authorization: string | null): void {
+  const token = readStored('token');
+  if (state.user && authorization === (token && `Bearer ${token}`)) forceLogout();
+}
+
+function endSession(): void {
+  // First, so that the sign-in screen and everything after it talk to the own server again.
+  leaveRemoteClient();
+  const token = readStored('token');
+  if (token) tellServer(token);
+  forgetSession();
+  announceSignedOut();
+}
+
+async function endTakenOverSession(message?: string): Promise<void> {
+  dropModals();
+  leaveRemoteClient();
+  forgetSession();
+  await messageDialog('Signed out', message || takenOverSentence);
+  announceSignedOut();
+}
+
+/** Forgets who was signed in, here and in the browser's storage. */
+export function forgetSession(): void {
+  stopSessionKeeping();
+  disconnectEvents();
+  for (const key of sessionKeys) writeStored(key, null);
+  clearSentryUserContext();
+  clearState();
+}
+
+/** Nobody waits for the answer: the screen changes at once. */
+function tellServer(token: string): void {
+  fetch('/api/logout', { method: 'POST', headers: { Authorization: `Bearer ${token}` } }).catch(() => {});
+}
+
+/** For a page that was handed a token only. */
+async function askWhoIsSignedIn(): Promise<User | null> {
+  try {
+    const { user } = await request('GET', '/api/validate-token');
+    storage.set('currentUser', user);
+    return user;
+  } catch {
+    return null;
+  }
+}
+
+/** Writes user and company as they are in memory. */
+export function saveAuthState(): void {
+  if (state.user) storage.set('currentUser', state.user);
+  if (!state.company) return;
+  storage.set('currentCompany', state.company);
+  writeStored('currentCompanyId', String(state.company.id));
+}
+
+/** Restores user and company from the browser's storage alone; false when they are not there. */
+export function checkAuth(): boolean {
+  const user = storage.get('currentUser') as User | null;
+  if (!readStored('token') || !user?.id) return false;
+  setUser(user);
+  const company = storage.get('currentCompany') as Company | null;
+  if (company?.id) setCompany(company);
+  return true;
+}

@@ -1,0 +1,161 @@
+import assert from 'node:assert/strict';
+import { readdirSync, readFileSync, rmSync } from 'node:fs';
+import { test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
+import { useTestDatabase } from '../../../../tools/testing/database.ts';
+import { makeTestFolder } from '../../../../tools/testing/folder.ts';
+import { releaseAfterTests } from '../../../../tools/testing/release.ts';
+import { type Answer, type CompanySession, register } from '../../../../tools/testing/session.ts';
+import { areas } from '../../../areas.ts';
+import { query } from '../database.ts';
+import type { Route } from '../routes.ts';
+import { startServer } from '../server.ts';
+import { signToken } from './token-secret.ts';
+
+/** Where uploads lie while they are handled. */
+const uploads = makeTestFolder();
+releaseAfterTests(() => rmSync(uploads, { recursive: true }));
+process.env.TMPDIR = uploads;
+
+const routes: Route[] = [
+  { method: 'GET', path: '/test/where/:companyId', handle: (call) => [call.companyId, call.userRole] },
+  { method: 'POST', path: '/test/books', handle: () => 'written' },
+  { method: 'POST', path: '/test/report', writes: 'viewersToo', handle: () => 'read' },
+  { method: 'POST', path: '/test/close', roles: ['manager'], handle: () => 'closed' },
+  {
+    method: 'POST',
+    path: '/test/files',
+    access: 'upload',
+    handle: ({ files, body }) => [body.note, ...files.map(({ path }) => readFileSync(path, 'utf8'))],
+  },
+  {
+    method: 'GET',
+    path: '/test/service',
+    access: 'public',
+    failure: 'The service did not answer',
+    handle: () => {
+      throw Object.assign(new Error('Unauthorized'), { statusCode: 401 });
+    },
+  },
+];
+
+await useTestDatabase();
+const server = await startServer({ areas: [...areas, { name: 'test', routes }], port: 0, host: '127.0.0.1' });
+releaseAfterTests(() => server.close());
+await register(server.url, 'root');
+const owner = await register(server.url, 'owner');
+const books = await owner.createCompany('Books');
+
+const outcome = ({ status, body }: Answer) => [status, body.code ?? body.error ?? body];
+
+test('a request works in the company that it names, among those of its caller', async () => {
+  const others = await owner.createCompany('Others');
+  const archived = await owner.createCompany('Archived');
+  await archived.put(`/api/companies/${archived.companyId}/archive`);
+  const foreign = await (await register(server.url)).createCompany('Foreign');
+  await query('UPDATE company_users SET role_id = 3 WHERE company_id = $1', [others.companyId]);
+  const where = async (header: { companyId: number } | null, path: number | string) =>
+    outcome(await (header ? owner.inCompany(header.companyId) : owner).get(`/test/where/${path}`));
+
+  assert.deepEqual(await where(books, `0${books.companyId}`), [200, [books.companyId, 'admin']]);
+  assert.deepEqual(await where(books, others.companyId), [200, [others.companyId, 'accountant']]);
+  assert.deepEqual(await where(null, books.companyId), [400, 'NO_COMPANY_SELECTED']);
+  for (const closed of [archived, foreign]) {
+    assert.deepEqual(await where(closed, books.companyId), [403, 'COMPANY_UNAVAILABLE']);
+    assert.deepEqual(await where(books, closed.companyId), [403, 'ACCESS_DENIED']);
+  }
+  assert.deepEqual(await where(books, `${others.companyId}x`), [403, 'ACCESS_DENIED']);
+});
+
+test('viewers read and never write, and roles open what they are meant for', async () => {
+  const paths = ['/test/books', '/test/report', '/test/close', '/test/files'];
+  const statuses = async (caller: CompanySession) =>
+    Promise.all(paths.map(async (path) => (await caller.post(path)).status));
+  assert.deepEqual(
+    {
+      viewer: await statuses(await books.addMember('viewer')),
+      bookkeeper: await statuses(await books.addMember('bookkeeper')),
+      manager: await statuses(await books.addMember('manager')),
+      admin: await statuses(books),
+    },
+    {
+      viewer: [403, 200, 403, 403],
+      bookkeeper: [200, 200, 403, 200],
+      manager: [200, 200, 200, 200],
+      admin: [200, 200, 200, 200],
+    },
+  );
+  const { body } = await (await books.addMember('bookkeeper')).post('/test/close');
+  assert.deepEqual(body, {
+    error: 'Insufficient permissions for this action',
+    permissionDenied: true,
+    requiredRole: 'manager',
+  });
+});
+
+test('an upload proves its session in a header or in the form, and leaves no file behind', async () => {
+  const upload = async (body: FormData | string, headers: Record<string, string> = {}) => {
+    const allHeaders = { 'X-Company-ID': String(books.companyId), ...headers };
+    const answer = await fetch(`${server.url}/test/files`, { method: 'POST', headers: allHeaders, body });
+    return [answer.status, await answer.json()];
+  };
+  const send = (token: string, headers?: Record<string, string>) => {
+    const form = new FormData();
+    form.append('file', new Blob(['a receipt']), '../../receipt.txt');
+    form.append('note', 'lunch');
+    form.append('token', token);
+    return upload(form, headers);
+  };
+  const received = [200, ['lunch', 'a receipt']];
+  assert.deepEqual(await send('', { Authorization: `Bearer ${owner.token}` }), received);
+  assert.deepEqual(await send(owner.token), received);
+  const visitor = await register(server.url);
+  await visitor.post('/api/logout');
+  assert.equal((await send(visitor.token))[0], 401);
+  assert.equal((await send(''))[0], 401);
+  const brokenOff = '--end\r\nContent-Disposition: form-data; name="file"; filename="a"\r\n\r\nhalf a rec';
+  assert.equal((await upload(brokenOff, { 'Content-Type': 'multipart/form-data; boundary=end' }))[0], 400);
+  // The files go behind the answer's back.
+  while (readdirSync(uploads).length > 0) await delay(5);
+});
+
+test('a signature opens nothing without a live session, except for the server itself in the company of a key', async () => {
+  const { userId, username } = owner;
+  const call = async (token: string, path: string) => {
+    const headers = { Authorization: `Bearer ${token}`, 'X-Company-ID': String(books.companyId) };
+    const answer = await fetch(server.url + path, { headers });
+    return [answer.status, await answer.json()];
+  };
+  const where = `/test/where/${books.companyId}`;
+  assert.equal((await call(await signToken({ userId, username }, 60), where))[0], 401);
+  const bridge = await signToken({ userId, username, bridgeCompanyId: books.companyId }, 60);
+  assert.deepEqual(await call(bridge, where), [200, [books.companyId, 'admin']]);
+  const others = await owner.createCompany();
+  assert.equal((await call(bridge, `/test/where/${others.companyId}`))[0], 403);
+  assert.equal((await call(bridge, '/api/admin/users'))[0], 403);
+});
+
+test('requests write their time once a minute, whether or not they name a company', async () => {
+  const visitor = await (await register(server.url)).createCompany();
+  const session = async () =>
+    (await query('SELECT xmin::text AS version, company_id FROM active_sessions WHERE user_id = $1', [visitor.userId]))
+      .rows[0];
+  await visitor.get('/api/companies');
+  while ((await session()).company_id !== visitor.companyId) await delay(5);
+  const before = await session();
+  await visitor.get('/api/companies');
+  await visitor.inCompany(0).get('/api/companies');
+  await delay(50);
+  assert.deepEqual(await session(), before);
+});
+
+test('people work on while a newer server adds columns to the tables that every request reads', async () => {
+  assert.equal((await books.get('/api/accounts')).status, 200);
+  await query('ALTER TABLE companies ADD COLUMN added_by_a_newer_server TEXT');
+  const answers = await Promise.all(Array.from({ length: 20 }, () => books.get('/api/accounts')));
+  assert.deepEqual([...new Set(answers.map((answer) => answer.status))], [200]);
+});
+
+test("another service's refusal is not taken for the end of the session", async () => {
+  assert.deepEqual(outcome(await owner.get('/test/service')), [500, 'The service did not answer']);
+});

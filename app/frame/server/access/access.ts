@@ -1,0 +1,156 @@
+// A request's way to its handler: who calls, for which company, with which role, and may they write.
+import { apiKeyCaller, isApiKey } from '../../../connectors/server/api-keys.ts';
+import { remoteCaller } from '../../../practice/server/remote-callers.ts';
+import { findCompany, findOwnCompany } from '../companies.ts';
+import { query } from '../database.ts';
+import { badRequest, forbidden, Refusal } from '../refusal.ts';
+import { type Call, type CompanyCall, type Route, readId, type SignedInCall } from '../routes.ts';
+import { isDemoMode } from '../settings.ts';
+import type { CallCompany, OutsideCaller } from './callers.ts';
+import { isAdminOfCompany, isInstallationAdminRequest } from './guards.ts';
+import { findSession } from './session-lookup.ts';
+import { verifyToken } from './token-secret.ts';
+
+/** What the token check learns in its one statement: the caller, and the header's company when they belong to it. */
+interface Admission {
+  call: SignedInCall;
+  company: CallCompany | null;
+}
+
+/** Adds caller, company and role to the call as the route asks, or throws the refusal. */
+export async function admit(route: Route, call: Call): Promise<Call> {
+  if (route.access === 'public') return call;
+  const admission = await authenticate(call);
+  const { call: signedIn } = admission;
+  switch (route.access) {
+    case 'signedIn':
+      if (route.method !== 'GET' && readsOnly(signedIn)) throw forbidden(lacksPermission);
+      return signedIn;
+    case 'installationAdmin':
+      if (!isInstallationAdminRequest(signedIn)) throw forbidden(installationAdminRefusal());
+      return signedIn;
+    case 'companyAdmin':
+      if (!(await isAdminOfCompany(signedIn, readId(call.params.companyId) ?? 0)))
+        throw forbidden('Only an administrator of this company (or the primary administrator) can do this.');
+      return signedIn;
+    case 'userAdmin': {
+      const company = await companyForUserAdministration(signedIn);
+      return guarded(route, company ?? (await companyContext(admission)));
+    }
+    default:
+      return guarded(route, await companyContext(admission));
+  }
+}
+
+async function authenticate(call: Call): Promise<Admission> {
+  if (call.headers['x-remote-access'] === 'true') return outside(call, await remoteCaller(call));
+  const token = bearerToken(call);
+  if (!token) throw new Refusal(401, 'Please sign in.');
+  if (isApiKey(token)) return outside(call, await apiKeyCaller(token, call));
+  const claims = await verifyToken(token);
+  if (!claims) throw new Refusal(401, 'Your session has ended. Please sign in again.');
+  if (claims.bridgeCompanyId) return bridge(call, claims.userId, claims.bridgeCompanyId);
+  return session(call, token);
+}
+
+export function bearerToken(call: Call): string | undefined {
+  return call.headers.authorization?.match(/^Bearer +(\S+)$/i)?.[1];
+}
+
+async function session(call: Call, token: string): Promise<Admission> {
+  const found = await findSession(token, readId(call.headers['x-company-id']));
+  if (!found) throw new Refusal(401, 'Your session has ended. Please sign in again.');
+  const { id, user_id: userId, username, is_primary_admin: isPrimaryAdmin, company } = found;
+  if (found.is_stale) noteActivity(id, company?.id ?? null);
+  const user = { id: userId, userId, username, isPrimaryAdmin };
+  return { call: signedIn(call, { user, companyId: null, isApiKeyRequest: false }), company };
+}
+
+/** Written at most once a minute and behind the answer's back: nobody waits for it. */
+function noteActivity(sessionId: number, companyId: number | null): void {
+  query('UPDATE active_sessions SET last_activity_at = now(), company_id = COALESCE($2, company_id) WHERE id = $1', [
+    sessionId,
+    companyId,
+  ]).catch(() => {});
+}
+
+/** The server's own loopback calls on behalf of an API key's owner: they hold the key's company and no session. */
+async function bridge(call: Call, userId: number, companyId: number): Promise<Admission> {
+  const { rows } = await query<{ username: string }>('SELECT username FROM users WHERE id = $1 AND is_active', [
+    userId,
+  ]);
+  if (!rows[0]) throw new Refusal(401, 'Your session has ended. Please sign in again.');
+  const user = { id: userId, userId, username: rows[0].username, isPrimaryAdmin: false };
+  return outside(call, { user, companyId, isApiKeyRequest: true });
+}
+
+async function outside(call: Call, caller: OutsideCaller): Promise<Admission> {
+  return { call: signedIn(call, caller), company: await boundCompany(caller) };
+}
+
+/** A key may do no more than its owner may by now. A remote accountant's rights are those of the grant. */
+async function boundCompany({ user, companyId, isApiKeyRequest }: OutsideCaller): Promise<CallCompany | null> {
+  if (isApiKeyRequest) return findOwnCompany(user.id, companyId);
+  const company = await findCompany(companyId);
+  return company?.is_active ? company : null;
+}
+
+function signedIn(call: Call, caller: Omit<OutsideCaller, 'companyId'> & { companyId: number | null }): SignedInCall {
+  const { user, isApiKeyRequest, companyId } = caller;
+  return Object.assign(call, {
+    user,
+    isApiKeyRequest,
+    boundCompanyId: companyId,
+    statedCompanyId: readId(call.headers['x-company-id']),
+    localUserId: user.isRemoteAccountant || user.id <= 0 ? null : user.id,
+  });
+}
+
+async function companyContext({ call, company }: Admission): Promise<CompanyCall> {
+  if (call.boundCompanyId === null && !call.headers['x-company-id'])
+    throw badRequest('Please choose a company first.', { code: 'NO_COMPANY_SELECTED' });
+  if (!company) throw forbidden('This company is no longer available to you.', { code: 'COMPANY_UNAVAILABLE' });
+  const pathCompany = call.params.companyId;
+  if (!pathCompany || Number(pathCompany) === company.id) return inCompany(call, company);
+  const other = call.boundCompanyId === null && (await findOwnCompany(call.user.id, readId(pathCompany)));
+  if (other) return inCompany(call, other);
+  console.log(
+    `🚫 Company in path (${pathCompany}) is not one user ${call.user.id} may use ` +
+      `(verified company ${company.id}) — ${call.method} ${call.path}`,
+  );
+  throw forbidden('Access denied to this company', { code: 'ACCESS_DENIED' });
+}
+
+/** A membership without a role works in its company like an administrator's. */
+function inCompany(call: SignedInCall, company: CallCompany): CompanyCall {
+  return Object.assign(call, { companyId: company.id, company, userRole: company.role_name ?? 'admin' });
+}
+
+/** The primary administrator manages the users of every company, archived ones too, without reading its books. */
+async function companyForUserAdministration(call: SignedInCall): Promise<CompanyCall | null> {
+  if (!isInstallationAdminRequest(call)) return null;
+  const company = await findCompany(readId(call.params.companyId) ?? call.statedCompanyId ?? 0);
+  return company && inCompany(call, { ...company, role_name: 'admin' });
+}
+
+function guarded(route: Route & { access?: 'company' | 'upload' | 'userAdmin' }, call: CompanyCall): CompanyCall {
+  const { roles, writes = 'members', method } = route;
+  const isBarred = (writes === 'members' && call.userRole === 'viewer') || (writes !== 'viewersToo' && readsOnly(call));
+  if (method !== 'GET' && isBarred) throw forbidden(lacksPermission);
+  if (roles && call.userRole !== 'admin' && !roles.includes(call.userRole))
+    throw forbidden(lacksPermission, { requiredRole: roles.join(' or ') });
+  return call;
+}
+
+const lacksPermission = 'Insufficient permissions for this action';
+
+/** A remote accountant whom the client lets look only. */
+function readsOnly({ user }: SignedInCall): boolean {
+  return user.isRemoteAccountant === true && user.accessLevel !== 'full';
+}
+
+function installationAdminRefusal(): string {
+  return isDemoMode()
+    ? 'This System Admin function is not available in the online demo.'
+    : 'Only the primary administrator of this installation can do this.';
+}

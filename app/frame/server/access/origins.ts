@@ -1,0 +1,53 @@
+// Which web pages may send requests to this server: its own, those of its network, and those that the setting
+// CORS_ALLOWED_ORIGINS names. Any other web site is refused, so that a page on the open internet cannot reach an
+// installation through the browser of somebody who can.
+import type { IncomingMessage } from 'node:http';
+import cors from '@fastify/cors';
+import type { FastifyInstance } from 'fastify';
+import { forbidden } from '../refusal.ts';
+
+const privateEndings = ['.local', '.internal', '.lan'];
+
+/** Answers cross-origin requests of allowed pages and refuses those of all others before any handler runs. */
+export async function guardOrigins(app: FastifyInstance): Promise<void> {
+  await app.register(cors, {
+    delegator: (request, decide) => {
+      const { origin } = request.headers;
+      if (!isAllowedOrigin(origin, request)) {
+        decide(forbidden('Requests from this web site are not allowed.'), {});
+        return;
+      }
+      decide(null, { origin: Boolean(origin), methods: ['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE'] });
+    },
+  });
+}
+
+/** Whether a request with this Origin may be served. Page loads, the desktop window and programs send none. */
+export function isAllowedOrigin(origin: string | undefined, request: Pick<IncomingMessage, 'headers'>): boolean {
+  if (!origin || origin === 'null' || configuredOrigins().includes(origin)) return true;
+  if (!URL.canParse(origin)) return false;
+  const { host, hostname } = new URL(origin);
+  return host === request.headers.host || isPrivateHostname(hostname);
+}
+
+/** Whether a host name or address belongs to this computer or its local or private network. */
+export function isPrivateHostname(hostname: string | undefined): boolean {
+  const host = (hostname ?? '').replace(/^\[|\]$/g, '').toLowerCase();
+  if (host === 'localhost' || host === '::1' || privateEndings.some((ending) => host.endsWith(ending))) return true;
+  const address = /^(\d{1,3})\.(\d{1,3})\.\d{1,3}\.\d{1,3}$/.exec(host);
+  if (address) return isPrivateNetwork(Number(address[1]), Number(address[2]));
+  // Unique local and link-local addresses, and names that only a local network knows.
+  return /^f[cd][0-9a-f]{2}:|^fe[89ab][0-9a-f]:/.test(host) || /^[^.:]+$/.test(host);
+}
+
+function isPrivateNetwork(a: number, b: number): boolean {
+  if (a === 10 || a === 127) return true;
+  if (a === 172) return b >= 16 && b <= 31;
+  // Private overlay networks hand out addresses of the carriers' range.
+  if (a === 100) return b >= 64 && b <= 127;
+  return (a === 192 && b === 168) || (a === 169 && b === 254);
+}
+
+function configuredOrigins(): string[] {
+  return (process.env.CORS_ALLOWED_ORIGINS ?? '').split(',').map((entry) => entry.trim());
+}

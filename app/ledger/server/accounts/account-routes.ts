@@ -1,0 +1,124 @@
+import { resolveAccessibleCompanyId } from '../../../frame/server/access/guards.ts';
+import { actorOf } from '../../../frame/server/audit.ts';
+import { database, transaction } from '../../../frame/server/database.ts';
+import { badRequest, forbidden } from '../../../frame/server/refusal.ts';
+import { type CompanyCall, pathId, type Route } from '../../../frame/server/routes.ts';
+import { recalculateAllAccountBalances } from '../journal/balances.ts';
+import { readStatusChange } from '../switches.ts';
+import { createAccount, deleteAccount, updateAccount } from './accounts.ts';
+import {
+  createAccounts,
+  patchAccount,
+  readAccount,
+  readAccountLines,
+  readChart,
+  reorderAccounts,
+  setAccountsActive,
+} from './chart.ts';
+
+const accountId = (call: CompanyCall) => pathId(call, 'Account not found');
+
+export const accountRoutes: Route[] = [
+  {
+    method: 'GET',
+    path: '/api/accounts',
+    failure: 'Failed to fetch accounts',
+    handle: async (call) => {
+      // Connections of several companies ask for the charts of the others too.
+      const companyId = await resolveAccessibleCompanyId(call, call.query.company_id);
+      if (companyId === null) throw forbidden('Access denied to this company');
+      return readChart(database, companyId, call.query.includeInactive === 'true');
+    },
+  },
+  {
+    method: 'POST',
+    path: '/api/accounts',
+    handle: async (call) => {
+      const id = await createAccount(call.companyId, call.body, actorOf(call));
+      return { message: 'Account created successfully', id, accountId: id };
+    },
+  },
+  {
+    method: 'POST',
+    path: '/api/accounts/bulk-create',
+    handle: async (call) => {
+      const { accounts } = call.body;
+      if (!Array.isArray(accounts) || accounts.length === 0)
+        throw badRequest('accounts must be a non-empty array', { success: false });
+      const { created, skipped, errors } = await createAccounts(call.companyId, accounts, actorOf(call));
+      return { success: true, summary: { created, skipped, errors: errors.length }, errors };
+    },
+  },
+  {
+    method: 'PATCH',
+    path: '/api/accounts/reorder',
+    failure: 'Failed to reorder accounts',
+    handle: async ({ companyId, body }) => ({
+      success: true,
+      updated: await reorderAccounts(companyId, body.orderedIds),
+    }),
+  },
+  {
+    method: 'PATCH',
+    path: '/api/accounts/bulk-status',
+    handle: async ({ companyId, body }) => {
+      const { ids, isActive } = readStatusChange(body);
+      const { updated, blocked } = await setAccountsActive(companyId, ids, isActive);
+      return {
+        message: `${updated} account(s) ${isActive ? 'activated' : 'deactivated'}`,
+        updated,
+        blocked: blocked.length,
+        blocked_accounts: blocked,
+        ...(blocked.length > 0 && {
+          warning:
+            `${blocked.length} account(s) were skipped because they still have a non-zero balance. ` +
+            'Zero them out or move the entries first, then try again.',
+        }),
+      };
+    },
+  },
+  {
+    method: 'POST',
+    path: '/api/accounts/recalculate-balances',
+    failure: 'Failed to recalculate account balances',
+    handle: async ({ companyId }) => {
+      await transaction((client) => recalculateAllAccountBalances(client, companyId));
+      return { success: true, message: 'All account balances recalculated successfully' };
+    },
+  },
+  {
+    method: 'GET',
+    path: '/api/accounts/:id',
+    handle: (call) => readAccount(database, call.companyId, accountId(call)),
+  },
+  {
+    method: 'PUT',
+    path: '/api/accounts/:id',
+    handle: async (call) => {
+      const account = await updateAccount(call.companyId, accountId(call), call.body, actorOf(call));
+      return { message: 'Account updated successfully', id: account.id, accountId: account.id, account };
+    },
+  },
+  {
+    method: 'PATCH',
+    path: '/api/accounts/:id',
+    handle: async (call) => ({
+      message: 'Account updated',
+      account: await patchAccount(call.companyId, accountId(call), call.body),
+    }),
+  },
+  {
+    method: 'DELETE',
+    path: '/api/accounts/:id',
+    handle: async (call) => {
+      await deleteAccount(call.companyId, accountId(call), actorOf(call));
+      return { message: 'Account deleted successfully' };
+    },
+  },
+  {
+    method: 'GET',
+    path: '/api/accounts/:id/transactions',
+    failure: 'Failed to fetch account register',
+    handle: (call) => readAccountLines(database, call.companyId, accountId(call)),
+  },
+];

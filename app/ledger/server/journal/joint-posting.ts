@@ -1,0 +1,57 @@
+// Plain postings of different requests, written together. What arrives while others are being written waits for them
+// and then shares one statement and one commit, so a busy server writes many entries in the time of one.
+// `post_plain_entries` decides what is plain.
+import { isConnectionError, query } from '../../../frame/server/database.ts';
+import { type BalancedEntry, entryParameters, postPlainEntries } from './entry-statements.ts';
+import { checkPosting, createTransaction, type PostedEntry, type Posting } from './journal.ts';
+
+interface Waiting extends BalancedEntry {
+  resolve(entry: PostedEntry | Promise<PostedEntry>): void;
+  reject(reason: unknown): void;
+}
+
+const waiting: Waiting[] = [];
+let isWriting = false;
+
+const largestBatch = 100;
+
+/** Posts an entry for good: it is committed when this resolves. */
+export async function postJointly(posting: Posting): Promise<PostedEntry> {
+  const entry = checkPosting(posting);
+  return new Promise((resolve, reject) => {
+    waiting.push({ ...entry, resolve, reject });
+    if (isWriting) return;
+    isWriting = true;
+    // What arrived at the same moment shall not wait for the first of them.
+    setImmediate(writeWaiting);
+  });
+}
+
+/** One batch at a time, so that two don't meet at the accounts of a company. */
+async function writeWaiting(): Promise<void> {
+  while (waiting.length > 0) await write(waiting.splice(0, largestBatch));
+  isWriting = false;
+}
+
+async function write(batch: readonly Waiting[]): Promise<void> {
+  try {
+    const { rows } = await query<{ place: number; id: number }>(postPlainEntries, entryParameters(batch));
+    const ids = new Map(rows.map(({ place, id }) => [place, id]));
+    for (const [position, entry] of batch.entries()) {
+      const id = ids.get(position);
+      entry.resolve(id ? { id, reopenedYears: [] } : postAlone(entry));
+    }
+  } catch (error) {
+    // After a lost connection the entries may have been written. Anything else is one entry's fault, not everybody's.
+    for (const entry of batch) {
+      if (isConnectionError(error)) entry.reject(error);
+      else entry.resolve(postAlone(entry));
+    }
+  }
+}
+
+/** For entries with anything special about them: it opens a closed year, waits for locks, or says what is wrong. */
+function postAlone({ posting }: Waiting): Promise<PostedEntry> {
+  const { companyId, userId, header, lines } = posting;
+  return createTransaction(companyId, userId, header, lines);
+}

@@ -1,0 +1,33 @@
+// Deleting entries from the journal for good.
+import type { Transaction } from '../../../frame/server/database.ts';
+import { openDays, type ReopenedYear } from '../year-end/closings.ts';
+import { journalTransaction } from './balances.ts';
+import { removeEntries } from './entry-removal.ts';
+import type { EntryOwner } from './journal.ts';
+import { holdEntries } from './stored-entries.ts';
+
+/** Deletes an entry, in the given transaction or in one of its own. A document deletes its entry by naming itself. */
+export function deleteTransaction(
+  transactionId: number,
+  companyId: number,
+  { owner, client }: { owner?: EntryOwner; client?: Transaction } = {},
+): Promise<ReopenedYear[]> {
+  const work = (open: Transaction) => deleteEntries(open, companyId, [transactionId], owner);
+  return client ? work(client) : journalTransaction(work);
+}
+
+/** All of the entries or none. A voided entry takes the one that reverses it along. */
+export async function deleteEntries(
+  client: Transaction,
+  companyId: number,
+  transactionIds: readonly number[],
+  owner?: EntryOwner,
+): Promise<ReopenedYear[]> {
+  if (transactionIds.length === 0) return [];
+  const entries = await holdEntries(client, companyId, transactionIds, owner);
+  const days = new Set(entries.map((entry) => entry.transaction_date));
+  const reopenedYears = await openDays(client, companyId, [...days], 'delete');
+  const reversals = entries.map((entry) => entry.void_transaction_id).filter((id) => id !== null);
+  await removeEntries(client, [...entries.map((entry) => entry.id), ...reversals]);
+  return reopenedYears;
+}

@@ -1,0 +1,63 @@
+// Two steps of posting that run inside the database, since each would otherwise take several trips to it while rows are
+// locked that every posting of a company needs. They lock accounts by id before companies by id, as everybody does, and
+// write in a later statement than they lock: one that does both begins at rows as they were before it waited, and two of
+// that kind can wait for each other.
+import type { SchemaSection } from '../../../frame/server/schema.ts';
+import { DEBIT_INCREASE_TYPES_SQL } from '../../common/account-types.ts';
+import { givenSql, insertSql, isClosedSql } from './entry-statements.ts';
+
+const changedBalance = `balance + CASE WHEN account_type IN ${DEBIT_INCREASE_TYPES_SQL} THEN change.amount ELSE -change.amount END`;
+
+export const journalFunctions: SchemaSection = {
+  name: 'posting functions',
+  run: `
+    -- Ends a transaction that changed the journal: moves balances and raises data versions.
+    CREATE OR REPLACE FUNCTION settle_journal(account_ids integer[], amounts numeric[], company_ids integer[])
+    RETURNS TABLE (id integer, lock_date date, closings_made integer) LANGUAGE plpgsql AS $function$
+    #variable_conflict use_column
+    BEGIN
+      PERFORM FROM accounts WHERE id = ANY (account_ids) ORDER BY id FOR NO KEY UPDATE;
+      UPDATE accounts SET balance = ${changedBalance}
+      FROM unnest(account_ids, amounts) AS change (account_id, amount) WHERE accounts.id = change.account_id;
+      PERFORM FROM companies WHERE id = ANY (company_ids) ORDER BY id FOR NO KEY UPDATE;
+      RETURN QUERY UPDATE companies SET data_version = data_version + 1 WHERE id = ANY (company_ids)
+        RETURNING id, lock_date, closings_made;
+    END $function$;
+
+    -- Writes the entries that nothing speaks against together with their balances, and answers their places and ids.
+    -- Waits for nobody: an entry whose account or company is being written elsewhere is left out as well.
+    CREATE OR REPLACE FUNCTION post_plain_entries(headers json, lines json)
+    RETURNS TABLE (place integer, id integer) LANGUAGE plpgsql AS $function$
+    #variable_conflict use_column
+    DECLARE
+      held_accounts integer[] := ARRAY(
+        SELECT id FROM accounts
+        WHERE id = ANY (ARRAY(SELECT account_id FROM json_to_recordset(lines) AS line (account_id integer)))
+        ORDER BY id FOR NO KEY UPDATE SKIP LOCKED);
+      held_companies integer[] := ARRAY(
+        SELECT id FROM companies
+        WHERE id = ANY (ARRAY(SELECT company_id FROM json_to_recordset(headers) AS header (company_id integer)))
+        ORDER BY id FOR NO KEY UPDATE SKIP LOCKED);
+    BEGIN
+      RETURN QUERY WITH ${givenSql}, header AS MATERIALIZED (
+        SELECT nextval('transactions_id_seq')::integer AS id, header.*
+        FROM given header JOIN companies company ON company.id = header.company_id
+        WHERE company.id = ANY (held_companies)
+          AND (company.lock_date IS NULL OR header.transaction_date > company.lock_date) AND NOT ${isClosedSql}
+          AND NOT EXISTS (
+            SELECT FROM given_line line
+            WHERE line.position = header.position AND NOT EXISTS (
+              SELECT FROM accounts account
+              WHERE account.id = line.account_id AND account.company_id = header.company_id AND account.id = ANY (held_accounts)
+            )
+          )
+      ), ${insertSql}, moved AS (
+        UPDATE accounts SET balance = ${changedBalance}
+        FROM (SELECT account_id, sum(debit - credit) AS amount FROM line GROUP BY account_id) change
+        WHERE accounts.id = change.account_id
+      ), renewed AS (
+        UPDATE companies SET data_version = data_version + 1 WHERE id = ANY (ARRAY(SELECT company_id FROM header))
+      )
+      SELECT position, id FROM header;
+    END $function$;`,
+};

@@ -1,0 +1,121 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type AccountName, openBooks, readBalances } from '../../../../tools/testing/books.ts';
+import { useTestDatabase } from '../../../../tools/testing/database.ts';
+import { query, transaction } from '../../../frame/server/database.ts';
+import { Refusal } from '../../../frame/server/refusal.ts';
+import { applyBalanceChanges, recalculateAllAccountBalances, recomputeAccountBalances } from './balances.ts';
+import { createTransaction, postEntries, writeCreditJournalEntry } from './journal.ts';
+import { balanceLines, type EntryLine } from './journal-lines.ts';
+
+useTestDatabase();
+
+const header = { transaction_date: '2025-03-04' };
+
+async function newBooks() {
+  const { companyId, accounts } = await openBooks();
+  const move = (debit: AccountName, credit: AccountName, amount: number): EntryLine[] => [
+    { account_id: accounts[debit], debit: amount },
+    { account_id: accounts[credit], credit: amount },
+  ];
+  return { companyId, accounts, move, balances: () => readBalances(companyId) };
+}
+
+test('lines are rounded to cents and stay in balance', () => {
+  const unbalanced = { message: 'Journal entry does not balance (debits 100.01, credits 100.00)' };
+  const cases: [debits: (number | string)[], credits: (number | string)[], cents: number[] | { message: string }][] = [
+    [[33.333, 33.333, 33.334], [100], [3334, 3333, 3333, -10000]],
+    [['100.004'], ['100'], [10000, -10000]],
+    [[0.1, 0.2], [0.3], [10, 20, -30]],
+    [[262.9], [262.9], [26290, -26290]],
+    [[-5], [-5], [-500, 500]],
+    [[100.01], [100], unbalanced],
+    [[100.005], [100], unbalanced],
+    [[1e14], [1e14], { message: 'An amount is too large' }],
+  ];
+  for (const [debits, credits, expected] of cases) {
+    const lines = [
+      ...debits.map((debit) => ({ account_id: 1, debit })),
+      ...credits.map((credit) => ({ account_id: 2, credit })),
+    ];
+    if (!Array.isArray(expected)) assert.throws(() => balanceLines(lines), expected);
+    else
+      assert.deepEqual(
+        balanceLines(lines).map((line) => line.cents),
+        expected,
+      );
+  }
+});
+
+test('postings to one account at the same moment all count', async () => {
+  const { companyId, move, balances } = await newBooks();
+  const directions = [move('Checking', 'Sales', 10), move('Rent', 'Checking', 1), move('Savings', 'Checking', 2)];
+  const postings = Array.from({ length: 60 }, (_, index) =>
+    transaction(async (client) => {
+      // Two entries in one transaction touch the accounts in changing order.
+      await writeCreditJournalEntry(client, companyId, null, header, directions[index % 3]!);
+      await writeCreditJournalEntry(client, companyId, null, header, directions[(index + 1) % 3]!);
+    }),
+  );
+  await Promise.all(postings);
+  assert.deepEqual(await balances(), { Checking: 280, Savings: 80, Sales: 400, Rent: 40 });
+});
+
+test('of many entries a bad one is refused alone', async () => {
+  const { companyId, move, balances } = await newBooks();
+  const stranger = await newBooks();
+  const entries = [
+    { header, lines: move('Checking', 'Sales', 10) },
+    { header, lines: stranger.move('Checking', 'Sales', 20) },
+    { header, lines: [...move('Checking', 'Sales', 30), { account_id: 1, debit: 1 }] },
+    { header: { transaction_date: 'soon' }, lines: move('Checking', 'Sales', 40) },
+    { header, lines: move('Checking', 'Sales', 50) },
+  ];
+  const results = await transaction((client) =>
+    postEntries(
+      client,
+      entries.map((entry) => ({ companyId, userId: null, ...entry })),
+    ),
+  );
+  assert.deepEqual(
+    results.map((result) => result instanceof Refusal),
+    [false, true, true, true, false],
+  );
+  assert.deepEqual(await balances(), { Checking: 60, Sales: 60 });
+  assert.deepEqual(await stranger.balances(), {});
+});
+
+test('an entry rolled back to a savepoint leaves the balances alone', async () => {
+  const { companyId, accounts, move, balances } = await newBooks();
+  await transaction(async (client) => {
+    await writeCreditJournalEntry(client, companyId, null, header, move('Checking', 'Sales', 10));
+    const failing = client.savepoint(async () => {
+      await writeCreditJournalEntry(client, companyId, null, header, move('Checking', 'Sales', 99));
+      throw new Error('changed my mind');
+    });
+    await assert.rejects(failing, /changed my mind/);
+    await applyBalanceChanges(client);
+    const { rows } = await client.query('SELECT balance FROM accounts WHERE id = $1', [accounts.Checking]);
+    assert.equal(rows[0].balance, '10.00');
+    await writeCreditJournalEntry(client, companyId, null, header, move('Checking', 'Sales', 5));
+  });
+  assert.deepEqual(await balances(), { Checking: 15, Sales: 15 });
+});
+
+test('damaged balances are summed up again, beside entries of the same transaction', async () => {
+  const { companyId, accounts, move, balances } = await newBooks();
+  const damage = () => query('UPDATE accounts SET balance = balance + 5 WHERE company_id = $1', [companyId]);
+  await createTransaction(companyId, null, header, move('Checking', 'Sales', 10));
+  await damage();
+  await transaction(async (client) => {
+    await createTransaction(companyId, null, header, move('Rent', 'Checking', 4), client);
+    await recalculateAllAccountBalances(client, companyId);
+  });
+  assert.deepEqual(await balances(), { Checking: 6, Sales: 10, Rent: 4 });
+  await damage();
+  await transaction(async (client) => {
+    await createTransaction(companyId, null, header, move('Rent', 'Checking', 1), client);
+    recomputeAccountBalances(client, Object.values(accounts));
+  });
+  assert.deepEqual(await balances(), { Checking: 5, Sales: 10, Rent: 5 });
+});

@@ -1,0 +1,154 @@
+// The one way into the journal. Documents, payments, payroll, imports and people all post through `postEntries`: it
+// lets nothing in that is unbalanced, locked or on another company's account, and keeps balances in step.
+import { isCalendarDate } from '../../../frame/common/dates.ts';
+import type { Transaction } from '../../../frame/server/database.ts';
+import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
+import { admitDays, isLocked, type ReopenedYear } from '../year-end/closings.ts';
+import { lockRefusal } from '../year-end/period-lock.ts';
+import { journalTransaction, noteBalanceChange } from './balances.ts';
+import { type BalancedEntry, entryParameters, insertEntries, type WrittenEntry } from './entry-statements.ts';
+import { balanceLines, type EntryLine, unknownAccountSentence } from './journal-lines.ts';
+
+export interface EntryHeader {
+  transaction_date: string;
+  description?: string | null;
+  reference_number?: string | null;
+  /** 'General Journal' when there is none. */
+  transaction_type?: string | null;
+  /** The party of the whole entry. */
+  entity_type?: string | null;
+  entity_id?: number | null;
+  /** Lines without a class or location of their own take the entry's. */
+  class_id?: number | null;
+  location_id?: number | null;
+  print_later?: boolean;
+  /** Only for the area that posts for a document of its own: nobody else can change the entry then. */
+  owner?: EntryOwner;
+}
+
+export interface EntryOwner {
+  /** As people call it, since refusals name it: 'invoice', 'bill payment', 'payroll run'. */
+  type: string;
+  id: number;
+}
+
+export interface Posting {
+  companyId: number;
+  /** The user who posts; a remote accountant's id is stored as none. */
+  userId: number | null;
+  header: EntryHeader;
+  lines: readonly EntryLine[];
+}
+
+export interface PostedEntry {
+  id: number;
+  /** Closed fiscal years that the entry opened again, since it changes their income. */
+  reopenedYears: ReopenedYear[];
+}
+
+/** Writes one entry inside the caller's transaction and answers its id. */
+export async function writeCreditJournalEntry(
+  client: Transaction,
+  companyId: number,
+  userId: number | null,
+  header: EntryHeader,
+  lines: readonly EntryLine[],
+): Promise<number> {
+  return (await postEntry(client, { companyId, userId, header, lines })).id;
+}
+
+/** Writes one entry in the given transaction, or in one of its own that is committed when this returns. */
+export function createTransaction(
+  companyId: number,
+  userId: number | null,
+  header: EntryHeader,
+  lines: readonly EntryLine[],
+  client?: Transaction,
+): Promise<PostedEntry> {
+  const posting = { companyId, userId, header, lines };
+  return client ? postEntry(client, posting) : journalTransaction((own) => postEntry(own, posting));
+}
+
+export async function postEntry(client: Transaction, posting: Posting): Promise<PostedEntry> {
+  const [result] = await postEntries(client, [posting]);
+  if (result instanceof Refusal) throw result;
+  return result!;
+}
+
+/**
+ * Posts many entries at once. A bad one is refused alone: its place in the answer holds the refusal, and nothing of
+ * it is written.
+ */
+export async function postEntries(
+  client: Transaction,
+  postings: readonly Posting[],
+): Promise<Array<PostedEntry | Refusal>> {
+  const results: Array<PostedEntry | Refusal> = [];
+  for (let start = 0; start < postings.length; start += entriesPerStatement) {
+    results.push(...(await postBatch(client, postings.slice(start, start + entriesPerStatement))));
+  }
+  return results;
+}
+
+const entriesPerStatement = 1000;
+
+/** An entry on its way into the journal. It has its outcome as soon as it is refused or admitted. */
+interface Attempt extends BalancedEntry {
+  written?: WrittenEntry;
+  outcome?: PostedEntry | Refusal;
+}
+
+async function postBatch(client: Transaction, postings: readonly Posting[]): Promise<Array<PostedEntry | Refusal>> {
+  const attempts = postings.map(startAttempt);
+  const undecided = () => attempts.filter((attempt) => !attempt.outcome);
+  await writeEntries(client, undecided());
+  for (const [companyId, ofCompany] of Map.groupBy(undecided(), ({ posting }) => posting.companyId))
+    await admitEntries(client, companyId, ofCompany);
+  return attempts.map((attempt) => attempt.outcome!);
+}
+
+function startAttempt(posting: Posting): Attempt {
+  try {
+    return checkPosting(posting);
+  } catch (error) {
+    if (error instanceof Refusal) return { posting, lines: [], outcome: error };
+    throw error;
+  }
+}
+
+/** Refuses what is wrong with an entry in itself, whatever the books say. */
+export function checkPosting(posting: Posting): BalancedEntry {
+  if (!isCalendarDate(posting.header.transaction_date)) throw badRequest('A valid transaction date is required');
+  return { posting, lines: balanceLines(posting.lines) };
+}
+
+/** Writes the entries, then takes out again what the companies' books don't allow. */
+async function writeEntries(client: Transaction, attempts: readonly Attempt[]): Promise<void> {
+  if (attempts.length === 0) return;
+  const { rows } = await client.query<WrittenEntry>(insertEntries, entryParameters(attempts));
+  const refusedIds: number[] = [];
+  for (const [position, attempt] of attempts.entries()) {
+    const written = rows[position]!;
+    attempt.written = written;
+    attempt.outcome = refusalOf(attempt, written);
+    if (attempt.outcome) refusedIds.push(written.id);
+  }
+  if (refusedIds.length > 0) await client.query('DELETE FROM transactions WHERE id = ANY ($1)', [refusedIds]);
+}
+
+function refusalOf({ posting, lines }: Attempt, written: WrittenEntry): Refusal | undefined {
+  if (written.line_count < lines.length) return badRequest(unknownAccountSentence);
+  if (isLocked(posting.header.transaction_date, written)) return lockRefusal('create', written.lock_date!);
+  return undefined;
+}
+
+async function admitEntries(client: Transaction, companyId: number, attempts: readonly Attempt[]): Promise<void> {
+  for (const { lines } of attempts) for (const line of lines) noteBalanceChange(client, line.account_id, line.cents);
+  const days = attempts.map(({ posting }) => posting.header.transaction_date);
+  const state = { ...attempts[0]!.written!, is_closed: attempts.some(({ written }) => written!.is_closed) };
+  const reopenedYears = await admitDays(client, companyId, days, 'create', state);
+  for (const attempt of attempts) {
+    const { id, is_closed } = attempt.written!;
+    attempt.outcome = { id, reopenedYears: is_closed ? reopenedYears : [] };
+  }
+}

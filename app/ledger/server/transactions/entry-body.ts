@@ -1,0 +1,104 @@
+// The body of POST and PUT /api/transactions. Pages write its fields in camelCase, other callers as columns are named.
+import { fieldsOf, isEmptyField, sanitizeString, validateDate } from '../../../frame/common/field-rules.ts';
+import { badRequest } from '../../../frame/server/refusal.ts';
+import { readId } from '../../../frame/server/routes.ts';
+import { todayLocal } from '../../../frame/server/today.ts';
+import { unbalancedSentence, validateTransactionBalance } from '../../common/journal-balance.ts';
+import type { EntryHeader } from '../journal/journal.ts';
+import { type EntryLine, findImbalance } from '../journal/journal-lines.ts';
+
+export interface EntryBody {
+  /** Holds only the columns that the body says something of. */
+  header: Omit<EntryHeader, 'owner'>;
+  lines: EntryLine[];
+  /** The form's pairs of dimension and value; undefined from callers that know nothing of dimensions. */
+  trackingAssignments: unknown;
+  /** When the entry had last been changed as its form read it; undefined from callers that don't say. */
+  updatedAt: unknown;
+}
+
+export function readEntryBody(body: unknown): EntryBody {
+  const fields = fieldsOf(body);
+  const given = fields.entries ?? fields.lines;
+  const lines = (Array.isArray(given) ? given : []).map(fieldsOf);
+  const check = validateTransactionBalance(
+    lines.map((line) => ({ debitAmount: pick(line, debitNames), creditAmount: pick(line, creditNames) })),
+  );
+  if (!check.valid) throw badRequest(check.error);
+  const entry = {
+    header: readHeader(fields),
+    lines: lines.map(readLine),
+    trackingAssignments: fields.tracking_assignments,
+    updatedAt: fields.updated_at,
+  };
+  const imbalance = findImbalance(entry.lines);
+  if (imbalance) throw badRequest(unbalancedSentence(imbalance.debits, imbalance.credits));
+  return entry;
+}
+
+const debitNames = ['debitAmount', 'debit_amount', 'debit'];
+const creditNames = ['creditAmount', 'credit_amount', 'credit'];
+
+/** Where a column's value may stand in a body, and how it is read. */
+type Columns = Record<string, [read: (value: unknown) => unknown, ...names: string[]]>;
+
+const sharedColumns: Columns = {
+  entity_type: [readText, 'entityType', 'entity_type'],
+  entity_id: [readId, 'entityId', 'entity_id'],
+  class_id: [readId, 'classId', 'class_id'],
+  location_id: [readId, 'locationId', 'location_id'],
+};
+
+const headerColumns: Columns = {
+  ...sharedColumns,
+  description: [readText, 'description'],
+  reference_number: [readText, 'reference', 'referenceNumber', 'reference_number'],
+  transaction_type: [readText, 'transactionType', 'transaction_type'],
+  print_later: [(value) => value === true, 'printLater', 'print_later'],
+};
+
+const lineColumns: Columns = {
+  ...sharedColumns,
+  id: [readId, 'id'],
+  memo: [readText, 'memo', 'description'],
+  entity_name: [readText, 'entityName', 'entity_name'],
+};
+
+function readHeader(fields: Record<string, unknown>): EntryBody['header'] {
+  const date = pick(fields, ['transactionDate', 'transaction_date', 'date']);
+  if (!validateDate(date, todayLocal())) throw badRequest('A valid transaction date is required');
+  const header: EntryBody['header'] = {
+    transaction_date: String(date).slice(0, 10),
+    ...readColumns(fields, headerColumns),
+  };
+  if ((header.reference_number ?? '').length > 100) throw badRequest('A reference can have at most 100 characters');
+  return header;
+}
+
+function readLine(fields: Record<string, unknown>): EntryLine {
+  const accountId = readId(pick(fields, ['accountId', 'account_id']));
+  if (accountId === null) throw badRequest('Every line needs an account');
+  const [debit, credit] = [pick(fields, debitNames), pick(fields, creditNames)] as [
+    EntryLine['debit'],
+    EntryLine['credit'],
+  ];
+  return { account_id: accountId, debit, credit, ...readColumns(fields, lineColumns) };
+}
+
+function readColumns(fields: Record<string, unknown>, columns: Columns): Record<string, unknown> {
+  const given = Object.entries(columns).flatMap(([column, [read, ...names]]) => {
+    const value = pick(fields, names);
+    return value === undefined ? [] : [[column, read(value)]];
+  });
+  return Object.fromEntries(given);
+}
+
+/** The first of these fields that says something, else the first that is there. */
+function pick(fields: Record<string, unknown>, names: string[]): unknown {
+  const present = names.map((name) => fields[name]).filter((value) => value !== undefined);
+  return present.find((value) => !isEmptyField(value)) ?? present[0];
+}
+
+function readText(value: unknown): string | null {
+  return isEmptyField(value) ? null : sanitizeString(String(value)) || null;
+}

@@ -1,0 +1,191 @@
+// The list of all entries of a company, with its filters, page by page or as a whole for an export.
+import { centsToDecimal, parseAmount } from '../../../frame/common/money.ts';
+import { database } from '../../../frame/server/database.ts';
+import { badRequest } from '../../../frame/server/refusal.ts';
+import { isReconcilableSql } from '../../common/account-types.ts';
+import { partyNameSql } from './journal-read.ts';
+
+/** As the page sends them; an empty text sets no condition. */
+export interface EntryFilters {
+  dateFrom?: string;
+  dateTo?: string;
+  accountId?: string;
+  /** 'customer-12' or 'vendor-7'. */
+  entityFilter?: string;
+  amountFrom?: string;
+  amountTo?: string;
+  amountExact?: string;
+  /** 'true': the amounts are those of any line instead of the entry's total. */
+  amountMatchAnyLine?: string;
+  search?: string;
+}
+
+export interface ListedEntry {
+  id: number;
+  transaction_date: string;
+  entity_name: string | null;
+  /** How far its lines on bank, credit card and line-of-credit accounts are reconciled: 0, 1 or 2. */
+  reconciliation_status: number;
+  [column: string]: unknown;
+}
+
+export interface ExportedEntry extends ListedEntry {
+  entries: { account_name: string; entity_name: string | null; debit: number; credit: number; memo: string | null }[];
+}
+
+export interface FoundEntries {
+  transactions: ListedEntry[];
+  totalCount: number;
+}
+
+/** Newest first, `limit` entries after skipping `offset`. */
+export async function findEntries(
+  companyId: number,
+  filters: EntryFilters,
+  limit: number,
+  offset: number,
+): Promise<FoundEntries> {
+  const { where, ways, values } = conditionsOf(companyId, filters);
+  const newest = ways.map(
+    (way) => `(SELECT id FROM transactions entry WHERE ${where} AND ${way}
+      ORDER BY transaction_date DESC, id DESC LIMIT ${Number(offset) + Number(limit)})`,
+  );
+  const counts = ways.map((way, index) => {
+    // An entry that is found in several ways counts once.
+    const counted = ways.slice(0, index).map((earlier) => `AND (${earlier}) IS NOT TRUE`);
+    return `(SELECT count(*) FROM transactions entry WHERE ${where} AND ${way} ${counted.join(' ')})`;
+  });
+  const [{ rows }, counted] = await Promise.all([
+    database.query<ListedEntry>(
+      `SELECT ${listedColumns} FROM transactions entry WHERE id IN (${newest.join(' UNION ALL ')})
+       ORDER BY transaction_date DESC, id DESC LIMIT ${Number(limit)} OFFSET ${Number(offset)}`,
+      values,
+    ),
+    database.query<{ count: number }>(`SELECT ${counts.join(' + ')} AS count`, values),
+  ]);
+  return { transactions: rows, totalCount: counted.rows[0]!.count };
+}
+
+/** All entries that match, with their lines, a batch at a time: an export has no largest size. */
+export async function* exportEntries(companyId: number, filters: EntryFilters): AsyncGenerator<ExportedEntry[]> {
+  const { where, ways, values } = conditionsOf(companyId, filters);
+  const [day, id] = [`$${values.length + 1}`, `$${values.length + 2}`];
+  let last: Pick<ExportedEntry, 'transaction_date' | 'id'> = { transaction_date: 'infinity', id: 0 };
+  while (true) {
+    const { rows } = await database.query<ExportedEntry>(
+      `SELECT ${listedColumns}, ${exportedLinesSql} AS entries FROM transactions entry
+       WHERE ${where} AND (${ways.join(' OR ')}) AND (transaction_date, id) < (${day}::date, ${id}::integer)
+       ORDER BY transaction_date DESC, id DESC LIMIT ${exportBatch}`,
+      [...values, last.transaction_date, last.id],
+    );
+    yield rows;
+    if (rows.length < exportBatch) return;
+    last = rows.at(-1)!;
+  }
+}
+
+const exportBatch = 2000;
+
+const listedColumns = `entry.*, ${partyNameSql} AS entity_name, (
+  SELECT COALESCE(min(line.is_reconciled), 0)
+  FROM transaction_entries line JOIN accounts account ON account.id = line.account_id
+  WHERE line.transaction_id = entry.id AND ${isReconcilableSql}
+) AS reconciliation_status`;
+
+const exportedLinesSql = `(
+  SELECT json_agg(json_build_object('account_name', account.account_name, 'entity_name', line.entity_name,
+    'debit', line.debit, 'credit', line.credit, 'memo', line.memo) ORDER BY line.debit DESC, line.credit DESC, line.id)
+  FROM transaction_entries line JOIN accounts account ON account.id = line.account_id
+  WHERE line.transaction_id = entry.id)`;
+
+interface Conditions {
+  /** Holds for every entry of the list. */
+  where: string;
+  /** At least one of them holds too. Looked for one by one, a text is found in a tenth of the time. */
+  ways: string[];
+  values: unknown[];
+}
+
+function conditionsOf(companyId: number, filters: EntryFilters): Conditions {
+  const values: unknown[] = [companyId];
+  const bind = (value: unknown) => `$${values.push(value)}`;
+  const conditions = ['entry.company_id = $1'];
+  const { dateFrom, dateTo, accountId, entityFilter, search } = filters;
+  if (dateFrom) conditions.push(`entry.transaction_date >= ${bind(dateFrom)}`);
+  if (dateTo) conditions.push(`entry.transaction_date <= ${bind(dateTo)}`);
+  if (accountId) conditions.push(hasLine(`line.account_id = ${bind(accountId)}`));
+  if (entityFilter) {
+    const [, type, id] = /^(customer|vendor)-(\d{1,9})$/.exec(entityFilter) ?? [];
+    if (!type) throw badRequest('The entity filter names no customer or vendor');
+    const party = `(${bind(type)}, ${bind(id)}::integer)`;
+    conditions.push(
+      `((entry.entity_type, entry.entity_id) = ${party} OR ${hasLine(`(line.entity_type, line.entity_id) = ${party}`)})`,
+    );
+  }
+  const amounts = amountConditions(filters, bind);
+  if (amounts) conditions.push(amounts);
+  const ways = search?.trim() ? searchConditions(search.trim(), bind) : ['true'];
+  return { where: conditions.join(' AND '), ways, values };
+}
+
+function searchConditions(text: string, bind: (value: unknown) => string): string[] {
+  const pattern = textPattern(text, bind);
+  return [...waysToMatch('$1', pattern), hasLine(`(line.memo ILIKE ${pattern} OR line.entity_name ILIKE ${pattern})`)];
+}
+
+const hasLine = (condition: string) =>
+  `EXISTS (SELECT FROM transaction_entries line WHERE line.transaction_id = entry.id AND ${condition})`;
+
+function amountConditions(filters: EntryFilters, bind: (value: unknown) => string): string | null {
+  const anyLine = filters.amountMatchAnyLine === 'true';
+  const amount = anyLine ? '(line.debit + line.credit)' : 'entry.total_amount';
+  const bounds = filters.amountExact
+    ? [{ operator: '=', text: filters.amountExact }]
+    : [
+        { operator: '>=', text: filters.amountFrom },
+        { operator: '<=', text: filters.amountTo },
+      ];
+  const conditions = bounds.flatMap(({ operator, text }) => {
+    if (!text) return [];
+    const cents = parseAmount(text);
+    if (cents === null) throw badRequest('The amount to look for is not a number');
+    return [`${amount} ${operator} ${bind(centsToDecimal(cents))}`];
+  });
+  if (conditions.length === 0) return null;
+  return anyLine ? hasLine(conditions.join(' AND ')) : conditions.join(' AND ');
+}
+
+/** The ids of the entries that hold a text themselves or in the name of their party, to stand after IN. */
+export function entriesWithText(company: string, pattern: string, condition: string): string {
+  return waysToMatch(company, pattern)
+    .map((way) => `SELECT id FROM transactions entry WHERE company_id = ${company} AND ${condition} AND ${way}`)
+    .join(' UNION ALL ');
+}
+
+/** What doesn't depend on the entry is looked up once, not for each entry. */
+const waysToMatch = (company: string, pattern: string) => [
+  `(entry.description ILIKE ${pattern} OR entry.reference_number ILIKE ${pattern} OR entry.transaction_type ILIKE ${pattern})`,
+  `(entry.entity_type, entry.entity_id) IN (
+    SELECT 'customer', id FROM customers WHERE company_id = ${company} AND customer_name ILIKE ${pattern}
+    UNION ALL
+    SELECT 'vendor', id FROM vendors WHERE company_id = ${company} AND vendor_name ILIKE ${pattern}
+  )`,
+  `entry.id IN (
+    SELECT payment.transaction_id FROM customers customer
+    JOIN invoices invoice ON invoice.customer_id = customer.id
+    JOIN invoice_payments payment ON payment.invoice_id = invoice.id
+    WHERE customer.company_id = ${company} AND customer_name ILIKE ${pattern} AND payment.transaction_id IS NOT NULL
+    UNION ALL
+    SELECT payment.transaction_id FROM vendors vendor
+    JOIN bills bill ON bill.vendor_id = vendor.id
+    JOIN bill_payments payment ON payment.bill_id = bill.id
+    WHERE vendor.company_id = ${company} AND vendor_name ILIKE ${pattern} AND payment.transaction_id IS NOT NULL
+  )`,
+];
+
+/** What finds a text anywhere when it stands after ILIKE, taking the text's own % and _ as they are. */
+export function textPattern(text: string, bind: (value: unknown) => string): string {
+  const isPlain = /^[\x20-\x7e]*$/.test(text);
+  // Plain letters are compared several times faster without the rules of a language, and the same is found.
+  return `${bind(`%${text.replace(/[\\%_]/g, '\\$&')}%`)}${isPlain ? ' COLLATE "C"' : ''}`;
+}

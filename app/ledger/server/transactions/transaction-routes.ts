@@ -1,0 +1,152 @@
+import { Readable } from 'node:stream';
+import { actorOf, auditAfterCommit } from '../../../frame/server/audit.ts';
+import { paginationOf } from '../../../frame/server/paging.ts';
+import { badRequest } from '../../../frame/server/refusal.ts';
+import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
+import { journalTransaction } from '../journal/balances.ts';
+import { deleteTransaction } from '../journal/journal-delete.ts';
+import { voidEntry } from '../journal/void.ts';
+import { runBulkOperation } from './bulk-operations.ts';
+import { readEntry, readOffsetAccount } from './journal-read.ts';
+import { exportEntries, findEntries } from './journal-search.ts';
+import { readRegister } from './register.ts';
+import { changeTransaction, saveTransaction } from './transaction-form.ts';
+
+/** What a list holds at most that is asked for without pages. */
+const longestList = 10_000;
+const usualPage = 100;
+
+export const transactionRoutes: Route[] = [
+  {
+    method: 'GET',
+    path: '/api/transactions',
+    handle: (call) => (call.query.export === 'true' ? exportList(call) : answerList(call)),
+  },
+  {
+    method: 'POST',
+    path: '/api/transactions',
+    handle: async ({ companyId, localUserId, body }) => {
+      const { id, reopenedYears } = await saveTransaction(companyId, localUserId, body);
+      return created({ message: 'Transaction created successfully', transactionId: id, id, reopenedYears });
+    },
+  },
+  {
+    method: 'POST',
+    path: '/api/transactions/bulk',
+    handle: async (call) => {
+      const { operation, transactionIds } = call.body;
+      const ids = Array.isArray(transactionIds) ? transactionIds.map(readId) : [];
+      if (ids.length === 0) throw badRequest('Please select transactions first');
+      if (ids.includes(null)) throw badRequest('transactionIds holds something that is no transaction id');
+      const result = await runBulkOperation(call.companyId, actorOf(call), String(operation), ids as number[]);
+      return { success: true, ...result };
+    },
+  },
+  {
+    method: 'GET',
+    path: '/api/transactions/:id',
+    handle: (call) => readEntry(call.companyId, transactionId(call)),
+  },
+  {
+    method: 'PUT',
+    path: '/api/transactions/:id',
+    handle: async (call) => {
+      const id = transactionId(call);
+      const reopenedYears = await changeTransaction(call.companyId, actorOf(call), id, call.body);
+      return { message: 'Transaction updated successfully', transactionId: id, id, reopenedYears };
+    },
+  },
+  {
+    method: 'DELETE',
+    path: '/api/transactions/:id',
+    handle: async (call) => {
+      const { companyId } = call;
+      const id = transactionId(call);
+      const reopenedYears = await journalTransaction((client) => {
+        auditAfterCommit(client, companyId, actorOf(call), 'transaction', id, 'delete', 'Transaction deleted');
+        return deleteTransaction(id, companyId, { client });
+      });
+      return { message: 'Transaction deleted successfully', reopenedYears };
+    },
+  },
+  {
+    method: 'POST',
+    path: '/api/transactions/:id/void',
+    handle: async (call) => {
+      const { companyId, localUserId } = call;
+      const id = transactionId(call);
+      const { reversalId, reopenedYears } = await journalTransaction((client) => {
+        auditAfterCommit(client, companyId, actorOf(call), 'transaction', id, 'void', 'Transaction voided');
+        return voidEntry(client, companyId, localUserId, id);
+      });
+      return {
+        message: 'Transaction voided successfully',
+        transactionId: id,
+        voidTransactionId: reversalId,
+        reopenedYears,
+      };
+    },
+  },
+  {
+    method: 'GET',
+    path: '/api/transactions/:id/offset-account',
+    handle: async (call) => {
+      const accountId = readId(call.query.accountId);
+      if (accountId === null) throw badRequest('Account ID is required');
+      return { offsetAccount: await readOffsetAccount(call.companyId, transactionId(call), accountId) };
+    },
+  },
+  {
+    method: 'GET',
+    path: '/api/register-transactions',
+    handle: async ({ companyId, query }) => {
+      const accountId = readId(query.accountId);
+      if (accountId === null) throw badRequest('Account ID is required');
+      const { page, limit } = readPage(query, usualPage, 1000);
+      const filters = {
+        dateFrom: query.dateFrom,
+        dateTo: query.dateTo,
+        search: query.search,
+        hideReconciled: query.hideReconciled === 'true',
+        directOnly: query.directOnly === 'true',
+      };
+      const { totalCount, ...register } = await readRegister(companyId, accountId, filters, limit, (page - 1) * limit);
+      return { ...register, pagination: paginationOf({ page, pageSize: limit }, totalCount) };
+    },
+  },
+];
+
+const transactionId = (call: CompanyCall) => pathId(call, 'Transaction not found');
+
+async function answerList({ companyId, query }: CompanyCall) {
+  const { page, limit } = readPage(query, query.page ? usualPage : longestList, longestList);
+  const { transactions, totalCount } = await findEntries(companyId, query, limit, (page - 1) * limit);
+  // Who asks for pages or for a number of entries knows that there may be more.
+  const limitExceeded = !query.page && !query.limit && totalCount > longestList;
+  return { transactions, limitExceeded, pagination: paginationOf({ page, pageSize: limit }, totalCount) };
+}
+
+/** One JSON array, sent while it is read: an export may be larger than what fits into memory. */
+function exportList({ companyId, query, reply }: CompanyCall): Readable {
+  async function* parts() {
+    let separator = '[';
+    for await (const batch of exportEntries(companyId, query)) {
+      for (const entry of batch) {
+        yield separator + JSON.stringify(entry);
+        separator = ',\n';
+      }
+    }
+    yield separator === '[' ? '[]' : ']';
+  }
+  reply.type('application/json; charset=utf-8');
+  return Readable.from(parts());
+}
+
+function readPage(
+  query: CompanyCall['query'],
+  usualLimit: number,
+  largestLimit: number,
+): { page: number; limit: number } {
+  const page = readId(query.page) ?? 1;
+  return { page, limit: Math.min(readId(query.limit) ?? usualLimit, largestLimit) };
+}

@@ -1,0 +1,142 @@
+// A small form that puts a customer or vendor on file without leaving the entry that names them.
+
+import { html } from '../../frame/browser/draw.ts';
+import { field } from '../../frame/browser/form.ts';
+import { customerList, vendorList } from '../../frame/browser/lists.ts';
+import { requireCompanySelection } from '../../frame/browser/main-app/company-switch.ts';
+import { mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
+import { showFailure, showNotice } from '../../frame/browser/notice.ts';
+import { publishValue } from '../../frame/browser/publish.ts';
+import { request } from '../../frame/browser/request.ts';
+import type { PartyType } from './party-field.ts';
+
+export interface CreatedParty {
+  type: PartyType;
+  id: number;
+  name: string;
+}
+
+const types = [
+  { type: 'customer', label: 'Customer', list: customerList },
+  { type: 'vendor', label: 'Vendor', list: vendorList },
+] as const;
+
+// Code outside the bundle sets these before it opens the form. Each serves one new record.
+let prefilledName: string | null = null;
+let quickCreateCallback: ((type: PartyType, name: string, id: number) => unknown) | null = null;
+const onCreated: Record<PartyType, ((name: string) => unknown) | null> = { customer: null, vendor: null };
+
+let created: CreatedParty | null = null;
+let finish: ((party: CreatedParty | null) => void) | null = null;
+
+const modal = mountModal({
+  id: 'quickCreateModal',
+  title: 'New customer or vendor',
+  size: 'small',
+  saveText: 'Create',
+  body: html`
+    <div class="segments" role="group" aria-label="Kind">${types.map(
+      ({ type, label }) =>
+        html`<button type="button" class="entity-type-btn" data-type=${type} @click=${() => chooseType(type)}>
+          ${label}</button>`,
+    )}</div>
+    <label class="field" for="quickCreateName"><span>Name</span>
+      <input class="form-input" id="quickCreateName" maxlength="100" autocomplete="off"></label>
+    <label class="field" for="quickCreateEmail"><span>E-mail</span>
+      <input class="form-input" id="quickCreateEmail" type="email" autocomplete="off"></label>`,
+  onOpen: (type: PartyType | null = null, name = '') => {
+    created = null;
+    chooseType(type);
+    field('quickCreateName').value = name;
+    field('quickCreateEmail').value = '';
+  },
+  save,
+  onClose: () => {
+    finish?.(created);
+    finish = null;
+    if (created) tellWhoWaits(created);
+  },
+});
+publishValue(
+  'quickCreateCallback',
+  () => quickCreateCallback,
+  (callback: typeof quickCreateCallback) => (quickCreateCallback = callback),
+);
+publishValue(
+  '_prefilledEntityName',
+  () => prefilledName,
+  (name: string | null) => (prefilledName = name),
+);
+for (const { type, label } of types)
+  publishValue(
+    `_on${label}Created`,
+    () => onCreated[type],
+    (callback: (typeof onCreated)[PartyType]) => (onCreated[type] = callback),
+  );
+
+/** Resolves to the new customer or vendor, which the shared lists already hold, or to null when the user gives up. */
+export async function openQuickCreate(type: PartyType | null, typedName: string): Promise<CreatedParty | null> {
+  const answer = new Promise<CreatedParty | null>((resolve) => {
+    finish?.(null);
+    finish = resolve;
+  });
+  await openModal('quickCreateModal', type, typedName);
+  return answer;
+}
+
+/** Opens the form for a customer, with the name that was typed where one was missing. */
+export const openNewCustomerModal = () => openFor('customer');
+
+export const openNewVendorModal = () => openFor('vendor');
+
+/** Creates the record that stands in the form and closes it when that worked. */
+export const saveQuickCreate = () => saveModal('quickCreateModal');
+
+async function openFor(type: PartyType): Promise<boolean> {
+  if (!requireCompanySelection(`${type} creation`)) return false;
+  const name = prefilledName ?? '';
+  prefilledName = null;
+  return openModal('quickCreateModal', type, name);
+}
+
+async function save(): Promise<boolean> {
+  const name = field('quickCreateName').value.trim();
+  const email = field('quickCreateEmail').value.trim();
+  const kind = types.find(({ type }) => typeButton(type).classList.contains('selected'));
+  if (name === '' || !kind) {
+    showNotice('Please enter a name and select entity type', 'error');
+    return false;
+  }
+  const { type, label, list } = kind;
+  try {
+    const answer = await request('POST', `/api/${type}s`, { [`${type}Name`]: name, email });
+    created = { type, id: answer[`${type}Id`], name };
+  } catch (error) {
+    showFailure(error, 'Error: ', 'Failed to create entity. Please try again.');
+    return false;
+  }
+  showNotice(`${label} created successfully!`, 'success');
+  // The record is on file whether or not the list can be read: the form must not offer to create it again.
+  await list.reload().catch((error) => console.error('The list of names could not be read again:', error));
+  return true;
+}
+
+function tellWhoWaits({ type, name, id }: CreatedParty): void {
+  const [forEither, forType] = [quickCreateCallback, onCreated[type]];
+  quickCreateCallback = null;
+  onCreated[type] = null;
+  forEither?.(type, name, id);
+  forType?.(name);
+}
+
+function chooseType(chosen: PartyType | null): void {
+  for (const { type } of types) {
+    typeButton(type).classList.toggle('selected', type === chosen);
+    typeButton(type).classList.toggle('active', type === chosen);
+    typeButton(type).setAttribute('aria-pressed', String(type === chosen));
+  }
+}
+
+function typeButton(type: PartyType): HTMLElement {
+  return modal.querySelector<HTMLElement>(`.entity-type-btn[data-type="${type}"]`)!;
+}

@@ -1,0 +1,205 @@
+// What customers and vendors have in common: how they are stored, put aside and deleted.
+import { textOrNull } from '../../frame/common/field-rules.ts';
+import { memberCompanyIds } from '../../frame/server/access/guards.ts';
+import { type Actor, auditAfterCommit } from '../../frame/server/audit.ts';
+import { refuseDuplicate, refuseInUse } from '../../frame/server/conflicts.ts';
+import { type Runner, transaction } from '../../frame/server/database.ts';
+import type { Paging } from '../../frame/server/paging.ts';
+import { badRequest, forbidden, notFound } from '../../frame/server/refusal.ts';
+import { type CompanyCall, readId } from '../../frame/server/routes.ts';
+import { type Columns, insertRow, updateRow } from '../../frame/server/rows.ts';
+import { invalidateReportCache } from '../../ledger/server/journal/balances.ts';
+
+export interface PartyKind {
+  table: 'customers' | 'vendors';
+  nameColumn: 'customer_name' | 'vendor_name';
+  /** As journal entries, contacts and custom fields name it. */
+  entityType: 'customer' | 'vendor';
+  word: string;
+  documents: string;
+}
+
+export interface PartyRow {
+  id: number;
+  company_id: number;
+  email: string | null;
+  phone: string | null;
+  is_active: boolean;
+  [column: string]: unknown;
+}
+
+export const customerKind: PartyKind = {
+  table: 'customers',
+  nameColumn: 'customer_name',
+  entityType: 'customer',
+  word: 'Customer',
+  documents: 'invoices',
+};
+
+export const vendorKind: PartyKind = {
+  table: 'vendors',
+  nameColumn: 'vendor_name',
+  entityType: 'vendor',
+  word: 'Vendor',
+  documents: 'bills',
+};
+
+export async function findParty(client: Runner, kind: PartyKind, companyId: number, id: number): Promise<PartyRow> {
+  const { rows } = await client.query<PartyRow>(`SELECT * FROM ${kind.table} WHERE id = $1 AND company_id = $2`, [
+    id,
+    companyId,
+  ]);
+  if (!rows[0]) throw notFound(`${kind.word} not found`);
+  return rows[0];
+}
+
+export interface PartyFilter {
+  includeInactive: boolean;
+  /** Found in the names, the e-mail and the phone, in any letter case; empty for all. */
+  search: string;
+}
+
+/** The condition of a list, whose first parameters are the company, `includeInactive` and `search`. */
+export function partyFilterSql({ table, nameColumn }: PartyKind): string {
+  const searched = ['company_name', nameColumn, 'email', 'phone'].map((column) => `${table}.${column}`);
+  return `${table}.company_id = $1 AND (${table}.is_active OR $2)
+    AND ($3 = '' OR strpos(lower(concat_ws(E'\\n', ${searched.join(', ')})), lower($3)) > 0)`;
+}
+
+export async function countParties(
+  client: Runner,
+  kind: PartyKind,
+  companyId: number,
+  { includeInactive, search }: PartyFilter,
+): Promise<number> {
+  const { rows } = await client.query<{ count: number }>(
+    `SELECT count(*) FROM ${kind.table} WHERE ${partyFilterSql(kind)}`,
+    [companyId, includeInactive, search],
+  );
+  return rows[0]!.count;
+}
+
+/** The values of LIMIT and OFFSET; without paging the whole list. */
+export function rangeOf(paging: Paging | null): [limit: number | null, offset: number] {
+  return paging ? [paging.pageSize, (paging.page - 1) * paging.pageSize] : [null, 0];
+}
+
+/** Creates a party, or with its id changes one. */
+export function saveParty(
+  kind: PartyKind,
+  companyId: number,
+  id: number | null,
+  columns: Columns,
+  actor: Actor,
+): Promise<PartyRow> {
+  const { table, nameColumn, entityType, word } = kind;
+  return refuseDuplicate(badRequest(`A ${entityType} with this name already exists`), () =>
+    transaction(async (client) => {
+      const party = id
+        ? await updateRow<PartyRow>(client, table, companyId, id, columns)
+        : await insertRow<PartyRow>(client, table, companyId, columns);
+      if (!party) throw notFound(`${word} not found`);
+      await invalidateReportCache(companyId, client);
+      const action = id ? 'update' : 'create';
+      const summary = `${word} ${action}d: ${party[nameColumn]}`;
+      auditAfterCommit(client, companyId, actor, entityType, party.id, action, summary);
+      return party;
+    }),
+  );
+}
+
+/** Deletes a party with its contacts and custom fields, unless a document or journal entry names it. */
+export async function deleteParty(kind: PartyKind, companyId: number, id: number, actor: Actor): Promise<string> {
+  const { entityType, documents } = kind;
+  const inUse = badRequest(
+    `Cannot delete ${entityType} with existing ${documents} or transactions. ` +
+      `Please delete those records first or mark ${entityType} as inactive.`,
+  );
+  return refuseInUse(inUse, () =>
+    transaction(async (client) => {
+      // Entries that are being saved hold their parties: this waits for them before it looks for entries.
+      await client.query(`SELECT FROM ${kind.table} WHERE id = $1 AND company_id = $2 FOR UPDATE`, [id, companyId]);
+      const name = String((await findParty(client, kind, companyId, id))[kind.nameColumn]);
+      const { rows } = await client.query<{ is_named: boolean }>(
+        `SELECT EXISTS (SELECT FROM transactions WHERE entity_id = $1 AND entity_type = $2 AND company_id = $3)
+             OR EXISTS (SELECT FROM transaction_entries WHERE entity_id = $1 AND entity_type = $2 AND company_id = $3)
+           AS is_named`,
+        [id, entityType, companyId],
+      );
+      if (rows[0]!.is_named) throw inUse;
+      await client.query(`DELETE FROM ${kind.table} WHERE id = $1`, [id]);
+      await client.query(
+        'DELETE FROM custom_field_values WHERE company_id = $1 AND entity_type = $2 AND entity_id = $3',
+        [companyId, entityType, id],
+      );
+      auditAfterCommit(client, companyId, actor, entityType, id, 'delete', `${kind.word} deleted: ${name}`);
+      return name;
+    }),
+  );
+}
+
+/** Sets the flag of the listed parties of the company. Answers those that there are. */
+export async function setPartiesActive(
+  client: Runner,
+  kind: PartyKind,
+  companyId: number,
+  ids: readonly unknown[],
+  isActive: boolean,
+): Promise<PartyRow[]> {
+  const { rows } = await client.query<PartyRow>(
+    `UPDATE ${kind.table} SET is_active = $3 WHERE company_id = $1 AND id = ANY($2) RETURNING *`,
+    [companyId, ids.map(readId).filter((id) => id !== null), isActive],
+  );
+  return rows;
+}
+
+/** The address and contact columns, which both kinds of party store alike: what is absent or empty becomes null. */
+export function contactColumns(fields: Record<string, unknown>): Columns {
+  return {
+    email: textOrNull(fields.email),
+    phone: textOrNull(fields.phone),
+    address: textOrNull(fields.address),
+    city: textOrNull(fields.city),
+    state: textOrNull(fields.state),
+    zip: textOrNull(fields.zipCode),
+    country: textOrNull(fields.country),
+    notes: textOrNull(fields.notes),
+  };
+}
+
+/**
+ * The fields of a request under their camelCase names: screens send `customerName`, programs that write back what
+ * they read send `customer_name`.
+ */
+export function camelCased(body: object): Record<string, unknown> {
+  const fields = Object.entries(body).map(([name, value]) => [
+    name === 'zip' ? 'zipCode' : name.replace(/_([a-z])/g, (_, letter: string) => letter.toUpperCase()),
+    value,
+  ]);
+  return Object.fromEntries(fields);
+}
+
+/** The company that the party stands for in consolidated books: another one that the caller belongs to, or none. */
+export async function readPartnerCompany(call: CompanyCall, value: unknown): Promise<number | null> {
+  if (value === undefined || value === null || value === '') return null;
+  const partnerId = readId(value);
+  if (partnerId === call.companyId) throw badRequest('Partner cannot be the same company');
+  if (partnerId === null || !(await memberCompanyIds(call)).includes(partnerId))
+    throw forbidden('You do not own the partner company');
+  return partnerId;
+}
+
+/** The active customers and vendors in one list by name; of two with the same name the customer comes first. */
+export async function readEntities(
+  client: Runner,
+  companyId: number,
+): Promise<{ id: number; name: string; type: PartyKind['entityType'] }[]> {
+  const { rows } = await client.query(
+    `SELECT id, customer_name AS name, 'customer' AS type FROM customers WHERE company_id = $1 AND is_active
+     UNION ALL
+     SELECT id, vendor_name, 'vendor' FROM vendors WHERE company_id = $1 AND is_active`,
+    [companyId],
+  );
+  const { compare } = new Intl.Collator('en');
+  return rows.sort((a, b) => compare(a.name, b.name) || compare(a.type, b.type));
+}

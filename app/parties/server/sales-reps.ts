@@ -1,0 +1,128 @@
+// Sales reps: who sells for the company and may earn a commission, paid through the vendor that stands for the person.
+import { fieldsOf, isEmptyField, textOrNull } from '../../frame/common/field-rules.ts';
+import { refuseDuplicate, refuseInUse } from '../../frame/server/conflicts.ts';
+import { database, type Runner, transaction } from '../../frame/server/database.ts';
+import { badRequest, notFound, Refusal } from '../../frame/server/refusal.ts';
+import { readId } from '../../frame/server/routes.ts';
+import { type Columns, insertRow, updateRow } from '../../frame/server/rows.ts';
+import { readSwitch } from '../../ledger/server/switches.ts';
+import { findParty, type PartyRow, vendorKind } from './parties.ts';
+
+export interface SalesRep {
+  id: number;
+  name: string;
+  email: string | null;
+  phone: string | null;
+  vendor_id: number | null;
+  default_commission_percent: string | null;
+  is_active: boolean;
+  [column: string]: unknown;
+}
+
+const nameIsTaken = new Refusal(409, 'A sales rep with this name already exists');
+
+export async function readSalesReps(client: Runner, companyId: number): Promise<SalesRep[]> {
+  const { rows } = await client.query<SalesRep>(
+    `SELECT r.*, v.vendor_name AS linked_vendor_name, v.is_1099_eligible AS linked_vendor_is_1099
+     FROM sales_reps r LEFT JOIN vendors v ON v.id = r.vendor_id
+     WHERE r.company_id = $1
+     ORDER BY r.name`,
+    [companyId],
+  );
+  return rows;
+}
+
+export async function createSalesRep(companyId: number, body: unknown): Promise<SalesRep> {
+  const columns = await readColumns(companyId, { name: null, ...fieldsOf(body) });
+  return refuseDuplicate(nameIsTaken, () => insertRow(database, 'sales_reps', companyId, columns));
+}
+
+/**
+ * Changes what the body carries. With `apply_pct_to_unpaid_bookings`, the rep's bookings that aren't settled take the
+ * new percent too; the answer then counts them.
+ */
+export async function updateSalesRep(
+  companyId: number,
+  id: number,
+  body: unknown,
+): Promise<SalesRep & { bookings_updated?: number }> {
+  const fields = fieldsOf(body);
+  const columns = await readColumns(companyId, fields);
+  const isActive = readSwitch(fields, 'is_active');
+  if (isActive !== null) columns.is_active = isActive;
+  return refuseDuplicate(nameIsTaken, () =>
+    transaction(async (client) => {
+      const rep = await updateRow<SalesRep>(client, 'sales_reps', companyId, id, {
+        ...columns,
+        updated_at: new Date(),
+      });
+      if (!rep) throw notFound('Sales rep not found');
+      const percent = columns.default_commission_percent ?? null;
+      if (fields.apply_pct_to_unpaid_bookings !== true || percent === null) return rep;
+      const bookings = await client.query(
+        `UPDATE travel_bookings SET agent_commission_percent = $3, updated_at = now()
+         WHERE company_id = $1 AND sales_rep_id = $2 AND status IN ('booked', 'commission_received')`,
+        [companyId, id, percent],
+      );
+      return { ...rep, bookings_updated: bookings.rowCount };
+    }),
+  );
+}
+
+/** Makes a vendor of the rep, so that commissions appear on a vendor's history and on the 1099 report. */
+export function createMatchingVendor(companyId: number, id: number): Promise<PartyRow> {
+  const vendorExists = 'A vendor with this name already exists — link manually using the picker';
+  return refuseDuplicate(new Refusal(409, vendorExists), () =>
+    transaction(async (client) => {
+      const { rows } = await client.query<SalesRep>(
+        'SELECT * FROM sales_reps WHERE id = $1 AND company_id = $2 FOR NO KEY UPDATE',
+        [id, companyId],
+      );
+      const [rep] = rows;
+      if (!rep) throw notFound('Sales rep not found');
+      if (rep.vendor_id !== null) throw new Refusal(409, 'This rep is already linked to a vendor');
+      const vendor = await insertRow<PartyRow>(client, 'vendors', companyId, {
+        vendor_name: rep.name,
+        email: rep.email,
+        phone: rep.phone,
+        is_1099_eligible: true,
+        vendor_1099_type: 'NEC',
+      });
+      await client.query('UPDATE sales_reps SET vendor_id = $2, updated_at = now() WHERE id = $1', [id, vendor.id]);
+      return vendor;
+    }),
+  );
+}
+
+export async function deleteSalesRep(companyId: number, id: number): Promise<void> {
+  const inUse = 'Sales rep is referenced by invoices or estimates. Deactivate instead of deleting.';
+  const { rowCount } = await refuseInUse(badRequest(inUse), () =>
+    database.query('DELETE FROM sales_reps WHERE id = $1 AND company_id = $2', [id, companyId]),
+  );
+  if (rowCount === 0) throw notFound('Sales rep not found');
+}
+
+/** The columns for the fields that a request carries. */
+async function readColumns(companyId: number, fields: Record<string, unknown>): Promise<Columns> {
+  const columns: Columns = {};
+  for (const name of ['name', 'initials', 'email', 'phone', 'rep_type', 'notes']) {
+    if (name in fields) columns[name] = textOrNull(fields[name]);
+  }
+  if (columns.name === null) throw badRequest('name is required');
+  if ('default_commission_percent' in fields)
+    columns.default_commission_percent = readPercent(fields.default_commission_percent);
+  if ('vendor_id' in fields) columns.vendor_id = await readVendor(companyId, fields.vendor_id);
+  return columns;
+}
+
+function readPercent(value: unknown): number | null {
+  if (isEmptyField(value)) return null;
+  const percent = Number(value);
+  if (!Number.isFinite(percent)) throw badRequest('default_commission_percent must be a number');
+  return percent;
+}
+
+async function readVendor(companyId: number, value: unknown): Promise<number | null> {
+  if (isEmptyField(value)) return null;
+  return (await findParty(database, vendorKind, companyId, readId(value) ?? 0)).id;
+}
