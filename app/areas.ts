@@ -5,6 +5,7 @@ import { schema as adminSchema } from './admin/server/schema.ts';
 import { routes as connectorRoutes } from './connectors/server/routes.ts';
 import { schema as connectorSchema } from './connectors/server/schema.ts';
 import { frameRoutes } from './frame/server/frame-routes.ts';
+import { requestKeyJob, requestKeySchema } from './frame/server/request-keys.ts';
 import type { Area } from './frame/server/server.ts';
 import { tenancySchema } from './frame/server/tenancy-schema.ts';
 import { routes as ledgerRoutes } from './ledger/server/routes.ts';
@@ -17,7 +18,7 @@ import { schema as salesSchema } from './sales/server/schema.ts';
 import { schema as travelSchema } from './travel/server/schema.ts';
 
 export const areas: Area[] = [
-  { name: 'frame', schema: tenancySchema, routes: frameRoutes },
+  { name: 'frame', schema: [...tenancySchema, requestKeySchema], routes: frameRoutes, jobs: [requestKeyJob] },
   { name: 'admin', schema: adminSchema, routes: adminRoutes, jobs: adminJobs },
   { name: 'ledger', schema: ledgerSchema, routes: ledgerRoutes },
   { name: 'sales', schema: salesSchema },

@@ -1,4 +1,5 @@
 // Postings a second beside the same rows written by hand, and how large books may grow before anybody notices.
+import { randomUUID } from 'node:crypto';
 import { rmSync } from 'node:fs';
 import { closeDatabase, query, transaction } from '../../app/frame/server/database.ts';
 import { type Posting, postEntries } from '../../app/ledger/server/journal/journal.ts';
@@ -37,6 +38,7 @@ export async function run(): Promise<void> {
   await comparePostings('into one company', url, [first], byHand);
   await comparePostings(`over ${companyCount} companies`, url, companies, byHand);
 
+  await compareWithKeys(url, first);
   await compareWithLargeBooks(url, empty, large);
   await measureBulk(await first.createCompany());
   await measureRegisters(large, books);
@@ -65,6 +67,22 @@ async function comparePostings(
     unit: 'of the rate by hand',
     beside: `${format(application)} against ${format(hand)} a second`,
     atLeast: 0.6,
+  });
+}
+
+/** Forms send a key with what they save, so that it may be sent again. */
+async function compareWithKeys(url: string, company: CompanySession): Promise<void> {
+  const range = await rangeOf([company]);
+  const [keyedRate, plainRate] = await inTurns(
+    () => measurePostings(url, [company], range, () => ({ request_key: randomUUID() })),
+    () => measurePostings(url, [company], range),
+  );
+  report({
+    what: 'Postings that carry a request key',
+    value: keyedRate / plainRate,
+    unit: 'of the rate of those without',
+    beside: `${format(keyedRate)} against ${format(plainRate)} a second`,
+    atLeast: 0.85,
   });
 }
 
@@ -132,7 +150,12 @@ async function inTurns(first: () => Promise<number>, second: () => Promise<numbe
 const today = new Date().toISOString().slice(0, 10);
 
 /** Postings a second through the API, each company's by its own user. */
-function measurePostings(url: string, companies: CompanySession[], range: CompanyRange): Promise<number> {
+function measurePostings(
+  url: string,
+  companies: CompanySession[],
+  range: CompanyRange,
+  more = () => ({}),
+): Promise<number> {
   return measureRate(url, connections, secondsPerRound, () => {
     const { position, lines } = randomEntry(range);
     const { token, companyId } = companies[position]!;
@@ -140,7 +163,7 @@ function measurePostings(url: string, companies: CompanySession[], range: Compan
       method: 'POST',
       path: '/api/transactions',
       headers: { Authorization: `Bearer ${token}`, 'X-Company-ID': String(companyId) },
-      body: { transaction_date: today, description: 'Through the API', lines },
+      body: { transaction_date: today, description: 'Through the API', lines, ...more() },
     };
   });
 }

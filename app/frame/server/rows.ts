@@ -1,6 +1,7 @@
 // Writing records whose columns depend on what a request carries. The names of tables and columns stand in the code
 // that calls this; only the values may come from outside.
-import type { Runner } from './database.ts';
+import type { Runner, Transaction } from './database.ts';
+import { notFound, Refusal } from './refusal.ts';
 
 export type Columns = Record<string, unknown>;
 
@@ -12,6 +13,28 @@ export async function insertRow<Row>(client: Runner, table: string, companyId: n
     [companyId, ...Object.values(columns)],
   );
   return rows[0]!;
+}
+
+/**
+ * Locks a record that is about to be changed and answers it. Two people may have it open: the second to save would undo
+ * unasked what the first one has changed, so forms send back the `updated_at` that they read. Callers that send none
+ * replace what is there.
+ */
+export async function holdRecord<Row extends { updated_at: Date | null }>(
+  client: Transaction,
+  table: string,
+  companyId: number,
+  id: number,
+  updatedAt?: unknown,
+): Promise<Row> {
+  const { rows } = await client.query<Row>(
+    `SELECT * FROM ${table} WHERE id = $1 AND company_id = $2 FOR NO KEY UPDATE`,
+    [id, companyId],
+  );
+  const [record] = rows;
+  if (!record) throw notFound('This record does not exist, or it was deleted meanwhile.');
+  if (updatedAt === undefined || (record.updated_at?.toISOString() ?? null) === updatedAt) return record;
+  throw new Refusal(409, 'Somebody else has changed this since you opened it.', { changedMeanwhile: true });
 }
 
 /** Answers null when the company has no such record. */

@@ -6,6 +6,7 @@ import { refuseDuplicate, refuseInUse } from '../../frame/server/conflicts.ts';
 import { type Runner, transaction } from '../../frame/server/database.ts';
 import type { Paging } from '../../frame/server/paging.ts';
 import { badRequest, forbidden, notFound } from '../../frame/server/refusal.ts';
+import { answerOnce, type KeyedRequest } from '../../frame/server/request-keys.ts';
 import { type CompanyCall, readId } from '../../frame/server/routes.ts';
 import { type Columns, insertRow, updateRow } from '../../frame/server/rows.ts';
 import { invalidateReportCache } from '../../ledger/server/journal/balances.ts';
@@ -91,20 +92,23 @@ export function saveParty(
   id: number | null,
   columns: Columns,
   actor: Actor,
-): Promise<PartyRow> {
+  request: KeyedRequest,
+): Promise<{ id: number }> {
   const { table, nameColumn, entityType, word } = kind;
   return refuseDuplicate(badRequest(`A ${entityType} with this name already exists`), () =>
-    transaction(async (client) => {
-      const party = id
-        ? await updateRow<PartyRow>(client, table, companyId, id, columns)
-        : await insertRow<PartyRow>(client, table, companyId, columns);
-      if (!party) throw notFound(`${word} not found`);
-      await invalidateReportCache(companyId, client);
-      const action = id ? 'update' : 'create';
-      const summary = `${word} ${action}d: ${party[nameColumn]}`;
-      auditAfterCommit(client, companyId, actor, entityType, party.id, action, summary);
-      return party;
-    }),
+    transaction((client) =>
+      answerOnce(client, request, async () => {
+        const party = id
+          ? await updateRow<PartyRow>(client, table, companyId, id, columns)
+          : await insertRow<PartyRow>(client, table, companyId, columns);
+        if (!party) throw notFound(`${word} not found`);
+        await invalidateReportCache(companyId, client);
+        const action = id ? 'update' : 'create';
+        const summary = `${word} ${action}d: ${party[nameColumn]}`;
+        auditAfterCommit(client, companyId, actor, entityType, party.id, action, summary);
+        return { id: party.id };
+      }),
+    ),
   );
 }
 

@@ -4,6 +4,7 @@ import { actorOf } from '../../frame/server/audit.ts';
 import { database } from '../../frame/server/database.ts';
 import { readPaging } from '../../frame/server/paging.ts';
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
+import { keyedRequest } from '../../frame/server/request-keys.ts';
 import { acceptedBody, type CompanyCall, created, pathId, type Route } from '../../frame/server/routes.ts';
 import type { Columns } from '../../frame/server/rows.ts';
 import { readStatusChange } from '../../ledger/server/switches.ts';
@@ -113,7 +114,8 @@ function savingRoutes(
   const { table, entityType, word } = kind;
   const save = async (call: CompanyCall, id: number | null) => {
     const columns = await columnsOf(call, acceptedBody(check(camelCased(call.body))));
-    const party = await saveParty(kind, call.companyId, id, columns, actorOf(call));
+    const request = keyedRequest(call.companyId, { ...call.body, id });
+    const party = await saveParty(kind, call.companyId, id, columns, actorOf(call), request);
     const message = `${word} ${id === null ? 'created' : 'updated'} successfully`;
     return { message, [`${entityType}Id`]: party.id, id: party.id };
   };

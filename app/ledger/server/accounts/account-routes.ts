@@ -34,7 +34,7 @@ export const accountRoutes: Route[] = [
     method: 'POST',
     path: '/api/accounts',
     handle: async (call) => {
-      const id = await createAccount(call.companyId, call.body, actorOf(call));
+      const { id } = await createAccount(call.companyId, call.body, actorOf(call));
       return { message: 'Account created successfully', id, accountId: id };
     },
   },

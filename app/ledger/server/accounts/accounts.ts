@@ -4,6 +4,7 @@ import { type Actor, auditAfterCommit } from '../../../frame/server/audit.ts';
 import { refuseDuplicate, refuseInUse } from '../../../frame/server/conflicts.ts';
 import { type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
+import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { acceptedBody, readId } from '../../../frame/server/routes.ts';
 import { validateAccountData } from '../../common/account-payload.ts';
 import { isDebitIncreaseType, isIncomeStatementType } from '../../common/account-types.ts';
@@ -40,16 +41,18 @@ export const SETTLED_BALANCE = 0.01;
 
 const classifications = ['program', 'management_general', 'fundraising', 'none'];
 
-export async function createAccount(companyId: number, body: unknown, actor: Actor): Promise<number> {
+export async function createAccount(companyId: number, body: unknown, actor: Actor): Promise<{ id: number }> {
   const fields = readAccountFields(body);
-  return transaction(async (client) => {
-    await lockHierarchies(client, companyId);
-    await checkPlace(client, companyId, fields);
-    const id = await insertAccount(client, companyId, fields);
-    await invalidateReportCache(companyId, client);
-    auditAfterCommit(client, companyId, actor, 'account', id, 'create', creationSummary(fields));
-    return id;
-  });
+  return transaction((client) =>
+    answerOnce(client, keyedRequest(companyId, body), async () => {
+      await lockHierarchies(client, companyId);
+      await checkPlace(client, companyId, fields);
+      const id = await insertAccount(client, companyId, fields);
+      await invalidateReportCache(companyId, client);
+      auditAfterCommit(client, companyId, actor, 'account', id, 'create', creationSummary(fields));
+      return { id };
+    }),
+  );
 }
 
 export async function insertAccount(client: Runner, companyId: number, fields: AccountFields): Promise<number> {

@@ -1,6 +1,7 @@
 // The statements that write journal entries, headers and lines at once, as many as are given.
 import { centsToDecimal } from '../../../frame/common/money.ts';
 import { prepared } from '../../../frame/server/database.ts';
+import type { RequestKey } from '../../../frame/server/request-keys.ts';
 import { coversDaySql, type PeriodState } from '../year-end/closings.ts';
 import { localUserId } from '../year-end/period-lock.ts';
 import type { Posting } from './journal.ts';
@@ -9,6 +10,8 @@ import { type BalancedLine, debitTotal, lineRecord } from './journal-lines.ts';
 export interface BalancedEntry {
   posting: Posting;
   lines: readonly BalancedLine[];
+  /** Of the request that posts this entry and nothing else. */
+  key?: RequestKey | null;
 }
 
 /** The parameters of the statements below. */
@@ -19,10 +22,11 @@ export function entryParameters(entries: readonly BalancedEntry[]): [headers: st
   return [JSON.stringify(entries.map(headerRecord)), JSON.stringify(lines)];
 }
 
-function headerRecord({ posting, lines }: BalancedEntry, position: number) {
+function headerRecord({ posting, lines, key }: BalancedEntry, position: number) {
   const { owner, ...header } = posting.header;
   return {
     ...header,
+    ...key,
     position,
     company_id: posting.companyId,
     created_by: localUserId(posting.userId),

@@ -2,10 +2,13 @@
 // and then shares one statement and one commit, so a busy server writes many entries in the time of one.
 // `post_plain_entries` decides what is plain.
 import { isConnectionError, query } from '../../../frame/server/database.ts';
+import { answerOnce, type KeyedRequest, readRequestKey } from '../../../frame/server/request-keys.ts';
+import { journalTransaction } from './balances.ts';
 import { type BalancedEntry, entryParameters, postPlainEntries } from './entry-statements.ts';
-import { checkPosting, createTransaction, type PostedEntry, type Posting } from './journal.ts';
+import { checkPosting, type PostedEntry, type Posting, postEntry } from './journal.ts';
 
 interface Waiting extends BalancedEntry {
+  request: KeyedRequest;
   resolve(entry: PostedEntry | Promise<PostedEntry>): void;
   reject(reason: unknown): void;
 }
@@ -15,9 +18,9 @@ let isWriting = false;
 
 const largestBatch = 100;
 
-/** Posts an entry for good: it is committed when this resolves. */
-export async function postJointly(posting: Posting): Promise<PostedEntry> {
-  const entry = checkPosting(posting);
+/** Posts an entry for good: it is committed when this resolves. The request asks for nothing else. */
+export async function postJointly(posting: Posting, request: KeyedRequest): Promise<PostedEntry> {
+  const entry = { ...checkPosting(posting), request, key: readRequestKey(request) };
   return new Promise((resolve, reject) => {
     waiting.push({ ...entry, resolve, reject });
     if (isWriting) return;
@@ -50,8 +53,10 @@ async function write(batch: readonly Waiting[]): Promise<void> {
   }
 }
 
-/** For entries with anything special about them: it opens a closed year, waits for locks, or says what is wrong. */
-function postAlone({ posting }: Waiting): Promise<PostedEntry> {
-  const { companyId, userId, header, lines } = posting;
-  return createTransaction(companyId, userId, header, lines);
+/**
+ * For entries with anything special about them: it opens a closed year, waits for locks, answers what was posted
+ * before, or says what is wrong.
+ */
+function postAlone({ posting, request }: Waiting): Promise<PostedEntry> {
+  return journalTransaction((client) => answerOnce(client, request, () => postEntry(client, posting)));
 }

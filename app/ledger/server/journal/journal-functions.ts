@@ -2,6 +2,7 @@
 // locked that every posting of a company needs. They lock accounts by id before companies by id, as everybody does, and
 // write in a later statement than they lock: one that does both begins at rows as they were before it waited, and two of
 // that kind can wait for each other.
+import { requestKeyLock } from '../../../frame/server/request-keys.ts';
 import type { SchemaSection } from '../../../frame/server/schema.ts';
 import { DEBIT_INCREASE_TYPES_SQL } from '../../common/account-types.ts';
 import { givenSql, insertSql, isClosedSql } from './entry-statements.ts';
@@ -25,7 +26,8 @@ export const journalFunctions: SchemaSection = {
     END $function$;
 
     -- Writes the entries that nothing speaks against together with their balances, and answers their places and ids.
-    -- Waits for nobody: an entry whose account or company is being written elsewhere is left out as well.
+    -- Waits for nobody: an entry whose account or company is being written elsewhere is left out as well, and so is one
+    -- whose request was answered before or is being answered.
     CREATE OR REPLACE FUNCTION post_plain_entries(headers json, lines json)
     RETURNS TABLE (place integer, id integer) LANGUAGE plpgsql AS $function$
     #variable_conflict use_column
@@ -38,8 +40,15 @@ export const journalFunctions: SchemaSection = {
         SELECT id FROM companies
         WHERE id = ANY (ARRAY(SELECT company_id FROM json_to_recordset(headers) AS header (company_id integer)))
         ORDER BY id FOR NO KEY UPDATE SKIP LOCKED);
+      busy_keys text[] := ARRAY(
+        SELECT request_key FROM json_to_recordset(headers) AS header (company_id integer, request_key text)
+        WHERE NOT pg_try_advisory_xact_lock(${requestKeyLock('company_id', 'request_key')}));
     BEGIN
-      RETURN QUERY WITH ${givenSql}, header AS MATERIALIZED (
+      RETURN QUERY WITH ${givenSql}, keyed AS MATERIALIZED (
+        SELECT * FROM json_to_recordset(headers)
+          AS header (position integer, company_id integer, request_key text, content_digest text)
+        WHERE request_key IS NOT NULL
+      ), header AS MATERIALIZED (
         SELECT nextval('transactions_id_seq')::integer AS id, header.*
         FROM given header JOIN companies company ON company.id = header.company_id
         WHERE company.id = ANY (held_companies)
@@ -51,7 +60,21 @@ export const journalFunctions: SchemaSection = {
               WHERE account.id = line.account_id AND account.company_id = header.company_id AND account.id = ANY (held_accounts)
             )
           )
-      ), ${insertSql}, moved AS (
+          AND NOT EXISTS (
+            SELECT FROM keyed
+            WHERE keyed.position = header.position AND (
+              keyed.request_key = ANY (busy_keys) OR EXISTS (
+                SELECT FROM request_keys known
+                WHERE known.company_id = keyed.company_id AND known.request_key = keyed.request_key
+              )
+            )
+          )
+      ), ${insertSql}, answered AS (
+        INSERT INTO request_keys (company_id, request_key, content_digest, answer)
+        SELECT keyed.company_id, keyed.request_key, keyed.content_digest,
+          jsonb_build_object('id', header.id, 'reopenedYears', jsonb_build_array())
+        FROM keyed JOIN header ON header.position = keyed.position
+      ), moved AS (
         UPDATE accounts SET balance = ${changedBalance}
         FROM (SELECT account_id, sum(debit - credit) AS amount FROM line GROUP BY account_id) change
         WHERE accounts.id = change.account_id

@@ -1,7 +1,9 @@
 // What an entry form saves at once: the journal entry and its values in the tracking dimensions.
+import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { type Actor, auditAfterCommit } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
-import { Refusal } from '../../../frame/server/refusal.ts';
+import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
+import { holdRecord } from '../../../frame/server/rows.ts';
 import {
   buildFullAssignmentList,
   fetchTrackingAssignments,
@@ -12,22 +14,23 @@ import { journalTransaction } from '../journal/balances.ts';
 import { postJointly } from '../journal/joint-posting.ts';
 import { type PostedEntry, postEntry } from '../journal/journal.ts';
 import { editEntry } from '../journal/journal-edit.ts';
-import { holdEntries } from '../journal/stored-entries.ts';
-import type { ReopenedYear } from '../year-end/closings.ts';
 import { type EntryBody, readEntryBody } from './entry-body.ts';
 import { holdRecords, recordsNamedBy } from './named-records.ts';
 
 export async function saveTransaction(companyId: number, userId: number | null, body: unknown): Promise<PostedEntry> {
   const entry = readEntryBody(body);
   const posting = { companyId, userId, header: entry.header, lines: entry.lines };
+  const request = keyedRequest(companyId, body);
   const named = recordsNamedBy(entry);
-  if (named.length === 0 && !tellsDimensions(entry)) return postJointly(posting);
-  return journalTransaction(async (client) => {
-    await holdRecords(client, companyId, named);
-    const posted = await postEntry(client, posting);
-    if (tellsDimensions(entry)) await saveDimensions(client, companyId, posted.id, entry);
-    return posted;
-  });
+  if (named.length === 0 && !tellsDimensions(entry)) return postJointly(posting, request);
+  return journalTransaction((client) =>
+    answerOnce(client, request, async () => {
+      await holdRecords(client, companyId, named);
+      const posted = await postEntry(client, posting);
+      if (tellsDimensions(entry)) await saveDimensions(client, companyId, posted.id, entry);
+      return posted;
+    }),
+  );
 }
 
 export async function changeTransaction(
@@ -35,30 +38,20 @@ export async function changeTransaction(
   actor: Actor,
   transactionId: number,
   body: unknown,
-): Promise<ReopenedYear[]> {
+): Promise<PostedEntry> {
   const entry = readEntryBody(body);
-  return journalTransaction(async (client) => {
-    await refuseIfChanged(client, companyId, transactionId, entry.updatedAt);
-    await holdRecords(client, companyId, recordsNamedBy(entry));
-    await keepHiddenLists(client, companyId, entry.header);
-    const reopenedYears = await editEntry(client, companyId, transactionId, entry.header, entry.lines);
-    if (tellsDimensions(entry)) await saveDimensions(client, companyId, transactionId, entry);
-    auditAfterCommit(client, companyId, actor, 'transaction', transactionId, 'update', 'Transaction updated');
-    return reopenedYears;
-  });
-}
-
-/** Two people may have the same entry open. The second to save would undo unasked what the first one has changed. */
-async function refuseIfChanged(
-  client: Transaction,
-  companyId: number,
-  transactionId: number,
-  updatedAt: unknown,
-): Promise<void> {
-  if (updatedAt === undefined) return;
-  const [entry] = await holdEntries(client, companyId, [transactionId]);
-  if ((entry!.updated_at?.toISOString() ?? null) === updatedAt) return;
-  throw new Refusal(409, 'Somebody else has changed this transaction since you opened it.', { changedMeanwhile: true });
+  const request = keyedRequest(companyId, { ...fieldsOf(body), id: transactionId });
+  return journalTransaction((client) =>
+    answerOnce(client, request, async () => {
+      await holdRecord(client, 'transactions', companyId, transactionId, entry.updatedAt);
+      await holdRecords(client, companyId, recordsNamedBy(entry));
+      await keepHiddenLists(client, companyId, entry.header);
+      const reopenedYears = await editEntry(client, companyId, transactionId, entry.header, entry.lines);
+      if (tellsDimensions(entry)) await saveDimensions(client, companyId, transactionId, entry);
+      auditAfterCommit(client, companyId, actor, 'transaction', transactionId, 'update', 'Transaction updated');
+      return { id: transactionId, reopenedYears };
+    }),
+  );
 }
 
 /** While classes or locations are switched off, no form shows an entry's own, so none can send it back. */

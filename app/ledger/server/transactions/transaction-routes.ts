@@ -52,7 +52,7 @@ export const transactionRoutes: Route[] = [
     path: '/api/transactions/:id',
     handle: async (call) => {
       const id = transactionId(call);
-      const reopenedYears = await changeTransaction(call.companyId, actorOf(call), id, call.body);
+      const { reopenedYears } = await changeTransaction(call.companyId, actorOf(call), id, call.body);
       return { message: 'Transaction updated successfully', transactionId: id, id, reopenedYears };
     },
   },

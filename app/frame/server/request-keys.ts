@@ -1,0 +1,93 @@
+// Requests that come twice: when an answer is lost, nobody knows whether anything was saved, and forms send again. What
+// they send carries a `request_key`, and the second request gets the first one's answer instead of a second record.
+import { createHash } from 'node:crypto';
+import { fieldsOf, hasLength, isEmptyField } from '../common/field-rules.ts';
+import { database, type Transaction } from './database.ts';
+import type { Job } from './jobs.ts';
+import { badRequest, Refusal } from './refusal.ts';
+import type { SchemaSection } from './schema.ts';
+
+export interface KeyedRequest {
+  companyId: number;
+  /** As the body has it. Without one the work is done each time. */
+  request_key: unknown;
+  /** All that is asked for: the body, and the record's id where the path names one. */
+  content: unknown;
+}
+
+/** A key as it is stored: the digest tells whether the form was changed before it was sent again. */
+export interface RequestKey {
+  request_key: string;
+  content_digest: string;
+}
+
+export const requestKeySchema: SchemaSection = {
+  name: 'Request keys',
+  run: `
+    CREATE TABLE IF NOT EXISTS request_keys (
+      company_id INTEGER NOT NULL REFERENCES companies (id) ON DELETE CASCADE,
+      request_key TEXT NOT NULL,
+      content_digest TEXT NOT NULL,
+      answer JSONB NOT NULL,
+      created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+      PRIMARY KEY (company_id, request_key)
+    );`,
+};
+
+/** For a body that says all that is asked for. */
+export function keyedRequest(companyId: number, body: unknown): KeyedRequest {
+  return { companyId, request_key: fieldsOf(body).request_key, content: body };
+}
+
+/** Lets requests with the same key take turns. Whoever takes it first in a transaction waits while holding nothing. */
+export const requestKeyLock = (companyId: string, key: string) => `hashtextextended(${key}, ${companyId})`;
+
+/**
+ * Does the work and keeps its answer, which commits with it; a repeated request gets the kept answer. Called first in
+ * the transaction, before rows are locked. The answer names the saved record by its `id` and survives JSON.
+ */
+export async function answerOnce<Answer extends object>(
+  client: Transaction,
+  request: KeyedRequest,
+  work: () => Promise<Answer>,
+): Promise<Answer> {
+  const key = readRequestKey(request);
+  if (!key) return work();
+  const place = [request.companyId, key.request_key];
+  await client.query(`SELECT pg_advisory_xact_lock(${requestKeyLock('$1', '$2')})`, place);
+  const { rows } = await client.query<{ content_digest: string; answer: Answer }>(
+    'SELECT content_digest, answer FROM request_keys WHERE company_id = $1 AND request_key = $2',
+    place,
+  );
+  if (rows[0]) {
+    if (rows[0].content_digest === key.content_digest) return rows[0].answer;
+    throw savedOtherwise(rows[0].answer);
+  }
+  const answer = await work();
+  await client.query(
+    'INSERT INTO request_keys (company_id, request_key, content_digest, answer) VALUES ($1, $2, $3, $4)',
+    [...place, key.content_digest, JSON.stringify(answer)],
+  );
+  return answer;
+}
+
+export function readRequestKey({ request_key: key, content }: KeyedRequest): RequestKey | null {
+  if (isEmptyField(key)) return null;
+  if (!hasLength(key, 8, 100)) throw badRequest('request_key must be a text of 8 to 100 characters');
+  const { request_key, ...asked } = fieldsOf(content);
+  const content_digest = createHash('sha256').update(JSON.stringify(asked)).digest('base64url');
+  return { request_key: key as string, content_digest };
+}
+
+export const requestKeyJob: Job = {
+  name: 'Forget request keys after a week',
+  schedule: '35 4 * * *',
+  run: async () => {
+    await database.query("DELETE FROM request_keys WHERE created_at < now() - interval '7 days'");
+  },
+};
+
+function savedOtherwise(answer: { id?: unknown }): Refusal {
+  const sentence = 'This was saved already, before your last changes. Open the saved record to change it.';
+  return new Refusal(409, sentence, { savedRecord: { id: answer.id ?? null } });
+}
