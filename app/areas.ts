@@ -10,6 +10,8 @@ import type { Area } from './frame/server/server.ts';
 import { tenancySchema } from './frame/server/tenancy-schema.ts';
 import { routes as ledgerRoutes } from './ledger/server/routes.ts';
 import { schema as ledgerSchema } from './ledger/server/schema.ts';
+import { routes as partyRoutes } from './parties/server/routes.ts';
+import { schema as partySchema } from './parties/server/schema.ts';
 import { schema as practiceSchema } from './practice/server/schema.ts';
 import { schema as purchasesSchema } from './purchases/server/schema.ts';
 import { schema as receivablesSchema } from './receivables/server/schema.ts';
@@ -21,6 +23,7 @@ export const areas: Area[] = [
   { name: 'frame', schema: [...tenancySchema, requestKeySchema], routes: frameRoutes, jobs: [requestKeyJob] },
   { name: 'admin', schema: adminSchema, routes: adminRoutes, jobs: adminJobs },
   { name: 'ledger', schema: ledgerSchema, routes: ledgerRoutes },
+  { name: 'parties', schema: partySchema, routes: partyRoutes },
   { name: 'sales', schema: salesSchema },
   { name: 'receivables', schema: receivablesSchema },
   { name: 'purchases', schema: purchasesSchema },

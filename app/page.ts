@@ -3,6 +3,7 @@ import './frame/browser/styles.css';
 import { entry as admin } from './admin/browser/entry.ts';
 import { startPage } from './frame/browser/start.ts';
 import { entry as ledger } from './ledger/browser/entry.ts';
+import { entry as parties } from './parties/browser/entry.ts';
 import { entry as reconciliation } from './reconciliation/browser/entry.ts';
 
-startPage([ledger, reconciliation, admin]);
+startPage([ledger, parties, reconciliation, admin]);

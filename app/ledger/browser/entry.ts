@@ -34,16 +34,13 @@ export const entry: AreaEntry = {
     { id: 'editAccountModal', load: () => import('./accounts/account-edit.ts') },
     { id: 'enhancedTransactionModal', load: () => import('./journal/transaction-form.ts') },
     { id: 'generalJournalModal', load: () => import('./journal/journal-form.ts') },
-    { id: 'entityTypeSelectionModal', load: () => import('../../parties/browser/entity-type-choice.ts') },
     { id: 'importTransactionsModal', load: () => import('./transactions/transaction-import.ts') },
-    { id: 'quickCreateModal', load: () => import('../../parties/browser/quick-create.ts') },
     { id: 'transferFundsModal', load: () => import('./journal/transfer-form.ts') },
     { id: 'voidTransactionModal', load: () => import('./journal/void-entry.ts') },
     { id: 'yearEndClosePromptModal', load: () => import('./year-end/year-end-prompt.ts') },
     { id: 'classLocationModal', load: () => import('./dimensions/classes-locations.ts') },
     { id: 'customDimensionModal', load: () => import('./dimensions/dimensions.ts') },
     { id: 'dimensionValueModal', load: () => import('./dimensions/dimension-values.ts') },
-    { id: 'salesRepModal', load: () => import('../../parties/browser/sales-reps.ts') },
     { id: 'customFieldModal', load: () => import('./dimensions/custom-field-definitions.ts') },
   ],
   published: [
@@ -114,15 +111,7 @@ export const entry: AreaEntry = {
     },
     { names: ['importTransactions'], load: () => import('./transactions/transaction-import.ts') },
     { names: ['parseCSVDate', 'parseCSVTransaction'], load: () => import('./transactions/transaction-csv.ts') },
-    {
-      names: ['cancelEntityTypeSelection', 'selectEntityType'],
-      load: () => import('../../parties/browser/entity-type-choice.ts'),
-    },
     { names: ['createQuickEntry'], load: () => import('./transactions/quick-entry.ts') },
-    {
-      names: ['openNewCustomerModal', 'openNewVendorModal', 'saveQuickCreate'],
-      load: () => import('../../parties/browser/quick-create.ts'),
-    },
     {
       names: ['openTransferFundsModal', 'saveTransfer', 'updateTransferAccountDropdowns'],
       load: () => import('./journal/transfer-form.ts'),
@@ -163,16 +152,6 @@ export const entry: AreaEntry = {
     {
       names: ['printAccountRegisterReport', 'printAccountRegisterReportSimple'],
       load: () => import('./register/register-print.ts'),
-    },
-    {
-      names: [
-        'handleMultiSelectCb',
-        'renderCustomerMultiSelectView',
-        'renderVendorMultiSelectView',
-        'toggleMultiSelect',
-        'toggleMultiSelectAllItems',
-      ],
-      load: () => import('../../parties/browser/party-multi-select.ts'),
     },
     {
       names: ['clearMultiSelection', 'toggleBulkSelectAll', 'toggleItemSelection', 'updateBulkCount'],
@@ -232,21 +211,6 @@ export const entry: AreaEntry = {
     {
       names: ['dpInvalidateValuesCache', 'dpLoadDimensions', 'dpLoadValues', 'dpRenderHeaderPickers'],
       load: () => import('./dimensions/dimension-pickers.ts'),
-    },
-    {
-      names: ['dpLoadSalesReps', 'dpPopulateSalesRepDropdown'],
-      load: () => import('../../parties/browser/sales-rep-picker.ts'),
-    },
-    {
-      names: [
-        'deleteSalesRep',
-        'editSalesRep',
-        'loadSalesReps',
-        'openSalesRepModal',
-        'salesRepCreateMatchingVendor',
-        'saveSalesRep',
-      ],
-      load: () => import('../../parties/browser/sales-reps.ts'),
     },
     {
       names: [
@@ -309,11 +273,6 @@ export const entry: AreaEntry = {
       section: 'tracking-dimensions',
       title: 'All dimensions',
       show: async (container) => (await import('./dimensions/dimensions.ts')).showTrackingDimensions(container),
-    },
-    {
-      section: 'tracking-dimensions',
-      title: 'Sales reps',
-      show: async (container) => (await import('../../parties/browser/sales-reps.ts')).showSalesReps(container),
     },
     {
       section: 'custom-fields',

@@ -1,6 +1,4 @@
 import type { Route } from '../../frame/server/routes.ts';
-import { partyRoutes } from '../../parties/server/party-routes.ts';
-import { salesRepRoutes } from '../../parties/server/sales-rep-routes.ts';
 import { accountRoutes } from './accounts/account-routes.ts';
 import { currencyRoutes } from './currencies/currency-routes.ts';
 import { customFieldRoutes } from './dimensions/custom-field-routes.ts';
@@ -12,9 +10,7 @@ export const routes: Route[] = [
   ...transactionRoutes,
   ...periodRoutes,
   ...accountRoutes,
-  ...partyRoutes,
   ...dimensionRoutes,
   ...customFieldRoutes,
-  ...salesRepRoutes,
   ...currencyRoutes,
 ];

@@ -2,19 +2,13 @@
 
 import { html } from '../../frame/browser/draw.ts';
 import { field } from '../../frame/browser/form.ts';
+import type { CreatedParty, PartyType } from '../../frame/browser/inputs/party-field.ts';
 import { customerList, vendorList } from '../../frame/browser/lists.ts';
 import { requireCompanySelection } from '../../frame/browser/main-app/company-switch.ts';
 import { mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { publishValue } from '../../frame/browser/publish.ts';
 import { request } from '../../frame/browser/request.ts';
-import type { PartyType } from './party-field.ts';
-
-export interface CreatedParty {
-  type: PartyType;
-  id: number;
-  name: string;
-}
 
 const types = [
   { type: 'customer', label: 'Customer', list: customerList },
@@ -44,7 +38,9 @@ const modal = mountModal({
       <input class="form-input" id="quickCreateName" maxlength="100" autocomplete="off"></label>
     <label class="field" for="quickCreateEmail"><span>E-mail</span>
       <input class="form-input" id="quickCreateEmail" type="email" autocomplete="off"></label>`,
-  onOpen: (type: PartyType | null = null, name = '') => {
+  onOpen: (type: PartyType | null = null, name = '', onFinish: typeof finish = null) => {
+    finish?.(null);
+    finish = onFinish;
     created = null;
     chooseType(type);
     field('quickCreateName').value = name;
@@ -73,16 +69,6 @@ for (const { type, label } of types)
     () => onCreated[type],
     (callback: (typeof onCreated)[PartyType]) => (onCreated[type] = callback),
   );
-
-/** Resolves to the new customer or vendor, which the shared lists already hold, or to null when the user gives up. */
-export async function openQuickCreate(type: PartyType | null, typedName: string): Promise<CreatedParty | null> {
-  const answer = new Promise<CreatedParty | null>((resolve) => {
-    finish?.(null);
-    finish = resolve;
-  });
-  await openModal('quickCreateModal', type, typedName);
-  return answer;
-}
 
 /** Opens the form for a customer, with the name that was typed where one was missing. */
 export const openNewCustomerModal = () => openFor('customer');

@@ -7,7 +7,7 @@ import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { keyedRequest } from '../../frame/server/request-keys.ts';
 import { acceptedBody, type CompanyCall, created, pathId, type Route } from '../../frame/server/routes.ts';
 import type { Columns } from '../../frame/server/rows.ts';
-import { readStatusChange } from '../../ledger/server/switches.ts';
+import { readStatusChange } from '../../frame/server/switches.ts';
 import { type PartyPayload, validateCustomerData, validateVendorData } from '../common/party-payload.ts';
 import { contactRoutes } from './contact-routes.ts';
 import { customerContacts, vendorContacts } from './contacts.ts';

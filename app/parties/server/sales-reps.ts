@@ -5,7 +5,7 @@ import { database, type Runner, transaction } from '../../frame/server/database.
 import { badRequest, notFound, Refusal } from '../../frame/server/refusal.ts';
 import { readId } from '../../frame/server/routes.ts';
 import { type Columns, insertRow, updateRow } from '../../frame/server/rows.ts';
-import { readSwitch } from '../../ledger/server/switches.ts';
+import { readSwitch } from '../../frame/server/switches.ts';
 import { findParty, type PartyRow, vendorKind } from './parties.ts';
 
 export interface SalesRep {

@@ -1,8 +1,8 @@
 // Reads the lines of a journal entry for the save. Whatever would get lost stops it and is named.
 import { checkAmounts } from '../../../frame/browser/inputs/amount-field.ts';
+import { readParty } from '../../../frame/browser/inputs/party-field.ts';
 import { showMessage } from '../../../frame/browser/screens.ts';
 import { centsToDecimal, centsToNumber, parseAmount, toCents } from '../../../frame/common/money.ts';
-import { readParty } from '../../../parties/browser/party-field.ts';
 import { unbalancedSentence, validateTransactionBalance } from '../../common/journal-balance.ts';
 import { withdrawUnused } from './balance-suggestion.ts';
 import type { JournalLineTable, LineFields } from './journal-line-table.ts';

@@ -1,8 +1,8 @@
 // The customer or vendor of a journal line. Accounts Payable and Accounts Receivable are kept by name: a line there
 // needs one, or the open items of nobody would grow.
 import { drawInto, html } from '../../../frame/browser/draw.ts';
+import { attachPartyField, type PartyType } from '../../../frame/browser/inputs/party-field.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
-import { attachPartyField, type PartyType } from '../../../parties/browser/party-field.ts';
 import type { JournalLineTable } from './journal-line-table.ts';
 
 type ControlKind = 'AP' | 'AR';

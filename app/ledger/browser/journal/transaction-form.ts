@@ -2,6 +2,7 @@
 // fill it by its ids and classes once its opener has finished.
 
 import { html } from '../../../frame/browser/draw.ts';
+import { attachPartyField, openQuickCreate, readParty, writeParty } from '../../../frame/browser/inputs/party-field.ts';
 import { accountList, customerList, vendorList } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
@@ -10,7 +11,6 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { publish, publishedFunction, publishValue } from '../../../frame/browser/publish.ts';
 import { showMessage } from '../../../frame/browser/screens.ts';
 import { centsToDecimal, centsToNumber } from '../../../frame/common/money.ts';
-import { attachPartyField, readParty, writeParty } from '../../../parties/browser/party-field.ts';
 import { renderCustomFieldsForEntity, saveCustomFieldValues } from '../dimensions/custom-fields.ts';
 import { fillTrackingFields, readTrackingFields, trackingFields } from '../dimensions/dimension-pickers.ts';
 import { addAccountTo, openAfresh, saveByCtrlEnter, watchLineEntry } from './journal-line-entry.ts';
@@ -316,7 +316,6 @@ function keepUnknownPayee(): void {
 }
 
 async function addParty(name: HTMLInputElement, typed: string): Promise<void> {
-  const { openQuickCreate } = await import('../../../parties/browser/quick-create.ts');
   const party = await openQuickCreate(requiredPartyType(name), typed);
   if (!party) return;
   writeParty(name, party.name, party.type, party.id);

@@ -1,9 +1,10 @@
 // From a row of the register into the form for transactions of any number of lines, with what the row holds.
+
+import { writeParty } from '../../../frame/browser/inputs/party-field.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { isAborted, request } from '../../../frame/browser/request.ts';
 import { unsavedChanges } from '../../../frame/browser/unsaved-changes.ts';
 import { centsToDecimal, parseAmount } from '../../../frame/common/money.ts';
-import { writeParty } from '../../../parties/browser/party-field.ts';
 import type { StoredEntry } from '../journal/journal-lines.ts';
 import { cancelEditExcelRegisterRow, cancelExcelRegisterRow } from './register-entry.ts';
 import { readAccount } from './register-pickers.ts';

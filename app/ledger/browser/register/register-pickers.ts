@@ -1,9 +1,14 @@
 // The two fields of a register row that are typed as names: the payee, and the account on the other side. Both complete
 // what is typed and create what is not on file yet.
 import { html } from '../../../frame/browser/draw.ts';
+import {
+  allParties,
+  attachPartyField,
+  openQuickCreate,
+  type Party,
+} from '../../../frame/browser/inputs/party-field.ts';
 import { SmartAutocomplete, type Suggestions } from '../../../frame/browser/inputs/smart-autocomplete.ts';
 import { type Account, accountList } from '../../../frame/browser/lists.ts';
-import { allParties, attachPartyField, type Party } from '../../../parties/browser/party-field.ts';
 import { type AccountCandidate, filterAccountsForPicker } from '../accounts/account-candidates.ts';
 import { formatAccountLabel } from '../accounts/account-display.ts';
 import { register } from './register-state.ts';
@@ -103,7 +108,6 @@ async function createAccount(field: HTMLInputElement, name: string): Promise<voi
 }
 
 async function createPayee(field: HTMLInputElement, typedName: string): Promise<void> {
-  const { openQuickCreate } = await import('../../../parties/browser/quick-create.ts');
   const isDeposit = field.closest('tr')!.querySelector<HTMLInputElement>('.excel-edit-deposit')!.value !== '';
   const party = await openQuickCreate(isDeposit ? 'customer' : 'vendor', typedName);
   if (!party) return;

@@ -3,8 +3,8 @@
 import { drawInto, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { complainAbout } from '../../../frame/browser/form.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
+import { readParty, writeParty } from '../../../frame/browser/inputs/party-field.ts';
 import { centsToDecimal, parseAmount } from '../../../frame/common/money.ts';
-import { readParty, writeParty } from '../../../parties/browser/party-field.ts';
 import { nameRequirement } from '../journal/line-names.ts';
 import { rowButton } from './register-buttons.ts';
 import {

@@ -3,8 +3,8 @@ import { actorOf } from '../../../frame/server/audit.ts';
 import { database, transaction } from '../../../frame/server/database.ts';
 import { badRequest, forbidden } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, pathId, type Route } from '../../../frame/server/routes.ts';
+import { readStatusChange } from '../../../frame/server/switches.ts';
 import { recalculateAllAccountBalances } from '../journal/balances.ts';
-import { readStatusChange } from '../switches.ts';
 import { createAccount, deleteAccount, updateAccount } from './accounts.ts';
 import {
   createAccounts,

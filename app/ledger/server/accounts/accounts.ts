@@ -6,11 +6,11 @@ import { type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { acceptedBody, readId } from '../../../frame/server/routes.ts';
+import { readSwitch } from '../../../frame/server/switches.ts';
 import { validateAccountData } from '../../common/account-payload.ts';
 import { isDebitIncreaseType, isIncomeStatementType } from '../../common/account-types.ts';
 import { isWithin, lockHierarchies } from '../hierarchy.ts';
 import { invalidateReportCache } from '../journal/balances.ts';
-import { readSwitch } from '../switches.ts';
 import { coversDaySql } from '../year-end/closings.ts';
 
 export interface AccountRow extends AccountFields {

@@ -2,7 +2,7 @@ import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { database, transaction } from '../../../frame/server/database.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
-import { readSwitch } from '../switches.ts';
+import { readSwitch } from '../../../frame/server/switches.ts';
 import { createValue, deleteValue, readValues, updateValue } from './dimension-values.ts';
 import {
   createDimension,

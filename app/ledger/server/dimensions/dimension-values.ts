@@ -5,9 +5,9 @@ import { refuseDuplicate, refuseInUse } from '../../../frame/server/conflicts.ts
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
+import { readSwitch } from '../../../frame/server/switches.ts';
 import { isWithin, lockHierarchies } from '../hierarchy.ts';
 import { invalidateReportCache } from '../journal/balances.ts';
-import { readSwitch } from '../switches.ts';
 import { type Dimension, findDimension, trackingListOf } from './dimensions.ts';
 import { createEntry, updateEntry } from './tracking-lists.ts';
 

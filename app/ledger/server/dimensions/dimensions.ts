@@ -4,8 +4,8 @@ import { fieldsOf, hasLength, sanitizeString } from '../../../frame/common/field
 import { refuseInUse } from '../../../frame/server/conflicts.ts';
 import { type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
+import { readSwitch } from '../../../frame/server/switches.ts';
 import { lockHierarchies } from '../hierarchy.ts';
-import { readSwitch } from '../switches.ts';
 import { type TrackingList, trackingLists } from './tracking-lists.ts';
 
 export interface Dimension {

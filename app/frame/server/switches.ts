@@ -1,5 +1,5 @@
 // How requests switch records on and off. Only true and false count: a text such as "false" would switch on.
-import { badRequest } from '../../frame/server/refusal.ts';
+import { badRequest } from './refusal.ts';
 
 /** The flag, or null when the request leaves it alone. */
 export function readSwitch(fields: Record<string, unknown>, name: string): boolean | null {

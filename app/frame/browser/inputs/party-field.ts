@@ -1,15 +1,22 @@
 // Text fields that name a customer or a vendor. The field carries whom it means in its data attributes `entityType` and
 // `entityId`, where other code finds and sets them.
-import { html } from '../../frame/browser/draw.ts';
-import { type Choice, rankChoices } from '../../frame/browser/inputs/option-ranking.ts';
-import { SmartAutocomplete, type Suggestions } from '../../frame/browser/inputs/smart-autocomplete.ts';
-import { type Customer, customerList, type Vendor, vendorList } from '../../frame/browser/lists.ts';
+import { html } from '../draw.ts';
+import { type Customer, customerList, type Vendor, vendorList } from '../lists.ts';
+import { openModal } from '../modal.ts';
+import { type Choice, rankChoices } from './option-ranking.ts';
+import { SmartAutocomplete, type Suggestions } from './smart-autocomplete.ts';
 
 export type PartyType = 'customer' | 'vendor';
 
 export interface Party extends Choice {
   type: PartyType | 'general';
   id: number;
+}
+
+export interface CreatedParty {
+  type: PartyType;
+  id: number;
+  name: string;
 }
 
 interface PartyFieldOptions {
@@ -94,6 +101,18 @@ export function readParty(
   if (entityType && entityId) return { type: entityType as PartyType, id: Number(entityId) };
   const bearers = allParties().filter((party) => party.label.toLowerCase() === name);
   return bearers.find((party) => party.type === usualType) ?? bearers[0];
+}
+
+/**
+ * Lets the user put somebody on file without leaving the form. Resolves to the new customer or vendor, which the shared
+ * lists already hold, or to null when the user gives up.
+ */
+export function openQuickCreate(type: PartyType | null, typedName: string): Promise<CreatedParty | null> {
+  return new Promise((resolve) => {
+    void openModal('quickCreateModal', type, typedName, resolve).then((isOpen) => {
+      if (!isOpen) resolve(null);
+    });
+  });
 }
 
 function rankParties(typed: string, type: PartyType | null = null): readonly Party[] {
