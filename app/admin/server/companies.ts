@@ -5,7 +5,7 @@ import { type Actor, auditAfterCommit } from '../../frame/server/audit.ts';
 import { query, type Runner, transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../frame/server/refusal.ts';
 import { createDefaultChart } from '../../ledger/server/accounts/default-chart.ts';
-import { createMandatorySystemAccounts } from '../../ledger/server/accounts/system-accounts.ts';
+import { createMandatorySystemAccounts } from '../../ledger/server/accounts/posting-accounts.ts';
 import { createBuiltInDimensions } from '../../ledger/server/dimensions/built-in-dimensions.ts';
 import type { CompanyDetails } from '../common/company-details.ts';
 

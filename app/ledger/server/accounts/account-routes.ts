@@ -63,17 +63,20 @@ export const accountRoutes: Route[] = [
     path: '/api/accounts/bulk-status',
     handle: async ({ companyId, body }) => {
       const { ids, isActive } = readStatusChange(body);
-      const { updated, blocked } = await setAccountsActive(companyId, ids, isActive);
+      const { updated, blocked, systemAccounts } = await setAccountsActive(companyId, ids, isActive);
+      const warnings: string[] = [];
+      if (blocked.length > 0)
+        warnings.push(
+          `${blocked.length} account(s) were skipped because they still have a non-zero balance. Zero them out or move the entries first, then try again.`,
+        );
+      if (systemAccounts.length > 0)
+        warnings.push(`Invoices or bills post to ${systemAccounts.join(' and ')}: system accounts stay active.`);
       return {
         message: `${updated} account(s) ${isActive ? 'activated' : 'deactivated'}`,
         updated,
         blocked: blocked.length,
         blocked_accounts: blocked,
-        ...(blocked.length > 0 && {
-          warning:
-            `${blocked.length} account(s) were skipped because they still have a non-zero balance. ` +
-            'Zero them out or move the entries first, then try again.',
-        }),
+        ...(warnings.length > 0 && { warning: warnings.join(' ') }),
       };
     },
   },

@@ -82,7 +82,7 @@ export async function updateAccount(companyId: number, id: number, body: unknown
     await checkPlace(client, companyId, fields, id);
     if (fields.account_type !== account.account_type) await refuseTypeChange(client, account, fields.account_type);
     const isActive = readSwitch(changes, 'isActive') ?? account.is_active;
-    if (isActive === false && account.is_active !== false) refuseUnsettled(account);
+    if (isActive === false && account.is_active !== false) refuseDeactivation(account);
     // Accounts of some types grow with debits, the others with credits.
     const growsAsBefore = isDebitIncreaseType(fields.account_type) === isDebitIncreaseType(account.account_type);
     const { rows } = await refuseDuplicate(nameIsTaken(fields.account_name), () =>
@@ -225,7 +225,9 @@ async function refuseTypeChange(client: Runner, account: AccountRow, type: strin
     );
 }
 
-function refuseUnsettled(account: AccountRow): void {
+function refuseDeactivation(account: AccountRow): void {
+  if (account.system_account_type)
+    throw badRequest('A system account cannot be made inactive: invoices or bills post to it.');
   if (Math.abs(Number(account.balance)) > SETTLED_BALANCE)
     throw badRequest(
       'This account still has a balance and cannot be made inactive. Zero it out or move the entries first, then try again.',

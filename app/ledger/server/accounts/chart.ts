@@ -105,6 +105,8 @@ export interface StatusChange {
   updated: number;
   /** Accounts that stay active, since they still carry money: debits less credits. */
   blocked: { id: number; account_name: string; balance: number }[];
+  /** The names of those that stay active because the program posts to them. */
+  systemAccounts: string[];
 }
 
 export function setAccountsActive(
@@ -114,14 +116,16 @@ export function setAccountsActive(
 ): Promise<StatusChange> {
   const listed = ids.map(readId).filter((id) => id !== null);
   return transaction(async (client) => {
-    const { rows } = await client.query<{ id: number; account_name: string; net: string }>(
-      `SELECT id, account_name, CASE WHEN account_type IN ${DEBIT_INCREASE_TYPES_SQL} THEN balance ELSE -balance END AS net
+    const { rows } = await client.query<{ id: number; account_name: string; net: string; is_system: boolean }>(
+      `SELECT id, account_name, system_account_type IS NOT NULL AS is_system, CASE WHEN account_type IN ${DEBIT_INCREASE_TYPES_SQL} THEN balance ELSE -balance END AS net
        FROM accounts WHERE company_id = $1 AND id = ANY($2)
        ORDER BY id FOR NO KEY UPDATE`,
       [companyId, listed],
     );
     const blocked = isActive ? [] : rows.filter((account) => Math.abs(Number(account.net)) > SETTLED_BALANCE);
-    const changed = rows.filter((account) => !blocked.includes(account)).map((account) => account.id);
+    const system = isActive ? [] : rows.filter((account) => account.is_system && !blocked.includes(account));
+    const kept = new Set([...blocked, ...system]);
+    const changed = rows.filter((account) => !kept.has(account)).map((account) => account.id);
     if (changed.length > 0) {
       await client.query('UPDATE accounts SET is_active = $2, updated_at = now() WHERE id = ANY($1)', [
         changed,
@@ -132,6 +136,7 @@ export function setAccountsActive(
     return {
       updated: changed.length,
       blocked: blocked.map(({ id, account_name, net }) => ({ id, account_name, balance: Number(net) })),
+      systemAccounts: system.map((account) => account.account_name),
     };
   });
 }

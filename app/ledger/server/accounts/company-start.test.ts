@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { useTestDatabase } from '../../../../tools/testing/database.ts';
 import { query, transaction } from '../../../frame/server/database.ts';
 import { createDefaultChart } from './default-chart.ts';
-import { createMandatorySystemAccounts } from './system-accounts.ts';
+import { createMandatorySystemAccounts } from './posting-accounts.ts';
 
 useTestDatabase();
 

@@ -75,6 +75,17 @@ export function recomputeAccountBalances(client: Transaction, accountIds: readon
   for (const accountId of accountIds) if (accountId) recomputed.add(accountId);
 }
 
+/** Makes an account that was put aside active again with the commit. This transaction can post to it at once. */
+export function reactivateAccount(client: Transaction, companyId: number, accountId: number): void {
+  const { reactivated, renewed } = client.atEnd(settlement);
+  reactivated.add(accountId);
+  renewed.add(companyId);
+}
+
+export function isReactivated(client: Transaction, accountId: number): boolean {
+  return client.atEnd(settlement).reactivated.has(accountId);
+}
+
 /** Sums up every account of the company at once. Postings of the company wait until the transaction ends. */
 export async function recalculateAllAccountBalances(client: Transaction, companyId: number): Promise<void> {
   const accountIds = await holdAccounts(client, companyId);
@@ -113,16 +124,24 @@ interface JournalChange {
 interface Notes {
   changes: Map<number, number>;
   recomputed: Set<number>;
+  reactivated: Set<number>;
   companies: Map<number, JournalChange>;
   renewed: Set<number>;
 }
 
 const settlement: EndStep<Notes> = {
   order: 100,
-  create: () => ({ changes: new Map(), recomputed: new Set(), companies: new Map(), renewed: new Set() }),
+  create: () => ({
+    changes: new Map(),
+    recomputed: new Set(),
+    reactivated: new Set(),
+    companies: new Map(),
+    renewed: new Set(),
+  }),
   copy: (notes) => ({
     changes: new Map(notes.changes),
     recomputed: new Set(notes.recomputed),
+    reactivated: new Set(notes.reactivated),
     companies: new Map(notes.companies),
     renewed: new Set(notes.renewed),
   }),
@@ -130,10 +149,13 @@ const settlement: EndStep<Notes> = {
 };
 
 async function settle(client: Runner, notes: Notes): Promise<void> {
-  const { changes, recomputed, companies } = notes;
-  if (recomputed.size > 0) {
+  const { changes, recomputed, reactivated, companies } = notes;
+  if (recomputed.size + reactivated.size > 0) {
     await client.query('SELECT FROM accounts WHERE id = ANY($1) ORDER BY id FOR NO KEY UPDATE', [
-      [...new Set([...changes.keys(), ...recomputed])],
+      [...new Set([...changes.keys(), ...recomputed, ...reactivated])],
+    ]);
+    await client.query('UPDATE accounts SET is_active = TRUE, updated_at = now() WHERE id = ANY ($1)', [
+      [...reactivated],
     ]);
     await sumUpAccounts(client, [...recomputed]);
   }

@@ -6,6 +6,7 @@ import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { openDays, type ReopenedYear } from '../year-end/closings.ts';
 import { noteBalanceChange } from './balances.ts';
+import { type InactiveAccount, inactiveRefusal } from './inactive-accounts.ts';
 import type { EntryHeader, EntryOwner } from './journal.ts';
 import {
   type BalancedLine,
@@ -30,7 +31,7 @@ export async function editEntry(
   if (entry.is_voided) throw badRequest('A voided transaction cannot be changed');
   if (!isCalendarDate(header.transaction_date)) throw badRequest('A valid transaction date is required');
   const balanced = balanceLines(lines);
-  await requireAccounts(client, companyId, balanced);
+  await requireAccounts(client, entry, balanced);
   const days = [entry.transaction_date, header.transaction_date];
   const reopenedYears = await openDays(client, companyId, days, 'edit');
   const changed = { ...entry, ...header };
@@ -39,13 +40,22 @@ export async function editEntry(
   return reopenedYears;
 }
 
-async function requireAccounts(client: Transaction, companyId: number, lines: readonly BalancedLine[]): Promise<void> {
+/** An entry keeps lines on accounts that were put aside since, but gets no new ones there. */
+async function requireAccounts(client: Transaction, entry: StoredEntry, lines: readonly BalancedLine[]): Promise<void> {
   const accountIds = new Set(lines.map((line) => line.account_id));
-  const { rowCount } = await client.query('SELECT FROM accounts WHERE id = ANY ($1) AND company_id = $2', [
-    [...accountIds],
-    companyId,
-  ]);
-  if (rowCount < accountIds.size) throw badRequest(unknownAccountSentence);
+  const { rows } = await client.query<InactiveAccount & { is_refused: boolean }>(
+    `SELECT id, account_name AS name, is_active IS FALSE AND NOT EXISTS (
+       SELECT FROM transaction_entries WHERE transaction_id = $3 AND account_id = account.id
+     ) AS is_refused
+     FROM accounts account WHERE id = ANY ($1) AND company_id = $2`,
+    [[...accountIds], entry.company_id, entry.id],
+  );
+  if (rows.length < accountIds.size) throw badRequest(unknownAccountSentence);
+  const refusal = inactiveRefusal(
+    client,
+    rows.filter((account) => account.is_refused),
+  );
+  if (refusal) throw refusal;
 }
 
 async function updateHeader(client: Transaction, entry: StoredEntry, totalCents: number): Promise<void> {

@@ -58,6 +58,7 @@ export const journalFunctions: SchemaSection = {
             WHERE line.position = header.position AND NOT EXISTS (
               SELECT FROM accounts account
               WHERE account.id = line.account_id AND account.company_id = header.company_id AND account.id = ANY (held_accounts)
+                AND account.is_active IS NOT FALSE
             )
           )
           AND NOT EXISTS (

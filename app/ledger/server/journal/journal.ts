@@ -7,6 +7,7 @@ import { admitDays, isLocked, type ReopenedYear } from '../year-end/closings.ts'
 import { lockRefusal } from '../year-end/period-lock.ts';
 import { journalTransaction, noteBalanceChange } from './balances.ts';
 import { type BalancedEntry, entryParameters, insertEntries, type WrittenEntry } from './entry-statements.ts';
+import { inactiveRefusal } from './inactive-accounts.ts';
 import { balanceLines, type EntryLine, unknownAccountSentence } from './journal-lines.ts';
 
 export interface EntryHeader {
@@ -38,6 +39,8 @@ export interface Posting {
   userId: number | null;
   header: EntryHeader;
   lines: readonly EntryLine[];
+  /** For entries that follow from stored ones, such as a reversal: their accounts may have been put aside since. */
+  takesInactiveAccounts?: boolean;
 }
 
 export interface PostedEntry {
@@ -130,16 +133,17 @@ async function writeEntries(client: Transaction, attempts: readonly Attempt[]): 
   for (const [position, attempt] of attempts.entries()) {
     const written = rows[position]!;
     attempt.written = written;
-    attempt.outcome = refusalOf(attempt, written);
+    attempt.outcome = refusalOf(client, attempt, written);
     if (attempt.outcome) refusedIds.push(written.id);
   }
   if (refusedIds.length > 0) await client.query('DELETE FROM transactions WHERE id = ANY ($1)', [refusedIds]);
 }
 
-function refusalOf({ posting, lines }: Attempt, written: WrittenEntry): Refusal | undefined {
+function refusalOf(client: Transaction, { posting, lines }: Attempt, written: WrittenEntry): Refusal | undefined {
   if (written.line_count < lines.length) return badRequest(unknownAccountSentence);
   if (isLocked(posting.header.transaction_date, written)) return lockRefusal('create', written.lock_date!);
-  return undefined;
+  if (posting.takesInactiveAccounts) return undefined;
+  return inactiveRefusal(client, written.inactive_accounts ?? []);
 }
 
 async function admitEntries(client: Transaction, companyId: number, attempts: readonly Attempt[]): Promise<void> {

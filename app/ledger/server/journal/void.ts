@@ -4,7 +4,7 @@ import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { copyTrackingAssignments } from '../dimensions/tracking-assignments.ts';
 import { openDays, type ReopenedYear } from '../year-end/closings.ts';
-import { type EntryOwner, writeCreditJournalEntry } from './journal.ts';
+import { type EntryOwner, postEntry } from './journal.ts';
 import { headerOf, holdEntries, linesOf, reversalOwner, type StoredEntry } from './stored-entries.ts';
 
 export interface VoidedEntry {
@@ -44,5 +44,6 @@ async function reverse(client: Transaction, userId: number | null, entry: Stored
     owner: { type: reversalOwner, id: entry.id },
   };
   const reversed = lines.map((line) => ({ ...line, debit: line.credit, credit: line.debit }));
-  return writeCreditJournalEntry(client, entry.company_id, userId, header, reversed);
+  const posting = { companyId: entry.company_id, userId, header, lines: reversed, takesInactiveAccounts: true };
+  return (await postEntry(client, posting)).id;
 }

@@ -9,7 +9,7 @@ import { todayLocal } from '../../../frame/server/today.ts';
 import { EXPENSE_TYPES_SQL, INCOME_TYPES_SQL } from '../../common/account-types.ts';
 import type { UnclosedYear } from '../../common/fiscal-years.ts';
 import { holdAccounts } from '../journal/balances.ts';
-import { writeCreditJournalEntry } from '../journal/journal.ts';
+import { postEntry } from '../journal/journal.ts';
 import type { EntryLine } from '../journal/journal-lines.ts';
 import { coversDaySql, openDays, type ReopenedYear } from './closings.ts';
 import { assertYearEndOpen, completedFiscalYearEnds, resolveCloseYearPeriod } from './fiscal-years.ts';
@@ -72,7 +72,8 @@ async function writeClosing(
   };
   const lines = results.map(({ account_id, cents }) => lineOf(account_id, cents));
   if (netCents !== 0) lines.push(lineOf(await retainedEarningsAccount(client, companyId), -netCents));
-  const entryId = lines.length > 0 ? await writeCreditJournalEntry(client, companyId, actor.id, header, lines) : null;
+  const posting = { companyId, userId: actor.id, header, lines, takesInactiveAccounts: true };
+  const entryId = lines.length > 0 ? (await postEntry(client, posting)).id : null;
   await client.query(
     `INSERT INTO fiscal_year_closings
        (id, company_id, fiscal_year_end, covers_from, net_income, closing_transaction_id, closed_by, notes)
