@@ -115,6 +115,13 @@ export async function restoreCompany(companyId: number, actor: Actor): Promise<C
   });
 }
 
+/** Removes the company and everything that belongs to it, for good. */
+export async function deleteCompany(client: Runner, companyId: number): Promise<void> {
+  await client.query('SET CONSTRAINTS ALL DEFERRED');
+  const { rowCount } = await client.query('DELETE FROM companies WHERE id = $1', [companyId]);
+  if (rowCount === 0) throw notFound('Company not found');
+}
+
 async function setActive(client: Runner, companyId: number, isActive: boolean): Promise<CompanyRow> {
   const { rows } = await client.query<CompanyRow>('UPDATE companies SET is_active = $2 WHERE id = $1 RETURNING *', [
     companyId,

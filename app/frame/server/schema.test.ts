@@ -29,3 +29,22 @@ test('a section runs again when its text has changed, and stops the start when i
   for (const _start of ['first', 'second']) await assert.rejects(trips(broken), /could not be prepared \(trips\)/);
   assert.equal(await columns(), 2);
 });
+
+test('every foreign key has an index, so that a deleted record does not read whole tables', async () => {
+  const { rows } = await query<{ key: string }>(
+    `SELECT format('%s.%s', conrelid::regclass, attname) AS key
+     FROM pg_constraint
+     JOIN pg_attribute ON attrelid = conrelid AND attnum = conkey[1]
+     WHERE contype = 'f' AND connamespace = 'public'::regnamespace
+       AND confrelid <> 'user_roles'::regclass -- roles are never deleted
+       AND NOT EXISTS (
+       SELECT FROM pg_index
+       WHERE indrelid = conrelid AND indkey[0] = attnum
+         AND (indpred IS NULL OR pg_get_expr(indpred, indrelid) = format('(%I IS NOT NULL)', attname)))
+     ORDER BY key`,
+  );
+  assert.deepEqual(
+    rows.map((row) => row.key),
+    [],
+  );
+});

@@ -22,6 +22,7 @@ export async function runMigrations(sections: readonly SchemaSection[]): Promise
     try {
       const digests = await readDigests(client);
       for (const section of sections) await runSection(client, section, digests);
+      await makeForeignKeysDeferrable(client);
     } finally {
       await client.query('SELECT pg_advisory_unlock($1)', [migrationLock]);
     }
@@ -52,4 +53,18 @@ async function runSection(client: Runner, { name, run }: SchemaSection, digests:
   } catch (error) {
     throw new Error(`The database could not be prepared (${name}): ${(error as Error).message}`, { cause: error });
   }
+}
+
+/**
+ * Rows of one company refer to each other in all directions. They can only go together when their references are checked
+ * at the end of the transaction, which whoever deletes a company asks for. For everybody else nothing changes.
+ */
+async function makeForeignKeysDeferrable(client: Runner): Promise<void> {
+  const { rows } = await client.query<{ statement: string }>(
+    `SELECT format('ALTER TABLE %s ALTER CONSTRAINT %I DEFERRABLE', conrelid::regclass, conname) AS statement
+     FROM pg_constraint
+     WHERE contype = 'f' AND NOT condeferrable AND connamespace = current_schema()::regnamespace
+     ORDER BY conrelid, conname`,
+  );
+  if (rows.length > 0) await client.query(rows.map((row) => row.statement).join(';\n'));
 }
