@@ -8,6 +8,8 @@ import { frameRoutes } from './frame/server/frame-routes.ts';
 import { requestKeyJob, requestKeySchema } from './frame/server/request-keys.ts';
 import type { Area } from './frame/server/server.ts';
 import { tenancySchema } from './frame/server/tenancy-schema.ts';
+import { routes as inventoryRoutes } from './inventory/server/routes.ts';
+import { schema as inventorySchema } from './inventory/server/schema.ts';
 import { routes as ledgerRoutes } from './ledger/server/routes.ts';
 import { schema as ledgerSchema } from './ledger/server/schema.ts';
 import { routes as partyRoutes } from './parties/server/routes.ts';
@@ -24,6 +26,7 @@ export const areas: Area[] = [
   { name: 'admin', schema: adminSchema, routes: adminRoutes, jobs: adminJobs },
   { name: 'ledger', schema: ledgerSchema, routes: ledgerRoutes },
   { name: 'parties', schema: partySchema, routes: partyRoutes },
+  { name: 'inventory', schema: inventorySchema, routes: inventoryRoutes },
   { name: 'sales', schema: salesSchema },
   { name: 'receivables', schema: receivablesSchema },
   { name: 'purchases', schema: purchasesSchema },

@@ -1,4 +1,4 @@
-// Accounts, classes, locations and dimension values lie in trees: a record names its parent.
+// Accounts, classes, locations, dimension values and products lie in trees: a record names its parent.
 import type { Runner } from '../../frame/server/database.ts';
 
 const parentColumns = {
@@ -6,6 +6,7 @@ const parentColumns = {
   classes: 'parent_id',
   tracking_locations: 'parent_id',
   tracking_dimension_values: 'parent_id',
+  products: 'parent_id',
 };
 
 /**

@@ -1,0 +1,4 @@
+import type { Route } from '../../frame/server/routes.ts';
+import { productRoutes } from './products/product-routes.ts';
+
+export const routes: Route[] = [...productRoutes];
