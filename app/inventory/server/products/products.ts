@@ -5,6 +5,7 @@ import { type Actor, auditAfterCommit } from '../../../frame/server/audit.ts';
 import { refuseDuplicate, refuseInUse } from '../../../frame/server/conflicts.ts';
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
+import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { type Columns, insertRow, updateRow } from '../../../frame/server/rows.ts';
 import { isWithin, lockHierarchies } from '../../../ledger/server/hierarchy.ts';
@@ -77,13 +78,16 @@ export function createProduct(companyId: number, body: unknown, actor: Actor): P
   const fields = fieldsOf(body);
   const columns: Columns = readColumns({ name: null, unit_price: null, ...fields });
   return refuseDuplicate(skuIsTaken, () =>
-    transaction(async (client) => {
-      await requireNamedRecords(client, companyId, columns);
-      if (columns.parent_id) columns.category_id ??= await admitParent(client, companyId, columns.parent_id as number);
-      const product = await insertRow<Product>(client, 'products', companyId, columns);
-      await noteChange(client, companyId, product, actor, 'create');
-      return product;
-    }),
+    transaction((client) =>
+      answerOnce(client, keyedRequest(companyId, body), async () => {
+        await requireNamedRecords(client, companyId, columns);
+        if (columns.parent_id)
+          columns.category_id ??= await admitParent(client, companyId, columns.parent_id as number);
+        const product = await insertRow<Product>(client, 'products', companyId, columns);
+        await noteChange(client, companyId, product, actor, 'create');
+        return product;
+      }),
+    ),
   );
 }
 
