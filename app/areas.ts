@@ -19,6 +19,8 @@ import { schema as purchasesSchema } from './purchases/server/schema.ts';
 import { schema as receivablesSchema } from './receivables/server/schema.ts';
 import { routes as reconciliationRoutes } from './reconciliation/server/routes.ts';
 import { schema as salesSchema } from './sales/server/schema.ts';
+import { routes as taxRoutes } from './tax/server/routes.ts';
+import { schema as taxSchema } from './tax/server/schema.ts';
 import { schema as travelSchema } from './travel/server/schema.ts';
 
 export const areas: Area[] = [
@@ -27,6 +29,7 @@ export const areas: Area[] = [
   { name: 'ledger', schema: ledgerSchema, routes: ledgerRoutes },
   { name: 'parties', schema: partySchema, routes: partyRoutes },
   { name: 'inventory', schema: inventorySchema, routes: inventoryRoutes },
+  { name: 'tax', schema: taxSchema, routes: taxRoutes },
   { name: 'sales', schema: salesSchema },
   { name: 'receivables', schema: receivablesSchema },
   { name: 'purchases', schema: purchasesSchema },

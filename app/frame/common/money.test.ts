@@ -1,6 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { centsToDecimal, formatMoney, multiplyCents, parseAmount, toCents } from './money.ts';
+import {
+  centsToDecimal,
+  formatMoney,
+  multiplyCents,
+  parseAmount,
+  shareCents,
+  sumPercentages,
+  toCents,
+} from './money.ts';
 
 test('what people type becomes whole cents, or nothing at all', () => {
   const amounts: Array<[typed: string, cents: number | null]> = [
@@ -46,6 +54,12 @@ test('rounding goes by the decimal value, half a cent away from zero', () => {
   assert.equal(toCents(1e-7), 0);
   assert.equal(toCents(Number.NaN), null);
   assert.equal(multiplyCents(26_290, '0.15'), 3_944);
+  const halfCents = [
+    { cents: 10, percent: 5 },
+    { cents: -290, percent: '0.1725862' },
+  ];
+  assert.deepEqual([sumPercentages(halfCents.slice(0, 1)), sumPercentages(halfCents)], [1, 0]);
+  assert.equal(shareCents(-100, 5, 14.975), -33);
 });
 
 test('amounts are written as columns and people read them', () => {

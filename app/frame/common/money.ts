@@ -34,6 +34,29 @@ export function multiplyCents(cents: number, factor: number | string): number {
   return product;
 }
 
+/** The sum of these amounts times their percentages, rounded once: two taxes of 0.4 cents are one cent. */
+export function sumPercentages(parts: Iterable<{ cents: number; percent: number | string }>): number {
+  const sums = new Map<bigint, bigint>();
+  for (const { cents, percent } of parts) {
+    const rate = fractionOfDecimal(String(percent).trim());
+    if (!rate) throw new RangeError(`Not a percentage: ${percent}`);
+    const denominator = rate.denominator * 100n;
+    sums.set(denominator, (sums.get(denominator) ?? 0n) + rate.numerator * BigInt(cents));
+  }
+  // Denominators are powers of ten: the largest fits all.
+  const denominator = [...sums.keys()].reduce((largest, each) => (each > largest ? each : largest), 1n);
+  const numerator = [...sums].reduce((sum, [each, part]) => sum + part * (denominator / each), 0n);
+  return roundFraction({ numerator, denominator }) ?? largestCents;
+}
+
+/** That share of an amount: `shareCents(total, 5, 12)` is five twelfths of it. The whole is above 0. */
+export function shareCents(cents: number, part: number, whole: number): number {
+  const [share, all] = [part, whole].map((value) => fractionOfDecimal(String(value)));
+  if (!share || !all || all.numerator <= 0n) throw new RangeError(`No share of an amount: ${part} of ${whole}`);
+  const numerator = BigInt(cents) * share.numerator * all.denominator;
+  return roundFraction({ numerator, denominator: share.denominator * all.numerator }) ?? largestCents;
+}
+
 /** '1234.50', the form that DECIMAL columns and amount fields take. */
 export function centsToDecimal(cents: number): string {
   const digits = String(Math.abs(cents)).padStart(3, '0');
