@@ -10,19 +10,21 @@ export interface ConfirmOptions {
   cancelText?: string;
   /** For what can't be undone: the button is red, and Enter doesn't press it. */
   danger?: boolean;
+  /** It may appear while somebody types: no answer has the focus, so that no letter can press one. */
+  unasked?: boolean;
 }
 
 /** Asks a yes/no question. Escape, × and a click beside the box count as no. */
 export function confirmDialog(options: ConfirmOptions): Promise<boolean> {
-  const { title, message, confirmText = 'OK', cancelText = 'Cancel', danger = false } = options;
+  const { title, message, confirmText = 'OK', cancelText = 'Cancel', danger = false, unasked = false } = options;
   return ask<boolean>({ id: 'confirmModal', title, dismissed: false }, (answer) => ({
-    body: html`<p class="dialog-message">${message}</p>`,
+    body: html`<p class="dialog-message" tabindex=${unasked ? -1 : nothing} ?autofocus=${unasked}>${message}</p>`,
     footer: html`
-      <button type="button" class="btn" ?autofocus=${danger} @click=${() => answer(false)}>${cancelText}</button>
+      <button type="button" class="btn" ?autofocus=${danger && !unasked} @click=${() => answer(false)}>${cancelText}</button>
       <button
         type="button"
         class="btn ${danger ? 'btn-danger' : 'btn-primary'}"
-        ?autofocus=${!danger}
+        ?autofocus=${!danger && !unasked}
         @click=${() => answer(true)}
       >
         ${confirmText}

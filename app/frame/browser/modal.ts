@@ -1,12 +1,13 @@
 // Forms, details and panels of the main page are modals. Each has an element id; whoever opens one by its id gets
 // the module that owns it loaded first.
 
-import { dismissDialog } from './dialogs.ts';
+import { confirmDialog, dismissDialog } from './dialogs.ts';
 import { type Content, drawInto, html, nothing } from './draw.ts';
 import { findModal, loadModule } from './entries.ts';
 import { checkAmounts } from './inputs/amount-field.ts';
 import { focusDialog, hideDialog, openDialogs, showDialog } from './modal-stack.ts';
 import { closeNotice, errorNotices, showFailure } from './notice.ts';
+import { newRequestKey, RequestError } from './request.ts';
 import { unsavedChanges } from './unsaved-changes.ts';
 
 export { confirmDialog, messageDialog, showModal } from './dialogs.ts';
@@ -19,8 +20,13 @@ export interface ModalBehaviour {
   /**
    * Saves the form, and throws when that fails: the frame shows why and leaves the form open. `false` does the
    * same for a save that has told the user already. After a save that worked the frame closes the modal.
+   *
+   * A form that creates a record or moves money sends the key as `request_key`: when an answer is lost and the user saves
+   * again, the server stores nothing twice.
    */
-  save?(): unknown;
+  save?(requestKey: string): unknown;
+  /** Opens the record that the form has saved without hearing of it, when the user has changed the form since. */
+  openSaved?(id: number): unknown;
   /** False keeps the modal open, whatever asks to close it. */
   mayClose?(): boolean;
 }
@@ -39,6 +45,7 @@ export interface ModalMarkup extends ModalBehaviour {
 
 const behaviours = new Map<string, ModalBehaviour>();
 const saving = new Map<string, Promise<boolean>>();
+const requestKeys = new Map<string, string>();
 /** What the page said when the last save of a modal was refused. */
 const refusals = new WeakMap<HTMLElement, HTMLElement[]>();
 const closeListeners = new Set<(modal: HTMLElement) => void>();
@@ -115,13 +122,14 @@ export function dropModals(modals: readonly HTMLElement[] = openDialogs()): void
 /** Saves the modal's form as its save button does. True when it was saved and closed. */
 export async function saveModal(id: string): Promise<boolean> {
   if (!(await saveOnce(id))) return false;
-  unsavedChanges.markClean(id);
+  markModalSaved(id);
   return closeModal(id);
 }
 
 /** For a screen that has saved or deleted its record by itself: closing then asks nothing. */
 export function markModalSaved(id: string): void {
   unsavedChanges.markClean(id);
+  requestKeys.set(id, newRequestKey());
 }
 
 export function isModalOpen(id: string): boolean {
@@ -154,7 +162,7 @@ async function fill(modal: HTMLElement, args: unknown[]): Promise<void> {
   } finally {
     modal.ariaBusy = null;
   }
-  unsavedChanges.markClean(modal.id);
+  markModalSaved(modal.id);
 }
 
 function close(modal: HTMLElement): void {
@@ -186,18 +194,34 @@ function isReadyToSave(modal: HTMLElement): boolean {
 }
 
 async function saveAndShowFailure(modal: HTMLElement): Promise<boolean> {
-  const save = behaviours.get(modal.id)?.save;
+  const { id } = modal;
+  const { save, openSaved } = behaviours.get(id) ?? {};
   if (!save) return false;
   for (const notice of refusals.get(modal) ?? []) closeNotice(notice);
   const earlier = new Set(errorNotices());
   try {
-    return isReadyToSave(modal) && (await save()) !== false;
+    return isReadyToSave(modal) && (await save(requestKeys.get(id)!)) !== false;
   } catch (error) {
-    showFailure(error);
+    const savedId = error instanceof RequestError && error.body?.savedRecord?.id;
+    if (savedId && openSaved) void offerSaved(id, error.message, () => openSaved(savedId));
+    else showFailure(error);
     return false;
   } finally {
     refusals.set(modal, [...new Set(errorNotices()).difference(earlier)]);
   }
+}
+
+async function offerSaved(id: string, sentence: string, open: () => unknown): Promise<void> {
+  const agrees = await confirmDialog({
+    title: 'Saved already',
+    message: sentence,
+    confirmText: 'Open the saved record',
+    cancelText: 'Keep editing',
+    unasked: true,
+  });
+  if (!agrees) return;
+  markModalSaved(id);
+  if (await closeModal(id)) await open();
 }
 
 /** Searching and filtering inside a modal changes nothing that could be lost. */

@@ -18,6 +18,14 @@ export class RequestError extends Error {
   }
 }
 
+/** No answer came to a write that the server recognises when it comes again. */
+export class UnansweredError extends TypeError {}
+
+/** A key for the `request_key` of a body; `ModalBehaviour.save` gets one from the frame. */
+export function newRequestKey(): string {
+  return crypto.getRandomValues(new Uint32Array(4)).join('-');
+}
+
 /**
  * Sends a request for the open company and resolves to the JSON of the answer. A refusal throws `RequestError`
  * and shows nothing; `showFailure` shows it. A body is sent as JSON, a FormData as a form.
@@ -26,9 +34,10 @@ export class RequestError extends Error {
  * books. Answers to writes always arrive.
  */
 export async function request<Answer = any>(method: string, path: string, body?: unknown): Promise<Answer> {
-  const answer = await send(method, path, body);
-  const text = await answer.text();
-  assertStillWanted(method, answer);
+  const text = await receive(method, path, body).catch((error) => {
+    const isRepeatable = (body as { request_key?: string } | undefined)?.request_key !== undefined;
+    throw isRepeatable && error instanceof TypeError ? new UnansweredError(error.message, { cause: error }) : error;
+  });
   return (text === '' ? null : JSON.parse(text)) as Answer;
 }
 
@@ -131,6 +140,13 @@ function describe(input: RequestInfo | URL, options: RequestInit): SentRequest |
 }
 
 const booksOfAnswer = new WeakMap<Response, number>();
+
+async function receive(method: string, path: string, body: unknown): Promise<string> {
+  const answer = await send(method, path, body);
+  const text = await answer.text();
+  assertStillWanted(method, answer);
+  return text;
+}
 
 async function send(method: string, path: string, body: unknown): Promise<Response> {
   const books = openBooks();

@@ -2,6 +2,7 @@
 import { branding } from '../branding.ts';
 import { drawInto, html, type TemplateResult } from '../draw.ts';
 import { updateConnectionStatus } from '../main-app/connection-status.ts';
+import { UnansweredError } from '../request.ts';
 
 const bannerId = 'serviceOfflineBanner';
 
@@ -12,6 +13,7 @@ export function isServiceUnreachableError(error: unknown): boolean {
 
 /** Why a request failed, in words for the user. */
 export function friendlyFetchError(error: unknown): string {
+  if (error instanceof UnansweredError) return 'No answer came. Saving again is safe.';
   if (isServiceUnreachableError(error))
     return (
       "Corvanta can't reach its background service, so nothing was saved. " +

@@ -1,6 +1,6 @@
 // Books of a closed year stay correctable, but a change there takes the closing back. The user decides that before, and
 // hears afterwards which years have to be closed again.
-import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import { type ConfirmOptions, confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 
@@ -8,6 +8,9 @@ export interface ReopenedYear {
   year: number;
   fiscalYearEnd: string;
 }
+
+/** Puts a question to the user, in a dialog or wherever they are at work. */
+export type Ask = (question: ConfirmOptions) => Promise<boolean>;
 
 /** What is about to happen to an entry. */
 export type EntryChange = 'create' | 'edit' | 'void' | 'delete';
@@ -20,14 +23,19 @@ const words: Record<EntryChange, string> = {
 };
 
 /** Asks before a change of entries on these dates reopens a closed year. True when there is none, or the user agrees. */
-export async function confirmClosedYear(dates: readonly string[], verb: EntryChange): Promise<boolean> {
+export async function confirmClosedYear(
+  dates: readonly string[],
+  verb: EntryChange,
+  ask: Ask = confirmDialog,
+): Promise<boolean> {
   const years = await closedYears(dates);
   if (years.length === 0) return true;
   const names = listYears(years);
-  return confirmDialog({
+  return ask({
     title: years.length === 1 ? `Fiscal year ${names} is closed` : `Fiscal years ${names} are closed`,
     message: `${words[verb]} there reopens ${names}. Close ${years.length === 1 ? 'it' : 'them'} again afterwards.`,
     confirmText: `Reopen ${names}`,
+    unasked: true,
   });
 }
 

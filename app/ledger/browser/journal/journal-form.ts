@@ -16,7 +16,7 @@ import { fillTrackingFields, readTrackingFields, trackingFields } from '../dimen
 import { openAfresh, saveByCtrlEnter, watchLineEntry } from './journal-line-entry.ts';
 import { editedText, readLines } from './journal-line-reader.ts';
 import { JournalLineTable, lineSheet, showTotal, type Totals } from './journal-line-table.ts';
-import { type StoredEntry, saveEntry } from './journal-lines.ts';
+import { openSavedEntry, type StoredEntry, saveEntry } from './journal-lines.ts';
 
 const modalId = 'generalJournalModal';
 const messageId = 'journalMessage';
@@ -56,6 +56,7 @@ const modal = mountModal({
     <button type="submit" class="btn btn-primary">Save Entry</button>`,
   onOpen: fill,
   save,
+  openSaved: openSavedEntry,
 });
 
 const table = new JournalLineTable({
@@ -179,11 +180,11 @@ function fillStored(entry: StoredEntry): void {
   for (const line of entry.entries) table.appendStored(line, entry);
 }
 
-async function save(): Promise<boolean> {
+async function save(requestKey: string): Promise<boolean> {
   const entries = readLines(table, messageId);
   if (!entries) return false;
   const transactionDate = field('journalDate').value;
-  const saved = await saveEntry({
+  const entry = {
     stored: edited,
     transactionDate,
     reference: editedText(field('journalReference'), edited?.reference_number),
@@ -192,7 +193,8 @@ async function save(): Promise<boolean> {
     entityId: Number(party.value) || null,
     ...readTrackingFields('journal'),
     entries,
-  });
+  };
+  const saved = await saveEntry(entry, requestKey);
   if (!saved) return false;
   showNotice(edited ? 'Journal entry updated' : 'Journal entry saved', 'success');
   await settleOrigin(saved.id, transactionDate);

@@ -1,8 +1,6 @@
 // Journal entries as the page sends them: every screen that posts or edits one saves it here.
-import { confirmDialog } from '../../../frame/browser/dialogs.ts';
-import { RequestError, request } from '../../../frame/browser/request.ts';
-import { announceReopenedYears, confirmClosedYear, type ReopenedYear } from './closed-year.ts';
-import { journalChanged } from './journal-changes.ts';
+import type { Ask, ReopenedYear } from './closed-year.ts';
+import { saveToBooks } from './save-to-books.ts';
 
 export interface EntryLine {
   /** The stored line that this one continues; its reconciliation marks stay with it. */
@@ -84,35 +82,23 @@ export interface SavedEntry {
   reopenedYears: ReopenedYear[];
 }
 
-/**
- * Posts or changes an entry. Null when the user would rather leave a closed year closed, or the entry as somebody else
- * has changed it; a refusal throws with the server's sentence. Lists and registers follow by themselves.
- */
-export async function saveEntry({ stored, ...entry }: EntryToSave): Promise<SavedEntry | null> {
-  const dates = [entry.transactionDate, stored?.transaction_date ?? entry.transactionDate];
-  if (!(await confirmClosedYear(dates, stored ? 'edit' : 'create'))) return null;
-  const saved = stored
-    ? await changeEntry(`/api/transactions/${stored.id}`, { ...entry, updated_at: stored.updated_at })
-    : await request<SavedEntry>('POST', '/api/transactions', entry);
-  if (!saved) return null;
-  journalChanged();
-  announceReopenedYears(saved);
-  return saved;
+/** Posts or changes an entry, as `saveToBooks` does it. */
+export function saveEntry(
+  { stored, ...entry }: EntryToSave,
+  requestKey: string,
+  ask?: Ask,
+): Promise<SavedEntry | null> {
+  const body = { ...entry, request_key: requestKey, updated_at: stored?.updated_at };
+  const { transactionDate } = entry;
+  return stored
+    ? saveToBooks('PUT', `/api/transactions/${stored.id}`, [transactionDate, stored.transaction_date], body, ask)
+    : saveToBooks('POST', '/api/transactions', [transactionDate], body, ask);
 }
 
-async function changeEntry(path: string, entry: { updated_at?: string | null }): Promise<SavedEntry | null> {
-  try {
-    return await request<SavedEntry>('PUT', path, entry);
-  } catch (error) {
-    if (!(error instanceof RequestError && error.body?.changedMeanwhile)) throw error;
-    const replaces = await confirmDialog({
-      title: 'Changed by somebody else',
-      message: `${error.message} Saving puts what stands in your form in its place.`,
-      confirmText: 'Save mine',
-      danger: true,
-    });
-    return replaces ? changeEntry(path, { ...entry, updated_at: undefined }) : null;
-  }
+/** For a form whose entry was stored while its answer was lost. */
+export async function openSavedEntry(id: number): Promise<void> {
+  const { editTransaction } = await import('../transactions/transaction-editing.ts');
+  await editTransaction(id);
 }
 
 /** What a stored line is sent with again when its entry is edited, besides its amount. */

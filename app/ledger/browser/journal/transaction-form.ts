@@ -10,13 +10,14 @@ import { markModalSaved, mountModal, saveModal } from '../../../frame/browser/mo
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { publish, publishedFunction, publishValue } from '../../../frame/browser/publish.ts';
 import { showMessage } from '../../../frame/browser/screens.ts';
+import { unsavedChanges } from '../../../frame/browser/unsaved-changes.ts';
 import { centsToDecimal, centsToNumber } from '../../../frame/common/money.ts';
 import { renderCustomFieldsForEntity, saveCustomFieldValues } from '../dimensions/custom-fields.ts';
 import { fillTrackingFields, readTrackingFields, trackingFields } from '../dimensions/dimension-pickers.ts';
 import { addAccountTo, openAfresh, saveByCtrlEnter, watchLineEntry } from './journal-line-entry.ts';
 import { complainAboutLine, editedText, readLines } from './journal-line-reader.ts';
 import { JournalLineTable, lineSheet, showTotal, type Totals } from './journal-line-table.ts';
-import { type StoredEntry, type StoredVersion, saveEntry } from './journal-lines.ts';
+import { openSavedEntry, type StoredEntry, type StoredVersion, saveEntry } from './journal-lines.ts';
 import {
   findMissingName,
   getAccountAPARType,
@@ -75,6 +76,7 @@ const modal = mountModal({
     <button type="submit" class="btn btn-primary" id="saveEnhancedTransactionBtn">Save Transaction</button>`,
   onOpen: fill,
   save,
+  openSaved: openSavedEntry,
 });
 
 const form = modal.querySelector('form')!;
@@ -223,16 +225,18 @@ function fillStored(entry: StoredEntry): void {
   if (entry.is_voided) showMessage(messageId, 'This transaction is voided. It can be read, but not changed.', 'info');
 }
 
-async function save(): Promise<boolean> {
+async function save(requestKey: string): Promise<boolean> {
   const entries = readLines(table, messageId);
   if (!entries || !namesEverybody()) return false;
-  const saved = await saveEntry({ stored: edited, ...readHeader(), entries });
+  const saved = await saveEntry({ stored: edited, ...readHeader(), entries }, requestKey);
   if (!saved) return false;
   lastUsedDate = field('Date').value;
   if (!(await saveCustomFieldValues('transactionCustomFields', 'transaction', saved.id))) {
     // The entry stands: saving once more changes it and posts no second one.
     edited = { ...edited, id: saved.id, transaction_date: lastUsedDate, updated_at: undefined };
     showMode('Edit Transaction', 'Update Transaction');
+    markModalSaved(modalId);
+    unsavedChanges.markDirty(modalId);
     return false;
   }
   if (goesOn) await beginNext();

@@ -13,7 +13,14 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { accountPicker, optionsOf } from '../../../frame/browser/picker.ts';
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { editedText } from './journal-line-reader.ts';
-import { type EntryLine, type StoredEntry, type StoredLine, saveEntry, storedFields } from './journal-lines.ts';
+import {
+  type EntryLine,
+  openSavedEntry,
+  type StoredEntry,
+  type StoredLine,
+  saveEntry,
+  storedFields,
+} from './journal-lines.ts';
 
 const modalId = 'transferFundsModal';
 /** Under this name the account that money was last taken from is remembered. */
@@ -46,6 +53,7 @@ const modal = mountModal({
   saveText: 'Transfer',
   onOpen: fill,
   save,
+  openSaved: openSavedEntry,
 });
 const [source, destination] = ends.map(({ id, placeholder }) => {
   const select = document.getElementById(id) as HTMLSelectElement;
@@ -111,7 +119,7 @@ function chooseStored(select: HTMLSelectElement, { account_id: id, account_name:
   select.value = String(id);
 }
 
-async function save(): Promise<boolean> {
+async function save(requestKey: string): Promise<boolean> {
   const date = field('transferDate');
   const amount = field('transferAmount');
   const cents = readAmountField(amount);
@@ -121,13 +129,14 @@ async function save(): Promise<boolean> {
   if (source.value === destination.value)
     return refuse(destination, 'Source and destination accounts must be different');
   const memo = editedText(field('transferMemo'), edited?.description);
-  const saved = await saveEntry({
+  const transfer = {
     stored: edited,
     transactionDate: date.value,
     description: memo || 'Transfer between accounts',
     transactionType: 'Transfer',
     entries: readLines(centsToNumber(cents!), memo),
-  });
+  };
+  const saved = await saveEntry(transfer, requestKey);
   if (!saved) return false;
   showNotice(edited ? 'Transfer updated successfully!' : 'Transfer completed successfully!', 'success');
   LastUsedAccounts.remember(sourceKey, source.value);

@@ -1,14 +1,15 @@
 // Typing into the register: new entries in a row at its end, saved ones in their own place. While an entry is being saved
 // the next one can be typed already; a refused one comes back as it was, with the server's sentence below it.
-import { drawInto, html } from '../../../frame/browser/draw.ts';
+import type { ConfirmOptions } from '../../../frame/browser/dialogs.ts';
+import { drawInto, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { friendlyFetchError } from '../../../frame/browser/health/service-notices.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
-import { request } from '../../../frame/browser/request.ts';
+import { newRequestKey, RequestError, request } from '../../../frame/browser/request.ts';
 import { unsavedChanges } from '../../../frame/browser/unsaved-changes.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import type { RegisterLine } from '../../common/register-line.ts';
-import { type EntryToSave, type StoredEntry, saveEntry } from '../journal/journal-lines.ts';
+import { type EntryToSave, openSavedEntry, type StoredEntry, saveEntry } from '../journal/journal-lines.ts';
 import { changedEntry, newEntry } from './register-posting.ts';
 import { fieldOf, focusRow, makeRow, type RowStart, readRow } from './register-row.ts';
 import { addRegisterSplitLine, setRegisterSplitMode, splitEntryRow } from './register-splits.ts';
@@ -23,6 +24,8 @@ unsavedChanges.init(unsavedRows, saveTypedRows);
 
 /** What the rows that edit an entry have read of it. */
 const edited = new WeakMap<Row, { entry: StoredEntry; lineId: number }>();
+/** By them the server knows a row that is sent again after its answer was lost. */
+const requestKeys = new WeakMap<Row, string>();
 const savesUnderWay = new Set<Promise<boolean>>();
 /** Sooner than this nobody has turned to the next entry. */
 const soonMs = 300;
@@ -213,26 +216,34 @@ function readEntry(row: Row): EntryToSave | null {
   return stored ? changedEntry(stored.entry, stored.lineId, typed) : newEntry(register.account!.id, typed);
 }
 
-/** Answers whether the entry was saved. Its row goes as soon as the register shows the line. */
-async function send(row: Row, entry: EntryToSave): Promise<boolean> {
+/**
+ * Answers whether the entry was saved. Its row goes as soon as the register shows the line. `agreed` has the titles of the
+ * questions that the user has answered with yes.
+ */
+async function send(row: Row, entry: EntryToSave, agreed: readonly string[] = []): Promise<boolean> {
   for (const part of withCompanions(row)) {
     if (part.matches('.register-row-message')) part.remove();
     else part.inert = true;
   }
   // One after the other: entries of a day stand in the order in which they were posted.
   const sentAt = performance.now();
-  const save = Promise.all(savesUnderWay).then(() => transmit(row, entry, sentAt));
+  const save = Promise.all(savesUnderWay).then(() => transmit(row, entry, sentAt, agreed));
   savesUnderWay.add(save);
   const isSaved = await save;
   savesUnderWay.delete(save);
   return isSaved;
 }
 
-async function transmit(row: Row, entry: EntryToSave, sentAt: number): Promise<boolean> {
+async function transmit(row: Row, entry: EntryToSave, sentAt: number, agreed: readonly string[]): Promise<boolean> {
+  let question: ConfirmOptions | undefined;
+  const ask = async (asked: ConfirmOptions) => {
+    if (!agreed.includes(asked.title)) question = asked;
+    return !question;
+  };
   try {
-    const saved = await saveEntry(entry);
+    const saved = await saveEntry(entry, requestKeyOf(row), ask);
     if (!saved) {
-      takeBack(row, sentAt);
+      askInRow(row, question!, agreed);
       return false;
     }
     row.dataset.savedId = String(saved.id);
@@ -240,36 +251,71 @@ async function transmit(row: Row, entry: EntryToSave, sentAt: number): Promise<b
     noteSaved(row);
     return true;
   } catch (error) {
-    takeBack(row, sentAt, friendlyFetchError(error));
+    takeBack(row, sentAt, error);
     // The user may have gone on to another view.
-    if (!row.checkVisibility()) showFailure(error, 'The entry in the register was not saved: ');
+    if (!row.checkVisibility())
+      showFailure(error, `The entry in the register${error instanceof RequestError ? ' was not saved' : ''}: `);
     return false;
   }
 }
 
+function requestKeyOf(row: Row): string {
+  const key = requestKeys.get(row) ?? newRequestKey();
+  requestKeys.set(row, key);
+  return key;
+}
+
+/**
+ * Puts a question below the row that it is about. Whoever types the next entry already goes on with it: the focus stays
+ * where it is, so that no key meant for a field gives the answer.
+ */
+function askInRow(row: Row, { title, message, confirmText }: ConfirmOptions, agreed: readonly string[]): void {
+  const agree = async () => {
+    // The row may have been changed since.
+    const entry = readEntry(row);
+    if (entry) await send(row, entry, [...agreed, title]);
+  };
+  giveBack(row);
+  const place = showBelow(row, html`${title}. ${message} ${rowAnswer(confirmText!, agree)}`);
+  if (document.activeElement === document.body) place.focus();
+}
+
 /** Gives a row that was not saved back to the user, who may have begun the next one. */
-function takeBack(row: Row, sentAt: number, sentence?: string): void {
-  for (const part of withCompanions(row)) part.inert = false;
-  if (sentence) showRefusal(row, sentence);
-  row.classList.add('refused');
+function takeBack(row: Row, sentAt: number, error: unknown): void {
+  giveBack(row);
+  const savedId = error instanceof RequestError && error.body?.savedRecord?.id;
+  const openSaved = () => {
+    removeRow(row);
+    drawRegister();
+    return openSavedEntry(savedId);
+  };
+  showBelow(row, [friendlyFetchError(error), savedId ? rowAnswer('Open the saved entry', openSaved) : nothing]);
   const next = openRow();
   if (next?.contains(document.activeElement)) {
-    // Its first keys may be on their way. In this row they would replace what stands there. Without a sentence the user
-    // has only just answered a question.
-    const isLate = sentence !== undefined && performance.now() - sentAt > soonMs;
-    if (next.dataset.typed || isLate) return;
+    // Its first keys may be on their way. In this row they would replace what stands there.
+    if (next.dataset.typed || performance.now() - sentAt > soonMs) return;
     removeRow(next);
   } else if (document.activeElement !== document.body) return;
   focusRow(row);
 }
 
-function showRefusal(row: Row, sentence: string): void {
+function giveBack(row: Row): void {
+  for (const part of withCompanions(row)) part.inert = false;
+  row.classList.add('refused');
+}
+
+function showBelow(row: Row, content: unknown): HTMLElement {
   const message = drawInto(
     document.createElement('tbody'),
-    html`<tr class="register-row-message"><td colspan="12" data-full-span="12" role="alert">${sentence}</td></tr>`,
+    html`<tr class="register-row-message"><td colspan="12" data-full-span="12" role="alert" tabindex="-1">${content}</td></tr>`,
   );
   withCompanions(row).at(-1)!.after(message);
   syncTaxColumn();
+  return message.querySelector('td')!;
+}
+
+function rowAnswer(text: string, answer: () => unknown): TemplateResult {
+  return html`<button type="button" class="btn btn-small" @click=${answer}>${text}</button>`;
 }
 
 /** Saves what is typed, for somebody who is about to leave it. What is on its way already counts too. */

@@ -1,0 +1,54 @@
+// Saving what posts to the journal: entries, invoices, bills, payments. Every form that does goes through here.
+import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import { RequestError, request } from '../../../frame/browser/request.ts';
+import { type Ask, announceReopenedYears, confirmClosedYear, type ReopenedYear } from './closed-year.ts';
+import { journalChanged } from './journal-changes.ts';
+
+export interface BooksRecord {
+  /** As `save` of the form gets it. A record that is sent again after a lost answer is not stored twice. */
+  request_key: string;
+  /**
+   * Of a stored record, as its form read it: what somebody else has changed since is replaced only when the user says so.
+   * Undefined when the page itself has changed it.
+   */
+  updated_at?: string | null;
+}
+
+/**
+ * Sends a record that posts on these dates; an edit names the day before the change too. Null when the user would rather
+ * leave a closed year closed, or the record as somebody else has changed it; a refusal throws with the server's sentence.
+ * Lists and registers follow by themselves. `ask` puts the questions elsewhere than into a dialog.
+ */
+export async function saveToBooks<Answer extends { reopenedYears?: readonly ReopenedYear[] }>(
+  method: 'POST' | 'PUT' | 'PATCH',
+  path: string,
+  dates: readonly string[],
+  body: BooksRecord,
+  ask: Ask = confirmDialog,
+): Promise<Answer | null> {
+  if (!(await confirmClosedYear(dates, method === 'POST' ? 'create' : 'edit', ask))) return null;
+  const saved = await send<Answer>(method, path, body, ask);
+  if (!saved) return null;
+  journalChanged();
+  announceReopenedYears(saved);
+  return saved;
+}
+
+async function send<Answer>(method: string, path: string, body: BooksRecord, ask: Ask): Promise<Answer | null> {
+  try {
+    return await request<Answer>(method, path, body);
+  } catch (error) {
+    const { changedMeanwhile, savedRecord } = (error instanceof RequestError && error.body) || {};
+    // The answer to an earlier attempt was lost, so no list knows of the record yet.
+    if (savedRecord) journalChanged();
+    if (!changedMeanwhile) throw error;
+    const replaces = await ask({
+      title: 'Changed by somebody else',
+      message: `${(error as Error).message} Saving puts what stands in your form in its place.`,
+      confirmText: 'Save mine',
+      danger: true,
+      unasked: true,
+    });
+    return replaces ? send(method, path, { ...body, updated_at: undefined }, ask) : null;
+  }
+}
