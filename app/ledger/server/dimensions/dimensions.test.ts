@@ -3,9 +3,10 @@ import { test } from 'node:test';
 import { openBooks } from '../../../../tools/testing/books.ts';
 import { expectRefusal } from '../../../../tools/testing/refusal.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
-import { query, transaction } from '../../../frame/server/database.ts';
+import { database, query, transaction } from '../../../frame/server/database.ts';
 import { createTransaction } from '../journal/journal.ts';
 import { completeBuiltInDimensions } from './built-in-dimensions.ts';
+import { readTags, saveTags } from './tags.ts';
 import {
   buildFullAssignmentList,
   copyTrackingAssignments,
@@ -188,6 +189,35 @@ test('a save turns class, location and pairs into the record’s whole state', a
   await session.patch(`/api/tracking-dimensions/${region.id}`, { is_enabled: false });
   await save([]);
   assert.deepEqual(await stored('estimate'), ['region=North']);
+});
+
+test('a document keeps the tags that its form says nothing of', async () => {
+  const session = await user.createCompany();
+  const { companyId } = session;
+  await session.put('/api/tracking-settings', { track_classes: true, track_locations: true });
+  const north = (await session.post('/api/classes', { name: 'North' })).body;
+  const shop = (await session.post('/api/tracking-locations', { name: 'Shop' })).body;
+  const region = (await session.post('/api/tracking-dimensions', { label_singular: 'Region', is_required: true })).body;
+  const coast = (await session.post(`/api/tracking-dimensions/${region.id}/values`, { name: 'Coast' })).body;
+  const save = (body: object, change: 'create' | 'edit') =>
+    transaction((client) => saveTags(client, companyId, 'bill', 7, body, change));
+
+  await assert.rejects(save({ class_id: north.id }, 'create'), { message: 'Required dimension(s) missing: Region' });
+  const tracking_assignments = [{ dimension_id: region.id, value_id: coast.id }];
+  const both = { class_id: north.id, location_id: null };
+  assert.deepEqual(await save({ class_id: String(north.id), tracking_assignments }, 'create'), both);
+  assert.deepEqual(await save({}, 'edit'), both);
+  assert.deepEqual(await save({ class_id: null, location_id: shop.id }, 'edit'), {
+    class_id: null,
+    location_id: shop.id,
+  });
+  const { tracking_assignments: stored } = await readTags(database, companyId, 'bill', 7);
+  assert.deepEqual(
+    stored.map((each) => each.value_name),
+    ['Shop', 'Coast'],
+  );
+  const foreign = (await elsewhere.post('/api/classes', { name: 'Theirs' })).body;
+  await assert.rejects(save({ class_id: foreign.id }, 'edit'), { message: 'This company has no such class' });
 });
 
 test('lists that were filled without the dimensions are completed at the next start', async () => {

@@ -19,6 +19,8 @@ export interface StoredAssignment {
   dimension_key: string;
   label_singular: string;
   value_name: string;
+  /** The class or location that the value stands for. */
+  legacy_id: number | null;
 }
 
 /** Refuses the save when an enabled dimension that is required has no value in the list. */
@@ -108,15 +110,16 @@ export async function fetchTrackingAssignments(
   entityType: TrackedEntity,
   entityId: number,
   client: Runner = database,
+  companyId: number | null = null,
 ): Promise<StoredAssignment[]> {
   const { rows } = await client.query<StoredAssignment>(
-    `SELECT a.dimension_id, a.value_id, d.dimension_key, d.label_singular, v.name AS value_name
+    `SELECT a.dimension_id, a.value_id, d.dimension_key, d.label_singular, v.name AS value_name, v.legacy_id
      FROM tracking_assignments a
      JOIN tracking_dimensions d ON d.id = a.dimension_id
      JOIN tracking_dimension_values v ON v.id = a.value_id
-     WHERE a.entity_type = $1 AND a.entity_id = $2
+     WHERE a.entity_type = $1 AND a.entity_id = $2 AND a.company_id = COALESCE($3, a.company_id)
      ORDER BY d.display_order, d.id`,
-    [entityType, entityId],
+    [entityType, entityId, companyId],
   );
   return rows;
 }

@@ -2,13 +2,12 @@
 // and then shares one statement and one commit, so a busy server writes many entries in the time of one.
 // `post_plain_entries` decides what is plain.
 import { isConnectionError, query } from '../../../frame/server/database.ts';
-import { answerOnce, type KeyedRequest, readRequestKey } from '../../../frame/server/request-keys.ts';
-import { journalTransaction } from './balances.ts';
+import { type KeyedRequest, readRequestKey } from '../../../frame/server/request-keys.ts';
 import { type BalancedEntry, entryParameters, postPlainEntries } from './entry-statements.ts';
-import { checkPosting, type PostedEntry, type Posting, postEntry } from './journal.ts';
+import { checkPosting, type PostedEntry, type Posting } from './journal.ts';
 
 interface Waiting extends BalancedEntry {
-  request: KeyedRequest;
+  postAlone(): Promise<PostedEntry>;
   resolve(entry: PostedEntry | Promise<PostedEntry>): void;
   reject(reason: unknown): void;
 }
@@ -18,9 +17,17 @@ let isWriting = false;
 
 const largestBatch = 100;
 
-/** Posts an entry for good: it is committed when this resolves. The request asks for nothing else. */
-export async function postJointly(posting: Posting, request: KeyedRequest): Promise<PostedEntry> {
-  const entry = { ...checkPosting(posting), request, key: readRequestKey(request) };
+/**
+ * Posts an entry for good: it is committed when this resolves. The request asks for nothing else. `postAlone` does the
+ * same for an entry with anything special about it: it opens a closed year, waits for locks, answers what was posted
+ * before, or says what is wrong.
+ */
+export async function postJointly(
+  posting: Posting,
+  request: KeyedRequest,
+  postAlone: () => Promise<PostedEntry>,
+): Promise<PostedEntry> {
+  const entry = { ...checkPosting(posting), postAlone, key: readRequestKey(request) };
   return new Promise((resolve, reject) => {
     waiting.push({ ...entry, resolve, reject });
     if (isWriting) return;
@@ -42,21 +49,13 @@ async function write(batch: readonly Waiting[]): Promise<void> {
     const ids = new Map(rows.map(({ place, id }) => [place, id]));
     for (const [position, entry] of batch.entries()) {
       const id = ids.get(position);
-      entry.resolve(id ? { id, reopenedYears: [] } : postAlone(entry));
+      entry.resolve(id ? { id, reopenedYears: [] } : entry.postAlone());
     }
   } catch (error) {
     // After a lost connection the entries may have been written. Anything else is one entry's fault, not everybody's.
     for (const entry of batch) {
       if (isConnectionError(error)) entry.reject(error);
-      else entry.resolve(postAlone(entry));
+      else entry.resolve(entry.postAlone());
     }
   }
-}
-
-/**
- * For entries with anything special about them: it opens a closed year, waits for locks, answers what was posted
- * before, or says what is wrong.
- */
-function postAlone({ posting, request }: Waiting): Promise<PostedEntry> {
-  return journalTransaction((client) => answerOnce(client, request, () => postEntry(client, posting)));
 }

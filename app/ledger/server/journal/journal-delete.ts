@@ -16,6 +16,20 @@ export function deleteTransaction(
   return client ? work(client) : journalTransaction(work);
 }
 
+/** Deletes every entry that a document has posted, such as an invoice's own and that of its cost of goods. */
+export async function deleteEntriesOf(
+  client: Transaction,
+  companyId: number,
+  owner: EntryOwner,
+): Promise<ReopenedYear[]> {
+  const { rows } = await client.query<{ id: number }>(
+    'SELECT id FROM transactions WHERE company_id = $1 AND owner_type = $2 AND owner_id = $3',
+    [companyId, owner.type, owner.id],
+  );
+  const ids = rows.map((entry) => entry.id);
+  return deleteEntries(client, companyId, ids, owner);
+}
+
 /** All of the entries or none. A voided entry takes the one that reverses it along. */
 export async function deleteEntries(
   client: Transaction,

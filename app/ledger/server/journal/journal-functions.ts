@@ -54,6 +54,9 @@ export const journalFunctions: SchemaSection = {
         WHERE company.id = ANY (held_companies)
           AND (company.lock_date IS NULL OR header.transaction_date > company.lock_date) AND NOT ${isClosedSql}
           AND NOT EXISTS (
+            SELECT FROM tracking_dimensions WHERE company_id = company.id AND is_required AND is_enabled
+          )
+          AND NOT EXISTS (
             SELECT FROM given_line line
             WHERE line.position = header.position AND NOT EXISTS (
               SELECT FROM accounts account

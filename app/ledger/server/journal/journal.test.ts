@@ -6,7 +6,9 @@ import { query, transaction } from '../../../frame/server/database.ts';
 import { Refusal } from '../../../frame/server/refusal.ts';
 import { applyBalanceChanges, recalculateAllAccountBalances, recomputeAccountBalances } from './balances.ts';
 import { createTransaction, postEntries, writeCreditJournalEntry } from './journal.ts';
+import { deleteEntriesOf } from './journal-delete.ts';
 import { balanceLines, type EntryLine } from './journal-lines.ts';
+import { voidEntry } from './void.ts';
 
 useTestDatabase();
 
@@ -100,6 +102,21 @@ test('an entry rolled back to a savepoint leaves the balances alone', async () =
     await writeCreditJournalEntry(client, companyId, null, header, move('Checking', 'Sales', 5));
   });
   assert.deepEqual(await balances(), { Checking: 15, Sales: 15 });
+});
+
+test('a document takes all of its entries along, and nobody else’s', async () => {
+  const { companyId, move, balances } = await newBooks();
+  const owner = { type: 'invoice', id: 7 };
+  const post = (id: number, amount: number) =>
+    createTransaction(companyId, null, { ...header, owner: { ...owner, id } }, move('Checking', 'Sales', amount));
+  const sale = await post(7, 10);
+  await post(7, 3);
+  await post(8, 50);
+  await transaction((client) => voidEntry(client, companyId, null, sale.id, owner));
+  await transaction((client) => deleteEntriesOf(client, companyId, owner));
+  assert.deepEqual(await balances(), { Checking: 50, Sales: 50 });
+  const { rows } = await query('SELECT owner_id FROM transactions WHERE company_id = $1', [companyId]);
+  assert.deepEqual(rows, [{ owner_id: 8 }]);
 });
 
 test('damaged balances are summed up again, beside entries of the same transaction', async () => {

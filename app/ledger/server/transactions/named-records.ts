@@ -1,4 +1,4 @@
-// The parties, classes and locations that an entry form names.
+// The parties, classes and locations that a form names.
 import type { Runner } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import type { EntryBody } from './entry-body.ts';
@@ -13,13 +13,19 @@ interface NamedRecords {
 export function recordsNamedBy({ header, lines }: EntryBody): NamedRecords[] {
   const places = [header, ...lines];
   const partiesOf = (type: string) => places.map((place) => (place.entity_type === type ? place.entity_id : null));
-  const named = [
+  return namedRecords([
     { word: 'customer', table: 'customers', ids: partiesOf('customer') },
     { word: 'vendor', table: 'vendors', ids: partiesOf('vendor') },
     { word: 'class', table: 'classes', ids: places.map((place) => place.class_id) },
     { word: 'location', table: 'tracking_locations', ids: places.map((place) => place.location_id) },
-  ];
-  return named
+  ]);
+}
+
+/** Leaves out the kinds of which no record is named. */
+export function namedRecords(
+  kinds: readonly { word: string; table: string; ids: readonly (number | null | undefined)[] }[],
+): NamedRecords[] {
+  return kinds
     .map(({ ids, ...kind }) => ({ ...kind, ids: new Set(ids.filter((id) => typeof id === 'number')) }))
     .filter(({ ids }) => ids.size > 0);
 }
@@ -34,6 +40,6 @@ export async function holdRecords(client: Runner, companyId: number, named: read
       `SELECT FROM ${table} WHERE company_id = $1 AND id = ANY ($2) FOR KEY SHARE`,
       [companyId, [...ids]],
     );
-    if (rowCount < ids.size) throw badRequest(`The transaction names a ${word} that this company does not have`);
+    if (rowCount < ids.size) throw badRequest(`This company has no such ${word}`);
   }
 }

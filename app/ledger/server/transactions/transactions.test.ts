@@ -225,4 +225,8 @@ test('an entry keeps its dimensions unless a form sends others', async () => {
   );
   assert.deepEqual([refused.status, refused.body.error], [400, 'Required dimension(s) missing: Region']);
   assert.equal((await session.get(`/api/transactions/${id}`)).body.transaction_date, '2025-03-05');
+  assert.equal((await session.put(`/api/transactions/${id}`, bodyOf('2025-03-07', lines))).status, 200);
+  assert.deepEqual(await readValues(), [null, 'North']);
+  const untagged = await session.post('/api/transactions', bodyOf('2025-03-08', lines));
+  assert.deepEqual([untagged.status, untagged.body.error], [400, 'Required dimension(s) missing: Region']);
 });

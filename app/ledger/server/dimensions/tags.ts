@@ -1,0 +1,67 @@
+// What a record is tagged with: its class, its location and the company's other dimensions. Forms send all of them in
+// three fields, and whoever saves or reads a record does so in one call.
+import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import type { Runner } from '../../../frame/server/database.ts';
+import { readId } from '../../../frame/server/routes.ts';
+import { holdRecords, namedRecords } from '../transactions/named-records.ts';
+import {
+  buildFullAssignmentList,
+  fetchTrackingAssignments,
+  type StoredAssignment,
+  syncTrackingAssignments,
+  type TrackedEntity,
+  validateRequiredDimensions,
+} from './tracking-assignments.ts';
+
+/** As forms fill their fields from them and journal entries take them in their header. */
+export interface ClassAndLocation {
+  class_id: number | null;
+  location_id: number | null;
+}
+
+export interface Tags extends ClassAndLocation {
+  /** The values in all dimensions; class and location are two of them. */
+  tracking_assignments: StoredAssignment[];
+}
+
+/**
+ * Tags a record with what its form sent: `class_id`, `location_id` and `tracking_assignments`. An edit keeps what a
+ * field that is absent would say, since its caller knows nothing of it; a new record has no tags then, and is refused
+ * when one is required. Answers class and location for the header of the record's journal entry.
+ */
+export async function saveTags(
+  client: Runner,
+  companyId: number,
+  type: TrackedEntity,
+  id: number,
+  body: unknown,
+  change: 'create' | 'edit',
+): Promise<ClassAndLocation> {
+  const { class_id: givenClass, location_id: givenLocation, tracking_assignments: givenPairs } = fieldsOf(body);
+  const stored = change === 'create' ? untagged : await readTags(client, companyId, type, id);
+  const classId = givenClass === undefined ? stored.class_id : readId(givenClass);
+  const locationId = givenLocation === undefined ? stored.location_id : readId(givenLocation);
+  const lists = namedRecords([
+    { word: 'class', table: 'classes', ids: [classId] },
+    { word: 'location', table: 'tracking_locations', ids: [locationId] },
+  ]);
+  await holdRecords(client, companyId, lists);
+  const pairs = givenPairs ?? stored.tracking_assignments.filter(isCustom);
+  const assignments = await buildFullAssignmentList(companyId, classId, locationId, pairs, client);
+  if (change === 'create' || givenPairs !== undefined) await validateRequiredDimensions(companyId, assignments, client);
+  await syncTrackingAssignments(client, companyId, type, id, assignments);
+  const { class_id, location_id } = await readTags(client, companyId, type, id);
+  return { class_id, location_id };
+}
+
+export async function readTags(client: Runner, companyId: number, type: TrackedEntity, id: number): Promise<Tags> {
+  const assignments = await fetchTrackingAssignments(type, id, client, companyId);
+  const listed = (key: string) => assignments.find((each) => each.dimension_key === key)?.legacy_id ?? null;
+  return { class_id: listed('class'), location_id: listed('location'), tracking_assignments: assignments };
+}
+
+const untagged: Tags = { class_id: null, location_id: null, tracking_assignments: [] };
+
+function isCustom({ dimension_key: key }: StoredAssignment): boolean {
+  return key !== 'class' && key !== 'location';
+}
