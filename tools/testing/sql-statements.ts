@@ -1,18 +1,29 @@
-// Finds the SQL statements that stand in the code as constant text.
-import { resolve } from 'node:path';
+// Finds the SQL statements that stand in the code as constant text. Code that several kinds of record share puts their
+// tables and columns in (`${kind.table}`): such a statement is found once for each kind.
+import { join, resolve } from 'node:path';
 import {
+  isBindingElement,
+  isFunctionLike,
   isIdentifier,
   isImportDeclaration,
   isNamedImports,
   isNoSubstitutionTemplateLiteral,
+  isObjectBindingPattern,
+  isObjectLiteralExpression,
+  isPropertyAccessExpression,
+  isPropertyAssignment,
   isStringLiteral,
   isTemplateExpression,
   isTemplateSpan,
   isVariableDeclaration,
   type Node,
+  type ObjectLiteralExpression,
   type SourceFile,
+  type TemplateExpression,
 } from 'typescript/ast';
-import { API } from 'typescript/sync';
+import { API, type Checker, type Type } from 'typescript/sync';
+
+const configuration = join(import.meta.dirname, '../../tsconfig.server.json');
 
 export interface SqlStatement {
   file: string;
@@ -31,11 +42,21 @@ const beginsStatement =
 export function findSqlStatements(files: string[]): SqlStatement[] {
   const api = new API();
   try {
-    const modules = new Map(files.map((file) => [file, readModule(api.createSourceFileFromFile(file).sourceFile)]));
-    return [...modules].flatMap(([file, module]) => statementsOf(file, module, modules));
+    const { options } = api.parseConfigFile(configuration);
+    const program = api.createProgram(files, options);
+    const { checker } = program.getProject();
+    const modules = new Map(files.map((file) => [file, readModule(program.getSourceFile(file)!)]));
+    const code: Code = { modules, checker, kinds: findKinds(modules, checker) };
+    return [...modules].flatMap(([file, module]) => statementsOf(file, module, code));
   } finally {
     api.close();
   }
+}
+
+interface Code {
+  modules: Map<string, Module>;
+  checker: Checker;
+  kinds: Kinds;
 }
 
 interface Module {
@@ -47,6 +68,15 @@ interface Module {
   /** Names that templates put in. */
   parts: Set<string>;
 }
+
+/** A constant that describes one kind of record. */
+interface Kind {
+  literal: ObjectLiteralExpression;
+  module: Module;
+}
+
+/** The constants of each type, by the id of its symbol. */
+type Kinds = Map<number, Kind[]>;
 
 function readModule(source: SourceFile): Module {
   const module: Module = { source, constants: new Map(), imports: new Map(), parts: new Set() };
@@ -67,9 +97,23 @@ function readModule(source: SourceFile): Module {
   return module;
 }
 
-function statementsOf(file: string, module: Module, modules: Map<string, Module>): SqlStatement[] {
+function findKinds(modules: Map<string, Module>, checker: Checker): Kinds {
+  const kinds: Kinds = new Map();
+  for (const module of modules.values()) {
+    const see = (node: Node): void => {
+      if (isFunctionLike(node)) return;
+      const type = isObjectLiteralExpression(node) ? symbolId(checker.getContextualType(node)) : undefined;
+      if (type !== undefined) kinds.set(type, [...(kinds.get(type) ?? []), { literal: node as never, module }]);
+      node.forEachChild(see);
+    };
+    see(module.source);
+  }
+  return kinds;
+}
+
+function statementsOf(file: string, module: Module, code: Code): SqlStatement[] {
   const parts = new Set([...module.parts].map((name) => module.constants.get(name)));
-  for (const other of modules.values()) {
+  for (const other of code.modules.values()) {
     for (const [local, { from, name }] of other.imports) {
       if (from === file && other.parts.has(local)) parts.add(module.constants.get(name));
     }
@@ -77,33 +121,98 @@ function statementsOf(file: string, module: Module, modules: Map<string, Module>
   const found: SqlStatement[] = [];
   visit(module.source, (node) => {
     if (parts.has(node)) return;
-    const text = constantText(node, module, modules);
-    if (text === null || !beginsStatement.test(text)) return;
+    const text = constantText(node, module, code);
+    const texts = text === null && isTemplateExpression(node) ? textsByKind(node, module, code) : [text ?? ''];
     const line = module.source.text.slice(0, node.getStart(module.source)).split('\n').length;
-    found.push({ file, line, text });
+    for (const text of new Set(texts)) if (beginsStatement.test(text)) found.push({ file, line, text });
   });
   return found;
 }
 
 /** The text that a literal, a template or a constant's name stands for; null when only running the code tells. */
-function constantText(node: Node | undefined, module: Module, modules: Map<string, Module>): string | null {
+function constantText(node: Node | undefined, module: Module, code: Code): string | null {
   if (!node) return null;
   if (isStringLiteral(node) || isNoSubstitutionTemplateLiteral(node)) return node.text;
   if (!isTemplateExpression(node)) return null;
-  let text = node.head.text;
-  for (const { expression, literal } of node.templateSpans) {
-    const part = isIdentifier(expression) ? namedText(expression.text, module, modules) : null;
+  return fillTemplate(node, (part) => (isIdentifier(part) ? namedText(part.text, module, code) : null));
+}
+
+function fillTemplate(template: TemplateExpression, textOf: (part: Node) => string | null): string | null {
+  let text = template.head.text;
+  for (const { expression, literal } of template.templateSpans) {
+    const part = textOf(expression);
     if (part === null) return null;
     text += part + literal.text;
   }
   return text;
 }
 
-function namedText(name: string, module: Module, modules: Map<string, Module>): string | null {
+function namedText(name: string, module: Module, code: Code): string | null {
+  const constant = findConstant(name, module, code);
+  return constant && constantText(constant.node, constant.module, code);
+}
+
+function findConstant(name: string, module: Module, code: Code): { node: Node; module: Module } | null {
   const imported = module.imports.get(name);
-  if (!imported) return constantText(module.constants.get(name), module, modules);
-  const origin = modules.get(imported.from);
-  return origin ? namedText(imported.name, origin, modules) : null;
+  const origin = imported && code.modules.get(imported.from);
+  if (imported) return origin ? findConstant(imported.name, origin, code) : null;
+  const node = module.constants.get(name);
+  return node ? { node, module } : null;
+}
+
+/** The template once for each kind of record that its function serves; nothing where other parts are unknown, too. */
+function textsByKind(template: TemplateExpression, module: Module, code: Code): string[] {
+  const owners = new Map<string, Kind[]>();
+  for (const { expression } of template.templateSpans) {
+    if (constantText(expression, module, code) !== null) continue;
+    const property = findProperty(expression, code.checker);
+    if (property) owners.set(property.owner, code.kinds.get(property.type) ?? []);
+  }
+  // Parts of one owner are always those of the same kind.
+  let choices: Map<string, Kind>[] = [new Map()];
+  for (const [owner, kinds] of owners)
+    choices = choices.flatMap((choice) => kinds.map((kind) => new Map([...choice, [owner, kind]])));
+  return choices
+    .map((choice) =>
+      fillTemplate(template, (part) => {
+        const text = isIdentifier(part) ? namedText(part.text, module, code) : null;
+        const property = text === null ? findProperty(part, code.checker) : null;
+        const kind = property && choice.get(property.owner);
+        return kind ? textOfProperty(kind.literal, property.path, kind.module, code) : text;
+      }),
+    )
+    .filter((text) => text !== null);
+}
+
+/** `kind.party.table`, or `table` of a parameter `{ table }: Kind`: whose property that is, and of which type. */
+function findProperty(node: Node, checker: Checker): { owner: string; type: number; path: string[] } | null {
+  const path: string[] = [];
+  let root = node;
+  for (; isPropertyAccessExpression(root); root = root.expression) path.unshift(root.name.text);
+  if (!isIdentifier(root)) return null;
+  const declaration = checker.getSymbolAtLocation(root)?.valueDeclaration?.resolve();
+  if (!declaration) return null;
+  const isTakenOut = isBindingElement(declaration) && isObjectBindingPattern(declaration.parent);
+  if (isTakenOut) path.unshift(((declaration.propertyName ?? declaration.name) as { text: string }).text);
+  const owner = isTakenOut ? declaration.parent.parent : declaration;
+  const type = symbolId(checker.getTypeAtLocation(isTakenOut ? owner : root));
+  return type === undefined || path.length === 0 ? null : { owner: String(owner.pos), type, path };
+}
+
+function textOfProperty(object: Node, [name, ...rest]: string[], module: Module, code: Code): string | null {
+  if (!isObjectLiteralExpression(object)) return null;
+  const property = object.properties.filter(isPropertyAssignment).find((each) => each.name.getText() === name);
+  if (!property) return null;
+  const value = property.initializer;
+  const found = isIdentifier(value) ? findConstant(value.text, module, code) : { node: value, module };
+  if (!found) return null;
+  return rest.length > 0
+    ? textOfProperty(found.node, rest, found.module, code)
+    : constantText(found.node, found.module, code);
+}
+
+function symbolId(type: Type | undefined): number | undefined {
+  return type?.getSymbol()?.id;
 }
 
 function visit(node: Node, see: (node: Node) => void): void {
