@@ -57,6 +57,16 @@ export function shareCents(cents: number, part: number, whole: number): number {
   return roundFraction({ numerator, denominator: share.denominator * all.numerator }) ?? largestCents;
 }
 
+/** What a quantity costs at a unit price: '3' at '0.335' is 101 cents. Null when either is no number. */
+export function priceLine(quantity: number | string, unitPrice: number | string): number | null {
+  const [count, price] = [quantity, unitPrice].map((value) => fractionOfDecimal(String(value).trim()));
+  if (!count || !price) return null;
+  return roundToCents({
+    numerator: count.numerator * price.numerator,
+    denominator: count.denominator * price.denominator,
+  });
+}
+
 /** '1234.50', the form that DECIMAL columns and amount fields take. */
 export function centsToDecimal(cents: number): string {
   const digits = String(Math.abs(cents)).padStart(3, '0');

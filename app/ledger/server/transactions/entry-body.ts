@@ -1,5 +1,6 @@
 // The body of POST and PUT /api/transactions. Pages write its fields in camelCase, other callers as columns are named.
-import { fieldsOf, isEmptyField, sanitizeString, validateDate } from '../../../frame/common/field-rules.ts';
+import { type BodyColumns, pickField, readColumns, readText } from '../../../frame/common/body-columns.ts';
+import { fieldsOf, validateDate } from '../../../frame/common/field-rules.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { todayLocal } from '../../../frame/server/today.ts';
@@ -22,7 +23,7 @@ export function readEntryBody(body: unknown): EntryBody {
   const given = fields.entries ?? fields.lines;
   const lines = (Array.isArray(given) ? given : []).map(fieldsOf);
   const check = validateTransactionBalance(
-    lines.map((line) => ({ debitAmount: pick(line, debitNames), creditAmount: pick(line, creditNames) })),
+    lines.map((line) => ({ debitAmount: pickField(line, debitNames), creditAmount: pickField(line, creditNames) })),
   );
   if (!check.valid) throw badRequest(check.error);
   const entry = {
@@ -39,17 +40,14 @@ export function readEntryBody(body: unknown): EntryBody {
 const debitNames = ['debitAmount', 'debit_amount', 'debit'];
 const creditNames = ['creditAmount', 'credit_amount', 'credit'];
 
-/** Where a column's value may stand in a body, and how it is read. */
-type Columns = Record<string, [read: (value: unknown) => unknown, ...names: string[]]>;
-
-const sharedColumns: Columns = {
+const sharedColumns: BodyColumns = {
   entity_type: [readText, 'entityType', 'entity_type'],
   entity_id: [readId, 'entityId', 'entity_id'],
   class_id: [readId, 'classId', 'class_id'],
   location_id: [readId, 'locationId', 'location_id'],
 };
 
-const headerColumns: Columns = {
+const headerColumns: BodyColumns = {
   ...sharedColumns,
   description: [readText, 'description'],
   reference_number: [readText, 'reference', 'referenceNumber', 'reference_number'],
@@ -57,7 +55,7 @@ const headerColumns: Columns = {
   print_later: [(value) => value === true, 'printLater', 'print_later'],
 };
 
-const lineColumns: Columns = {
+const lineColumns: BodyColumns = {
   ...sharedColumns,
   id: [readId, 'id'],
   memo: [readText, 'memo', 'description'],
@@ -65,7 +63,7 @@ const lineColumns: Columns = {
 };
 
 function readHeader(fields: Record<string, unknown>): EntryBody['header'] {
-  const date = pick(fields, ['transactionDate', 'transaction_date', 'date']);
+  const date = pickField(fields, ['transactionDate', 'transaction_date', 'date']);
   if (!validateDate(date, todayLocal())) throw badRequest('A valid transaction date is required');
   const header: EntryBody['header'] = {
     transaction_date: String(date).slice(0, 10),
@@ -76,29 +74,11 @@ function readHeader(fields: Record<string, unknown>): EntryBody['header'] {
 }
 
 function readLine(fields: Record<string, unknown>): EntryLine {
-  const accountId = readId(pick(fields, ['accountId', 'account_id']));
+  const accountId = readId(pickField(fields, ['accountId', 'account_id']));
   if (accountId === null) throw badRequest('Every line needs an account');
-  const [debit, credit] = [pick(fields, debitNames), pick(fields, creditNames)] as [
+  const [debit, credit] = [pickField(fields, debitNames), pickField(fields, creditNames)] as [
     EntryLine['debit'],
     EntryLine['credit'],
   ];
   return { account_id: accountId, debit, credit, ...readColumns(fields, lineColumns) };
-}
-
-function readColumns(fields: Record<string, unknown>, columns: Columns): Record<string, unknown> {
-  const given = Object.entries(columns).flatMap(([column, [read, ...names]]) => {
-    const value = pick(fields, names);
-    return value === undefined ? [] : [[column, read(value)]];
-  });
-  return Object.fromEntries(given);
-}
-
-/** The first of these fields that says something, else the first that is there. */
-function pick(fields: Record<string, unknown>, names: string[]): unknown {
-  const present = names.map((name) => fields[name]).filter((value) => value !== undefined);
-  return present.find((value) => !isEmptyField(value)) ?? present[0];
-}
-
-function readText(value: unknown): string | null {
-  return isEmptyField(value) ? null : sanitizeString(String(value)) || null;
 }

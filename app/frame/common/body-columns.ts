@@ -1,0 +1,56 @@
+// Reading the fields of a request body into the columns of a record. Pages write camelCase, other callers name fields as
+// columns are named; a column that the body says nothing of is left out, so that an edit keeps what is stored.
+import { fractionOfDecimal } from './arithmetic.ts';
+import { isCalendarDate } from './dates.ts';
+import { isEmptyField, sanitizeString } from './field-rules.ts';
+
+/** How a column is read, and the names under which its value may stand; without any, the column's own. */
+export type BodyColumns = Record<string, [read: (value: unknown) => unknown, ...names: string[]]>;
+
+export function readColumns(fields: Record<string, unknown>, columns: BodyColumns): Record<string, unknown> {
+  const given = Object.entries(columns).flatMap(([column, [read, ...names]]) => {
+    const value = pickField(fields, names.length > 0 ? names : [column]);
+    return value === undefined ? [] : [[column, read(value)]];
+  });
+  return Object.fromEntries(given);
+}
+
+/** The first of these fields that says something, else the first that is there. */
+export function pickField(fields: Record<string, unknown>, names: readonly string[]): unknown {
+  const present = names.map((name) => fields[name]).filter((value) => value !== undefined);
+  return present.find((value) => !isEmptyField(value)) ?? present[0];
+}
+
+export function readText(value: unknown): string | null {
+  return isEmptyField(value) || typeof value === 'object' ? null : sanitizeString(String(value)) || null;
+}
+
+/** A day without its time; null for whatever is none. */
+export function readDate(value: unknown): string | null {
+  const date = typeof value === 'string' ? value.slice(0, 10) : '';
+  return isCalendarDate(date) ? date : null;
+}
+
+/**
+ * The exact decimal that a field holds, as NUMERIC columns take it, or null when it is none, or has more digits than the
+ * column: `digits` in all, `decimals` of them behind the point.
+ */
+export function readDecimal(value: unknown, { digits = 15, decimals = 2 } = {}): string | null {
+  const text = typeof value === 'number' || typeof value === 'string' ? String(value).trim() : '';
+  const exact = fractionOfDecimal(text);
+  if (!exact) return null;
+  const scale = 10n ** BigInt(decimals);
+  const scaled = exact.numerator * scale;
+  if (scaled % exact.denominator !== 0n) return null;
+  const units = scaled / exact.denominator;
+  const size = units < 0n ? -units : units;
+  if (size >= 10n ** BigInt(digits)) return null;
+  const whole = String(size / scale);
+  const rest =
+    decimals === 0
+      ? ''
+      : String(size % scale)
+          .padStart(decimals, '0')
+          .replace(/0+$/, '');
+  return `${units < 0n ? '-' : ''}${whole}${rest ? `.${rest}` : ''}`;
+}
