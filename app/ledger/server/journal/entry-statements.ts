@@ -47,7 +47,8 @@ export const givenSql = `
     SELECT * FROM json_to_recordset($1) AS given (
       position integer, company_id integer, created_by integer, transaction_date date, description text,
       reference_number text, transaction_type text, total_amount numeric, entity_type text, entity_id integer,
-      class_id integer, location_id integer, print_later boolean, owner_type text, owner_id integer
+      class_id integer, location_id integer, print_later boolean, owner_type text, owner_id integer,
+      request_key text, content_digest text
     )
   ), given_line AS MATERIALIZED (
     SELECT * FROM json_to_recordset($2) AS given (

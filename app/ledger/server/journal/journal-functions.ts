@@ -40,15 +40,8 @@ export const journalFunctions: SchemaSection = {
         SELECT id FROM companies
         WHERE id = ANY (ARRAY(SELECT company_id FROM json_to_recordset(headers) AS header (company_id integer)))
         ORDER BY id FOR NO KEY UPDATE SKIP LOCKED);
-      busy_keys text[] := ARRAY(
-        SELECT request_key FROM json_to_recordset(headers) AS header (company_id integer, request_key text)
-        WHERE NOT pg_try_advisory_xact_lock(${requestKeyLock('company_id', 'request_key')}));
     BEGIN
-      RETURN QUERY WITH ${givenSql}, keyed AS MATERIALIZED (
-        SELECT * FROM json_to_recordset(headers)
-          AS header (position integer, company_id integer, request_key text, content_digest text)
-        WHERE request_key IS NOT NULL
-      ), header AS MATERIALIZED (
+      RETURN QUERY WITH ${givenSql}, candidate AS MATERIALIZED (
         SELECT nextval('transactions_id_seq')::integer AS id, header.*
         FROM given header JOIN companies company ON company.id = header.company_id
         WHERE company.id = ANY (held_companies)
@@ -64,21 +57,16 @@ export const journalFunctions: SchemaSection = {
                 AND account.is_active IS NOT FALSE
             )
           )
-          AND NOT EXISTS (
-            SELECT FROM keyed
-            WHERE keyed.position = header.position AND (
-              keyed.request_key = ANY (busy_keys) OR EXISTS (
-                SELECT FROM request_keys known
-                WHERE known.company_id = keyed.company_id AND known.request_key = keyed.request_key
-              )
-            )
-          )
-      ), ${insertSql}, answered AS (
+          AND (request_key IS NULL OR pg_try_advisory_xact_lock(${requestKeyLock('company_id', 'request_key')}))
+      ), answered AS (
         INSERT INTO request_keys (company_id, request_key, content_digest, answer)
-        SELECT keyed.company_id, keyed.request_key, keyed.content_digest,
-          jsonb_build_object('id', header.id, 'reopenedYears', jsonb_build_array())
-        FROM keyed JOIN header ON header.position = keyed.position
-      ), moved AS (
+        SELECT company_id, request_key, content_digest,
+          jsonb_build_object('id', id, 'reopenedYears', jsonb_build_array())
+        FROM candidate WHERE request_key IS NOT NULL
+        ON CONFLICT DO NOTHING RETURNING (answer->'id')::integer AS id
+      ), header AS MATERIALIZED (
+        SELECT * FROM candidate WHERE request_key IS NULL OR id IN (SELECT id FROM answered)
+      ), ${insertSql}, moved AS (
         UPDATE accounts SET balance = ${changedBalance}
         FROM (SELECT account_id, sum(debit - credit) AS amount FROM line GROUP BY account_id) change
         WHERE accounts.id = change.account_id
