@@ -5,5 +5,6 @@ import { startPage } from './frame/browser/start.ts';
 import { entry as ledger } from './ledger/browser/entry.ts';
 import { entry as parties } from './parties/browser/entry.ts';
 import { entry as reconciliation } from './reconciliation/browser/entry.ts';
+import { entry as tax } from './tax/browser/entry.ts';
 
-startPage([ledger, parties, reconciliation, admin]);
+startPage([ledger, parties, tax, reconciliation, admin]);

@@ -60,6 +60,11 @@ export class SharedList<Row> {
     onCompanyChanged(() => this.forget());
   }
 
+  /** False also after a refused request. */
+  get isFresh(): boolean {
+    return Date.now() - this.lastLoaded < freshMs;
+  }
+
   /** The list as it stands, without a request; empty before the first one has answered. */
   current(): Row[] {
     return this.rows;
@@ -71,8 +76,7 @@ export class SharedList<Row> {
    */
   load(forceRefresh = false): Promise<Row[]> {
     if (state.companyId === null) return Promise.resolve(this.rows);
-    const isFresh = this.rows.length > 0 && Date.now() - this.lastLoaded < freshMs;
-    if (isFresh && !forceRefresh) return Promise.resolve(this.rows);
+    if (this.rows.length > 0 && this.isFresh && !forceRefresh) return Promise.resolve(this.rows);
     this.loading ??= this.read();
     return this.loading;
   }

@@ -14,29 +14,6 @@ const [payment, tax, preview] = ['.excel-edit-payment', '.register-tax-amount', 
   row.locator(field),
 ) as [typeof row, typeof row, typeof row];
 
-/** Stands in for the tax screens: one code of 7 %, whose tax on purchases is claimed back on the account. */
-async function offerTaxCode(accountId: number): Promise<void> {
-  await page.evaluate((account) => {
-    const code = { id: 5, code: 'GST' };
-    let loaded: unknown[] = [];
-    const cents = (amount: number) => Math.round(amount * 100) / 100;
-    Object.assign(window, {
-      loadTaxCodes: async () => {
-        loaded = [code];
-      },
-      getActiveTaxCodes: () => loaded,
-      registerTaxCodeOptions: () => [new Option('No tax', ''), ...loaded.map(() => new Option('GST (7%)', '5'))],
-      splitAmountByTaxCode(amount: number, id: string, isInclusive: boolean) {
-        if (id !== '5' || !amount) return null;
-        const net = isInclusive ? cents(amount / 1.07) : amount;
-        const totalTax = isInclusive ? cents(amount - net) : cents(net * 0.07);
-        const accounts = { liability_account_id: account, itc_account_id: account, recoverable: true };
-        return { net, totalTax, components: [{ name: 'GST', rate: 7, amount: totalTax, ...accounts }] };
-      },
-    });
-  }, accountId);
-}
-
 test('the register suggests the tax of an entry and posts it on its own account', async () => {
   await signIn(books);
   await page.locator('#accountTreeContainer tr').first().waitFor();
@@ -44,14 +21,15 @@ test('the register suggests the tax of an entry and posts it on its own account'
     page.evaluate(([id, name]) => (window as any).openAccountRegister(id, name), [accounts[name], name] as const);
   await open('Checking');
   assert.equal(await tax.isVisible(), false);
-  await offerTaxCode(accounts.Card);
+  const components = [{ name: 'GST', rate: 7, recoverable: true }];
+  await books.post('/api/tax-codes', { code: 'GST', name: 'GST', components });
   await open('Rent');
   assert.equal(await tax.isVisible(), false);
   await open('Checking');
   await tax.waitFor();
 
   await payment.fill('107');
-  await row.getByLabel('Tax code').selectOption('5');
+  await row.getByLabel('Tax code').selectOption({ label: 'GST (7%)' });
   assert.equal(await tax.inputValue(), '7.00');
   assert.equal(await preview.innerText(), 'net $100.00 + tax $7.00 = $107.00');
   await row.getByRole('checkbox').uncheck();
@@ -65,5 +43,5 @@ test('the register suggests the tax of an entry and posts it on its own account'
   await row.locator('.excel-edit-account').fill('Rent');
   await page.keyboard.press('Enter');
   await page.locator('.register-line').waitFor();
-  assert.deepEqual(await readBalances(books.companyId), { Checking: -214, Card: -14, Rent: 200 });
+  assert.deepEqual(await readBalances(books.companyId), { Checking: -214, Rent: 200, 'GST Paid (ITC)': 14 });
 });
