@@ -31,11 +31,17 @@ export function readDate(value: unknown): string | null {
   return isCalendarDate(date) ? date : null;
 }
 
-/**
- * The exact decimal that a field holds, as NUMERIC columns take it, or null when it is none, or has more digits than the
- * column: `digits` in all, `decimals` of them behind the point.
- */
-export function readDecimal(value: unknown, { digits = 15, decimals = 2 } = {}): string | null {
+/** A column DECIMAL(digits, decimals). */
+export interface DecimalColumn {
+  digits: number;
+  decimals: number;
+}
+
+/** The exact decimal that a field holds, as its column takes it, or null when it is none or has more digits. */
+export function readDecimal(
+  value: unknown,
+  { digits, decimals }: DecimalColumn = { digits: 15, decimals: 2 },
+): string | null {
   const text = typeof value === 'number' || typeof value === 'string' ? String(value).trim() : '';
   const exact = fractionOfDecimal(text);
   if (!exact) return null;

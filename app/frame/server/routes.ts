@@ -1,6 +1,7 @@
 // How an area declares what it answers. Every route says here who may call it; what it doesn't say is closed.
 import type { FastifyReply, FastifyRequest } from 'fastify';
-import type { CheckedBody } from '../common/field-rules.ts';
+import { type DecimalColumn, readDecimal } from '../common/body-columns.ts';
+import { type CheckedBody, isEmptyField } from '../common/field-rules.ts';
 import type { CallCompany, Caller } from './access/callers.ts';
 import { badRequest, notFound } from './refusal.ts';
 import type { UploadedFile } from './uploads.ts';
@@ -99,6 +100,16 @@ export function readId(value: unknown): number | null {
   const id =
     typeof value === 'number' ? value : /^\s*\d{1,10}\s*$/.test(String(value ?? '')) ? Number(value) : Number.NaN;
   return Number.isInteger(id) && id > 0 && id <= 2_147_483_647 ? id : null;
+}
+
+/** Reads a decimal for its column, empty as null, and refuses what is no number or has more digits than the column. */
+export function decimalColumn(name: string, column: DecimalColumn): (value: unknown) => string | null {
+  return (value) => {
+    if (isEmptyField(value)) return null;
+    const decimal = readDecimal(value, column);
+    if (decimal !== null) return decimal;
+    throw badRequest(`${name} must be a number with at most ${column.decimals} decimals`);
+  };
 }
 
 /** The id in the path; whatever can be nobody's id is refused like a missing record. */

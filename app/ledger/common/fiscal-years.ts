@@ -20,6 +20,12 @@ export interface UnclosedYear {
   expenseAccounts: number;
 }
 
+/** A closed year that a change of its entries has opened again. */
+export interface ReopenedYear {
+  year: number;
+  fiscalYearEnd: string;
+}
+
 /** The fiscal year that holds a date. A year end that is missing or no date counts as December 31. */
 export function fiscalYearContaining(date: string, yearEnd: string | null | undefined): FiscalYear {
   const [month, day] = yearEndParts(yearEnd);

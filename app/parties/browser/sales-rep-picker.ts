@@ -1,21 +1,8 @@
 // The field of invoices and estimates that names who sold.
+
 import { draw, html } from '../../frame/browser/draw.ts';
 import { request } from '../../frame/browser/request.ts';
-
-export interface SalesRep {
-  id: number;
-  name: string;
-  initials: string | null;
-  rep_type: string | null;
-  email: string | null;
-  phone: string | null;
-  default_commission_percent: string | null;
-  notes: string | null;
-  vendor_id: number | null;
-  is_active: boolean;
-  linked_vendor_name: string | null;
-  linked_vendor_is_1099: boolean | null;
-}
+import type { SalesRep } from '../common/sales-rep.ts';
 
 /** The company's sales reps by name; none when they can't be read. */
 export async function dpLoadSalesReps(): Promise<SalesRep[]> {

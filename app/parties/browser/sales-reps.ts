@@ -7,7 +7,7 @@ import { showNotice } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../frame/browser/state.ts';
 import { deleteFromList } from '../../ledger/browser/dimensions/list-deletion.ts';
-import type { SalesRep } from './sales-rep-picker.ts';
+import type { SalesRep } from '../common/sales-rep.ts';
 
 const modalId = 'salesRepModal';
 

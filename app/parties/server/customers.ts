@@ -1,4 +1,5 @@
 // Customers: whom the company invoices.
+import { type BodyColumns, readColumns, readText } from '../../frame/common/body-columns.ts';
 import { textOrNull } from '../../frame/common/field-rules.ts';
 import { type Actor, auditAfterCommit } from '../../frame/server/audit.ts';
 import { type Runner, transaction } from '../../frame/server/database.ts';
@@ -66,22 +67,17 @@ export async function summarizeCustomers(
 
 /** The columns that a request to create or update a customer stores. Beyond name and contact, only what it carries. */
 export function customerColumns(fields: Record<string, unknown>): Columns {
-  const columns: Columns = { customer_name: fields.customerName, ...contactColumns(fields) };
-  const further = {
-    companyName: 'company_name',
-    firstName: 'first_name',
-    lastName: 'last_name',
-    contactType: 'contact_type',
-  };
-  for (const [field, column] of Object.entries(further)) {
-    if (field in fields) columns[column] = textOrNull(fields[field]);
-  }
-  if ('defaultRestrictPaymentMethods' in fields)
-    columns.default_restrict_payment_methods = readPaymentMethods(fields.defaultRestrictPaymentMethods);
-  if ('defaultPassProcessingFee' in fields)
-    columns.default_pass_processing_fee = readFeeRule(fields.defaultPassProcessingFee);
-  return columns;
+  return { customer_name: fields.customerName, ...contactColumns(fields), ...readColumns(fields, furtherColumns) };
 }
+
+const furtherColumns: BodyColumns = {
+  company_name: [readText, 'companyName'],
+  first_name: [readText, 'firstName'],
+  last_name: [readText, 'lastName'],
+  contact_type: [readText, 'contactType'],
+  default_restrict_payment_methods: [readPaymentMethods, 'defaultRestrictPaymentMethods'],
+  default_pass_processing_fee: [readFeeRule, 'defaultPassProcessingFee'],
+};
 
 export async function readReminderOverride(client: Runner, companyId: number, id: number): Promise<ReminderOverride> {
   const customer = await findParty(client, customerKind, companyId, id);

@@ -1,23 +1,15 @@
 // Sales reps: who sells for the company and may earn a commission, paid through the vendor that stands for the person.
-import { fieldsOf, isEmptyField, textOrNull } from '../../frame/common/field-rules.ts';
+
+import { type BodyColumns, readColumns, readText } from '../../frame/common/body-columns.ts';
+import { fieldsOf, isEmptyField } from '../../frame/common/field-rules.ts';
 import { refuseDuplicate, refuseInUse } from '../../frame/server/conflicts.ts';
 import { database, type Runner, transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../frame/server/refusal.ts';
-import { readId } from '../../frame/server/routes.ts';
+import { decimalColumn, readId } from '../../frame/server/routes.ts';
 import { type Columns, insertRow, updateRow } from '../../frame/server/rows.ts';
 import { readSwitch } from '../../frame/server/switches.ts';
+import type { SalesRep } from '../common/sales-rep.ts';
 import { findParty, type PartyRow, vendorKind } from './parties.ts';
-
-export interface SalesRep {
-  id: number;
-  name: string;
-  email: string | null;
-  phone: string | null;
-  vendor_id: number | null;
-  default_commission_percent: string | null;
-  is_active: boolean;
-  [column: string]: unknown;
-}
 
 const nameIsTaken = new Refusal(409, 'A sales rep with this name already exists');
 
@@ -33,7 +25,7 @@ export async function readSalesReps(client: Runner, companyId: number): Promise<
 }
 
 export async function createSalesRep(companyId: number, body: unknown): Promise<SalesRep> {
-  const columns = await readColumns(companyId, { name: null, ...fieldsOf(body) });
+  const columns = await readRep(companyId, { name: null, ...fieldsOf(body) });
   return refuseDuplicate(nameIsTaken, () => insertRow(database, 'sales_reps', companyId, columns));
 }
 
@@ -47,7 +39,7 @@ export async function updateSalesRep(
   body: unknown,
 ): Promise<SalesRep & { bookings_updated?: number }> {
   const fields = fieldsOf(body);
-  const columns = await readColumns(companyId, fields);
+  const columns = await readRep(companyId, fields);
   const isActive = readSwitch(fields, 'is_active');
   if (isActive !== null) columns.is_active = isActive;
   return refuseDuplicate(nameIsTaken, () =>
@@ -102,24 +94,22 @@ export async function deleteSalesRep(companyId: number, id: number): Promise<voi
   if (rowCount === 0) throw notFound('Sales rep not found');
 }
 
+const repColumns: BodyColumns = {
+  name: [readText],
+  initials: [readText],
+  email: [readText],
+  phone: [readText],
+  rep_type: [readText],
+  notes: [readText],
+  default_commission_percent: [decimalColumn('default_commission_percent', { digits: 5, decimals: 2 })],
+};
+
 /** The columns for the fields that a request carries. */
-async function readColumns(companyId: number, fields: Record<string, unknown>): Promise<Columns> {
-  const columns: Columns = {};
-  for (const name of ['name', 'initials', 'email', 'phone', 'rep_type', 'notes']) {
-    if (name in fields) columns[name] = textOrNull(fields[name]);
-  }
+async function readRep(companyId: number, fields: Record<string, unknown>): Promise<Columns> {
+  const columns = readColumns(fields, repColumns);
   if (columns.name === null) throw badRequest('name is required');
-  if ('default_commission_percent' in fields)
-    columns.default_commission_percent = readPercent(fields.default_commission_percent);
   if ('vendor_id' in fields) columns.vendor_id = await readVendor(companyId, fields.vendor_id);
   return columns;
-}
-
-function readPercent(value: unknown): number | null {
-  if (isEmptyField(value)) return null;
-  const percent = Number(value);
-  if (!Number.isFinite(percent)) throw badRequest('default_commission_percent must be a number');
-  return percent;
 }
 
 async function readVendor(companyId: number, value: unknown): Promise<number | null> {

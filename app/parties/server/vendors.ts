@@ -1,4 +1,5 @@
 // Vendors: from whom the company buys.
+import { type BodyColumns, readColumns, readText } from '../../frame/common/body-columns.ts';
 import { textOrNull } from '../../frame/common/field-rules.ts';
 import type { Runner } from '../../frame/server/database.ts';
 import { type Pagination, type Paging, paginationOf } from '../../frame/server/paging.ts';
@@ -46,7 +47,7 @@ export async function vendorColumns(
   companyId: number,
   fields: Record<string, unknown>,
 ): Promise<Columns> {
-  const columns: Columns = {
+  return {
     vendor_name: fields.vendorName,
     ...contactColumns(fields),
     zelle_recipient_name: textOrNull(fields.zelleRecipientName),
@@ -58,13 +59,15 @@ export async function vendorColumns(
       fields.defaultExpenseAccountId,
       companyId,
     ),
+    ...readColumns(fields, furtherColumns),
   };
-  const further = { companyName: 'company_name', paymentTerms: 'payment_terms', taxId: 'tax_id' };
-  for (const [field, column] of Object.entries(further)) {
-    if (field in fields) columns[column] = textOrNull(fields[field]);
-  }
-  return columns;
 }
+
+const furtherColumns: BodyColumns = {
+  company_name: [readText, 'companyName'],
+  payment_terms: [readText, 'paymentTerms'],
+  tax_id: [readText, 'taxId'],
+};
 
 /** The id of an expense account of the company. Anything else means no default and doesn't keep a vendor from being saved. */
 export async function resolveVendorDefaultExpenseAccount(

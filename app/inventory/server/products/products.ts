@@ -1,4 +1,5 @@
 // The catalogue: products and services in one table, told apart by their type, with sub-items down to the third level.
+import { type BodyColumns, readColumns } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField, textOrNull } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { type Actor, auditAfterCommit } from '../../../frame/server/audit.ts';
@@ -76,7 +77,7 @@ const skuIsTaken = badRequest('A product with this SKU already exists');
 
 export function createProduct(companyId: number, body: unknown, actor: Actor): Promise<Product> {
   const fields = fieldsOf(body);
-  const columns: Columns = readColumns({ name: null, unit_price: null, ...fields });
+  const columns: Columns = readColumns({ name: null, unit_price: null, ...fields }, productColumns);
   return refuseDuplicate(skuIsTaken, () =>
     transaction((client) =>
       answerOnce(client, keyedRequest(companyId, body), async () => {
@@ -93,7 +94,7 @@ export function createProduct(companyId: number, body: unknown, actor: Actor): P
 
 /** Changes what the body carries. Members and joined names, which lists answer too, are no columns and pass. */
 export function updateProduct(companyId: number, id: number, body: unknown, actor: Actor): Promise<Product> {
-  const columns = readColumns(fieldsOf(body));
+  const columns = readColumns(fieldsOf(body), productColumns);
   return refuseDuplicate(skuIsTaken, () =>
     transaction(async (client) => {
       await requireNamedRecords(client, companyId, columns);
@@ -138,34 +139,29 @@ async function noteChange(
 }
 
 /** How each column that people may write is read. What goods cost on their way through stock is none of them. */
-const columnReaders: Record<string, (value: unknown) => unknown> = {
-  product_type: readType,
-  name: (value) => textOrNull(value) ?? refuse(nameAndPriceSentence),
-  description: textOrNull,
-  unit_price: (value) => readMoney(value) ?? refuse(nameAndPriceSentence),
-  is_percentage: (value) => value === true,
-  cost: (value) => (Number(value) === 0 ? null : readMoney(value)),
-  income_account_id: readReference,
-  expense_account_id: readReference,
-  cogs_account_id: readReference,
-  asset_account_id: readReference,
-  sku: textOrNull,
-  barcode: textOrNull,
-  is_taxable: readFlag(true),
-  track_inventory: readFlag(false),
-  is_active: readFlag(true),
-  default_duration_minutes: readDuration,
-  parent_id: readReference,
-  category_id: readReference,
-  print_group_components: readFlag(null),
+const productColumns: BodyColumns = {
+  product_type: [readType],
+  name: [(value) => textOrNull(value) ?? refuse(nameAndPriceSentence)],
+  description: [textOrNull],
+  unit_price: [(value) => readMoney(value) ?? refuse(nameAndPriceSentence)],
+  is_percentage: [(value) => value === true],
+  cost: [(value) => (Number(value) === 0 ? null : readMoney(value))],
+  income_account_id: [readReference],
+  expense_account_id: [readReference],
+  cogs_account_id: [readReference],
+  asset_account_id: [readReference],
+  sku: [textOrNull],
+  barcode: [textOrNull],
+  is_taxable: [readFlag(true)],
+  track_inventory: [readFlag(false)],
+  is_active: [readFlag(true)],
+  default_duration_minutes: [readDuration],
+  parent_id: [readReference],
+  category_id: [readReference],
+  print_group_components: [readFlag(null)],
 };
 
 const nameAndPriceSentence = 'Name and unit price are required';
-
-function readColumns(fields: Record<string, unknown>): Columns {
-  const given = Object.entries(columnReaders).filter(([column]) => fields[column] !== undefined);
-  return Object.fromEntries(given.map(([column, read]) => [column, read(fields[column])]));
-}
 
 function refuse(sentence: string): never {
   throw badRequest(sentence);

@@ -6,6 +6,7 @@ import { ComboSelect } from '../../../frame/browser/inputs/combo-select.ts';
 import { SharedList } from '../../../frame/browser/lists.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged, state } from '../../../frame/browser/state.ts';
+import type { TrackingSettings } from '../../common/dimensions.ts';
 
 /** A class or a location. */
 export interface TrackingEntry {
@@ -14,11 +15,6 @@ export interface TrackingEntry {
   parent_id: number | null;
   parent_name: string | null;
   is_active: boolean;
-}
-
-export interface TrackingSettings {
-  track_classes: boolean;
-  track_locations: boolean;
 }
 
 export const trackingLists = {

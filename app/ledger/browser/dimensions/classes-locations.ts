@@ -5,12 +5,12 @@ import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.t
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { mayWrite } from '../../../frame/browser/state.ts';
+import type { TrackingSettings } from '../../common/dimensions.ts';
 import {
   loadTrackingSettings,
   onTrackingSettings,
   type TrackingEntry,
   type TrackingKind,
-  type TrackingSettings,
   takeTrackingSettings,
   trackedKinds,
   trackingKinds,

@@ -6,6 +6,7 @@ import { ComboSelect } from '../../../frame/browser/inputs/combo-select.ts';
 import { publish } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
+import type { Dimension, DimensionValue } from '../../common/dimensions.ts';
 import {
   type ClassAndLocation,
   classLocationFields,
@@ -19,28 +20,11 @@ import { pathTo } from './hierarchy.ts';
 
 addStyles(styles);
 
-export interface Dimension {
-  id: number;
-  dimension_key: string;
-  label_singular: string;
-  label_plural: string;
-  is_built_in: boolean;
-  is_enabled: boolean;
-  is_required: boolean;
-}
-
 export interface DimensionList {
   dimensions: Dimension[];
   max_custom_dimensions: number;
   custom_enabled_count: number;
   at_cap?: boolean;
-}
-
-export interface DimensionValue {
-  id: number;
-  name: string;
-  parent_id: number | null;
-  is_active: boolean;
 }
 
 export interface Assignment {

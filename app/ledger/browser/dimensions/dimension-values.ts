@@ -5,8 +5,9 @@ import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.t
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
+import type { DimensionValue } from '../../common/dimensions.ts';
 import { reloadTracking } from './class-location-fields.ts';
-import { type DimensionValue, dpFormatHierLabel, dpInvalidateValuesCache } from './dimension-pickers.ts';
+import { dpFormatHierLabel, dpInvalidateValuesCache } from './dimension-pickers.ts';
 import { pathTo, possibleParents } from './hierarchy.ts';
 import { deleteFromList } from './list-deletion.ts';
 

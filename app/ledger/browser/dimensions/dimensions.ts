@@ -6,8 +6,9 @@ import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.t
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { mayWrite, onCompanyChanged } from '../../../frame/browser/state.ts';
+import type { Dimension } from '../../common/dimensions.ts';
 import { reloadTracking } from './class-location-fields.ts';
-import type { Dimension, DimensionList } from './dimension-pickers.ts';
+import type { DimensionList } from './dimension-pickers.ts';
 import { loadDimensionValues, openDimensionValueModal } from './dimension-values.ts';
 import styles from './dimensions.css' with { type: 'text' };
 import { deleteFromList } from './list-deletion.ts';

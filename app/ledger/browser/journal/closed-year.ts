@@ -1,13 +1,10 @@
 // Books of a closed year stay correctable, but a change there takes the closing back. The user decides that before, and
 // hears afterwards which years have to be closed again.
+
 import { type ConfirmOptions, confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
-
-export interface ReopenedYear {
-  year: number;
-  fiscalYearEnd: string;
-}
+import type { ReopenedYear } from '../../common/fiscal-years.ts';
 
 /** Puts a question to the user, in a dialog or wherever they are at work. */
 export type Ask = (question: ConfirmOptions) => Promise<boolean>;

@@ -1,5 +1,7 @@
 // Journal entries as the page sends them: every screen that posts or edits one saves it here.
-import type { Ask, ReopenedYear } from './closed-year.ts';
+
+import type { ReopenedYear } from '../../common/fiscal-years.ts';
+import type { Ask } from './closed-year.ts';
 import { saveToBooks } from './save-to-books.ts';
 
 export interface EntryLine {

@@ -1,7 +1,8 @@
 // Saving what posts to the journal: entries, invoices, bills, payments. Every form that does goes through here.
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { RequestError, request } from '../../../frame/browser/request.ts';
-import { type Ask, announceReopenedYears, confirmClosedYear, type ReopenedYear } from './closed-year.ts';
+import type { ReopenedYear } from '../../common/fiscal-years.ts';
+import { type Ask, announceReopenedYears, confirmClosedYear } from './closed-year.ts';
 import { journalChanged } from './journal-changes.ts';
 
 export interface BooksRecord {

@@ -7,8 +7,9 @@ import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { toCents } from '../../../frame/common/money.ts';
 import { confirmReconciledEdit } from '../../../reconciliation/browser/reconciled-guard.ts';
+import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import type { ListedTransaction } from '../transactions/transaction-table.ts';
-import { announceReopenedYears, confirmClosedYear, type ReopenedYear } from './closed-year.ts';
+import { announceReopenedYears, confirmClosedYear } from './closed-year.ts';
 import { journalChanged } from './journal-changes.ts';
 import type { StoredEntry } from './journal-lines.ts';
 

@@ -7,7 +7,8 @@ import { publishedFunction } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { currentView } from '../../../frame/browser/view.ts';
 import { confirmReconciledEdit } from '../../../reconciliation/browser/reconciled-guard.ts';
-import { announceReopenedYears, confirmClosedYear, type ReopenedYear } from '../journal/closed-year.ts';
+import type { ReopenedYear } from '../../common/fiscal-years.ts';
+import { announceReopenedYears, confirmClosedYear } from '../journal/closed-year.ts';
 import { journalChanged } from '../journal/journal-changes.ts';
 import type { StoredEntry } from '../journal/journal-lines.ts';
 

@@ -1,25 +1,17 @@
 // The values of tracking dimensions, up to three levels deep. Those of class and location stand for entries of the
 // older lists, which change with them.
+
 import { fieldsOf, hasLength, isEmptyField, sanitizeString } from '../../../frame/common/field-rules.ts';
 import { refuseDuplicate, refuseInUse } from '../../../frame/server/conflicts.ts';
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { readSwitch } from '../../../frame/server/switches.ts';
+import type { Dimension, DimensionValue } from '../../common/dimensions.ts';
 import { isWithin, lockHierarchies } from '../hierarchy.ts';
 import { invalidateReportCache } from '../journal/balances.ts';
-import { type Dimension, findDimension, trackingListOf } from './dimensions.ts';
+import { findDimension, trackingListOf } from './dimensions.ts';
 import { createEntry, updateEntry } from './tracking-lists.ts';
-
-export interface DimensionValue {
-  id: number;
-  name: string;
-  parent_id: number | null;
-  is_active: boolean;
-  display_order: number;
-  legacy_kind: string | null;
-  legacy_id: number | null;
-}
 
 export const MAX_DIMENSION_HIERARCHY_DEPTH = 3;
 

@@ -1,28 +1,14 @@
 // Tracking dimensions: by what a company tags its documents and journal entries. Class and location are built in;
 // editions add theirs, and a company defines a few of its own.
+
 import { fieldsOf, hasLength, sanitizeString } from '../../../frame/common/field-rules.ts';
 import { refuseInUse } from '../../../frame/server/conflicts.ts';
 import { type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readSwitch } from '../../../frame/server/switches.ts';
+import type { Dimension, TrackingSettings } from '../../common/dimensions.ts';
 import { lockHierarchies } from '../hierarchy.ts';
 import { type TrackingList, trackingLists } from './tracking-lists.ts';
-
-export interface Dimension {
-  id: number;
-  dimension_key: string;
-  label_singular: string;
-  label_plural: string;
-  is_built_in: boolean;
-  is_enabled: boolean;
-  is_required: boolean;
-  display_order: number;
-}
-
-export interface TrackingSettings {
-  track_classes: boolean;
-  track_locations: boolean;
-}
 
 export const MAX_CUSTOM_DIMENSIONS_PER_COMPANY = 5;
 export const RESERVED_DIMENSION_KEYS = ['class', 'location', 'supplier', 'property'];

@@ -1,6 +1,7 @@
 // Deleting entries from the journal for good.
 import type { Transaction } from '../../../frame/server/database.ts';
-import { openDays, type ReopenedYear } from '../year-end/closings.ts';
+import type { ReopenedYear } from '../../common/fiscal-years.ts';
+import { openDays } from '../year-end/closings.ts';
 import { journalTransaction } from './balances.ts';
 import { removeEntries } from './entry-removal.ts';
 import type { EntryOwner } from './journal.ts';

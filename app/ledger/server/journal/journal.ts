@@ -3,7 +3,8 @@
 import { isCalendarDate } from '../../../frame/common/dates.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
-import { admitDays, isLocked, type ReopenedYear } from '../year-end/closings.ts';
+import type { ReopenedYear } from '../../common/fiscal-years.ts';
+import { admitDays, isLocked } from '../year-end/closings.ts';
 import { lockRefusal } from '../year-end/period-lock.ts';
 import { journalTransaction, noteBalanceChange } from './balances.ts';
 import { type BalancedEntry, entryParameters, insertEntries, type WrittenEntry } from './entry-statements.ts';

@@ -2,8 +2,9 @@
 // sum over lines, cached balance and report agrees, whether it counts voided entries or not.
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
+import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import { copyTrackingAssignments } from '../dimensions/tracking-assignments.ts';
-import { openDays, type ReopenedYear } from '../year-end/closings.ts';
+import { openDays } from '../year-end/closings.ts';
 import { type EntryOwner, postEntry } from './journal.ts';
 import { headerOf, holdEntries, linesOf, reversalOwner, type StoredEntry } from './stored-entries.ts';
 

@@ -3,12 +3,12 @@ import { type Actor, auditAfterCommit } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { todayLocal } from '../../../frame/server/today.ts';
+import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import { copyTrackingAssignments } from '../dimensions/tracking-assignments.ts';
 import { journalTransaction } from '../journal/balances.ts';
 import { postEntry } from '../journal/journal.ts';
 import { deleteEntries } from '../journal/journal-delete.ts';
 import { headerOf, holdEntries, linesOf } from '../journal/stored-entries.ts';
-import type { ReopenedYear } from '../year-end/closings.ts';
 import { localUserId } from '../year-end/period-lock.ts';
 
 export interface BulkResult {

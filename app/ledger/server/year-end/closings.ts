@@ -1,14 +1,11 @@
 // Closed fiscal years. Books stay correctable: a change on a day that a closing covers takes the closing back, since
 // its entry would no longer carry the whole income. The year can be closed again afterwards.
+
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
+import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import { noteJournalChange } from '../journal/balances.ts';
 import { removeEntries } from '../journal/entry-removal.ts';
 import { lockRefusal, type PostingVerb } from './period-lock.ts';
-
-export interface ReopenedYear {
-  year: number;
-  fiscalYearEnd: string;
-}
 
 /** What a change of the journal must know of the company before it is made. */
 export interface PeriodState {

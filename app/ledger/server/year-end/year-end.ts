@@ -7,11 +7,11 @@ import { database, type Transaction, transaction } from '../../../frame/server/d
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { todayLocal } from '../../../frame/server/today.ts';
 import { EXPENSE_TYPES_SQL, INCOME_TYPES_SQL } from '../../common/account-types.ts';
-import type { UnclosedYear } from '../../common/fiscal-years.ts';
+import type { ReopenedYear, UnclosedYear } from '../../common/fiscal-years.ts';
 import { holdAccounts } from '../journal/balances.ts';
 import { postEntry } from '../journal/journal.ts';
 import type { EntryLine } from '../journal/journal-lines.ts';
-import { coversDaySql, openDays, type ReopenedYear } from './closings.ts';
+import { coversDaySql, openDays } from './closings.ts';
 import { assertYearEndOpen, completedFiscalYearEnds, resolveCloseYearPeriod } from './fiscal-years.ts';
 import { localUserId } from './period-lock.ts';
 
