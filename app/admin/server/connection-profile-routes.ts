@@ -1,6 +1,6 @@
 // A user's own connection profiles.
 import { fieldsOf, hasLength, validatePort } from '../../frame/common/field-rules.ts';
-import { requireLocalPerson } from '../../frame/server/access/guards.ts';
+import { isInstallationAdminRequest, requireLocalPerson } from '../../frame/server/access/guards.ts';
 import { badRequest, forbidden } from '../../frame/server/refusal.ts';
 import { created, pathId, type Route, type SignedInCall } from '../../frame/server/routes.ts';
 import { isDemoMode } from '../../frame/server/settings.ts';
@@ -44,7 +44,8 @@ export const connectionProfileRoutes: Route[] = [
       requireLocalPerson(call);
       // Its visitors are strangers, who could search the demo's own network this way.
       if (isDemoMode()) throw forbidden('Connections can not be tested in the online demo.');
-      const version = await testConnection(readProfile(call, connectionFields));
+      const settings = readProfile(call, connectionFields);
+      const version = await testConnection(settings, isInstallationAdminRequest(call));
       return { success: true, connected: true, message: 'Connection successful', version };
     },
   },

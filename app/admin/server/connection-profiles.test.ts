@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { type AddressInfo, createServer } from 'node:net';
 import { test } from 'node:test';
 import { startTestServer } from '../../../tools/testing/server.ts';
 
 const server = await startTestServer();
+const administrator = await server.register();
 const user = await server.register();
 const path = '/api/connection-profiles';
 const profile = {
@@ -49,8 +52,26 @@ test('a connection is tried with the given settings', async () => {
   const settings = { host, port, databaseName, username, password: password || 'none', sslEnabled: false };
   const works = await user.post(`${path}/test`, settings);
   assert.match(works.body.version, /^PostgreSQL/);
-  const fails = await user.post(`${path}/test`, { ...settings, databaseName: 'nowhere' });
+  const fails = await administrator.post(`${path}/test`, { ...settings, databaseName: 'nowhere' });
   assert.equal(fails.status, 400);
   assert.deepEqual([fails.body.success, fails.body.error], [false, 'Connection failed']);
   assert.match(fails.body.details, /nowhere/);
+});
+
+test('a failed connection tells strangers nothing about the ports of this network', async () => {
+  const silent = createServer(() => {}).listen(0, '127.0.0.1');
+  const closed = createServer().listen(0, '127.0.0.1');
+  await Promise.all([once(silent, 'listening'), once(closed, 'listening')]);
+  const ports = [silent, closed].map((server) => (server.address() as AddressInfo).port);
+  closed.close();
+  const attempts = ports.map(async (port) => {
+    const startedAt = performance.now();
+    const { status, body } = await user.post(`${path}/test`, { ...profile, host: '127.0.0.1', port });
+    return { status, body, isPrompt: performance.now() - startedAt < 4900 };
+  });
+  const [ofSilent, ofClosed] = await Promise.all(attempts);
+  silent.close();
+  assert.deepEqual(ofSilent, ofClosed);
+  assert.equal(ofClosed!.isPrompt, false);
+  assert.match(ofClosed!.body.details, /could not be reached with these settings/);
 });

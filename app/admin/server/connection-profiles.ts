@@ -1,5 +1,6 @@
 // Named connection settings with which a user reaches an installation's database from other computers. The server's
 // own connection has nothing to do with them.
+import { setTimeout as delay } from 'node:timers/promises';
 import pg from 'pg';
 import { refuseDuplicate } from '../../frame/server/conflicts.ts';
 import { query, type Runner, transaction } from '../../frame/server/database.ts';
@@ -88,8 +89,24 @@ export async function deleteProfile(userId: number, profileId: number): Promise<
   foundProfile(rows);
 }
 
-/** Answers what the server there says of its version. TLS is required, its certificate is not checked. */
-export async function testConnection(settings: ConnectionSettings): Promise<string> {
+/**
+ * Answers what the server there says of its version. TLS is required, its certificate is not checked. Why it fails, and
+ * how soon, would tell which ports are open in this server's network: only the primary administrator learns that.
+ */
+export async function testConnection(settings: ConnectionSettings, mayKnowReason: boolean): Promise<string> {
+  const startedAt = performance.now();
+  try {
+    return await askForVersion(settings);
+  } catch (error) {
+    if (!mayKnowReason) await delay(connectTimeoutMs - (performance.now() - startedAt));
+    const details = mayKnowReason
+      ? (error as Error).message
+      : 'The database could not be reached with these settings. Please check them, or ask your administrator.';
+    throw badRequest('Connection failed', { success: false, details });
+  }
+}
+
+async function askForVersion(settings: ConnectionSettings): Promise<string> {
   const client = new pg.Client({
     host: settings.host,
     port: settings.port,
@@ -105,8 +122,6 @@ export async function testConnection(settings: ConnectionSettings): Promise<stri
     await client.connect();
     const { rows } = await client.query('SELECT version()');
     return rows[0].version;
-  } catch (error) {
-    throw badRequest('Connection failed', { success: false, details: (error as Error).message });
   } finally {
     await client.end().catch(() => {});
   }

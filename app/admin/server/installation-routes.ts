@@ -67,7 +67,8 @@ export const installationRoutes: Route[] = [
       if (!companyId || !roleId) throw badRequest('Company and role are required');
       const company = await findCompany(readId(companyId) ?? 0);
       if (!company) throw notFound('Company not found');
-      await addExistingUser(company.id, pathId(call, 'User not found', 'userId'), roleId, actorOf(call));
+      const everybody = { companyIds: null, name: '' };
+      await addExistingUser(company.id, pathId(call, 'User not found', 'userId'), roleId, everybody, actorOf(call));
       return { success: true, message: 'User assigned to company successfully' };
     },
   },

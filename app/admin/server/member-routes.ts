@@ -1,6 +1,7 @@
 // A company's members and their roles. The primary administrator manages those of every company.
 import { fieldsOf } from '../../frame/common/field-rules.ts';
 import { validateUserRegistration } from '../../frame/common/registration.ts';
+import { isInstallationAdminRequest, memberCompanyIds } from '../../frame/server/access/guards.ts';
 import { actorOf } from '../../frame/server/audit.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
 import { acceptedBody, type CompanyCall, pathId, type Route } from '../../frame/server/routes.ts';
@@ -12,6 +13,7 @@ import {
   listAvailableUsers,
   listMembers,
   listRoles,
+  type Reach,
   removeMember,
 } from './members.ts';
 
@@ -42,9 +44,9 @@ export const memberRoutes: Route[] = [
     path: '/api/companies/:companyId/available-users',
     access: 'userAdmin',
     failure: 'Failed to fetch available users',
-    handle: (call) => {
+    handle: async (call) => {
       requireMemberRole(call, managers, 'Only admins and managers can view available users');
-      return listAvailableUsers(call.companyId);
+      return listAvailableUsers(call.companyId, await reachOf(call, call.query.name));
     },
   },
   {
@@ -70,7 +72,8 @@ export const memberRoutes: Route[] = [
     handle: async (call) => {
       const roleId = requireRoleId(call);
       requireManagingPerson(call, managers, 'Only admins and managers can add users to company');
-      await addExistingUser(call.companyId, memberId(call), roleId, actorOf(call));
+      const reach = await reachOf(call, fieldsOf(call.body).name);
+      await addExistingUser(call.companyId, memberId(call), roleId, reach, actorOf(call));
       return { message: 'User added to company successfully' };
     },
   },
@@ -107,6 +110,11 @@ function roleChange(method: 'PUT' | 'PATCH', roles: string[], refusal: string, f
       return { success: true, message: 'User role updated successfully' };
     },
   };
+}
+
+async function reachOf(call: CompanyCall, name: unknown): Promise<Reach> {
+  const companyIds = isInstallationAdminRequest(call) ? null : await memberCompanyIds(call);
+  return { companyIds, name: typeof name === 'string' ? name.trim() : '' };
 }
 
 function requireRoleId(call: CompanyCall): unknown {

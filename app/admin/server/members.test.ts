@@ -42,7 +42,8 @@ test('each membership operation is open to its roles', async () => {
 
 test('adding, changing and removing a member, with every refusal on the way', async () => {
   const newcomer = await server.register('newcomer');
-  const add = (roleId?: unknown) => books.post(`${users}/${newcomer.userId}/add`, { roleId });
+  const add = (roleId?: unknown) =>
+    books.post(`${users}/${newcomer.userId}/add`, { roleId, name: 'NEWCOMER@example.com' });
   assert.deepEqual(sentence(await add()), [400, 'Role ID is required']);
   assert.deepEqual(sentence(await add(77)), [400, 'This role does not exist']);
   assert.deepEqual(sentence(await add(roles.viewer)), [200, 'User added to company successfully']);
@@ -63,6 +64,29 @@ test('adding, changing and removing a member, with every refusal on the way', as
   await newcomer.createCompany('Elsewhere');
   assert.match((await remove(newcomer.userId)).body.error, /They may belong to a different company/);
   assert.equal((await newcomer.inCompany(books.companyId).get(users)).status, 403);
+});
+
+test('names and addresses are shown to people who work together, or who know them already', async () => {
+  const stranger = await (await server.register('stranger')).createCompany('Phone book');
+  const colleague = await books.addMember('viewer');
+  const branch = await books.createCompany('Branch');
+  const available = async (company: typeof books, name = '') => {
+    const { body } = await company.get(`/api/companies/${company.companyId}/available-users?name=${name}`);
+    return body.users.map((user: { username: string }) => user.username);
+  };
+  assert.deepEqual(await available(stranger), []);
+  assert.deepEqual(await available(stranger, 'own'), []);
+  assert.deepEqual(await available(stranger, 'Owner@Example.com'), ['owner']);
+  assert.ok((await available(branch)).includes(colleague.username));
+  const { body } = await administrator.get(`/api/companies/${stranger.companyId}/available-users`);
+  assert.ok(body.users.length > 5);
+
+  const add = (company: typeof books, caller: typeof administrator, name?: string) =>
+    caller.post(`/api/companies/${company.companyId}/users/${colleague.userId}/add`, { roleId: roles.viewer, name });
+  assert.deepEqual(sentence(await add(stranger, stranger)), [404, 'User not found']);
+  assert.deepEqual(sentence(await add(stranger, stranger, 'owner')), [404, 'User not found']);
+  assert.equal((await add(branch, branch)).status, 200);
+  assert.equal((await add(stranger, administrator)).status, 200);
 });
 
 test('an invited user signs in, works in the company and is asked for a password of their own', async () => {

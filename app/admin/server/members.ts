@@ -23,13 +23,32 @@ export async function listMembers(companyId: number): Promise<unknown[]> {
   return rows;
 }
 
+/**
+ * Whom somebody may find among the installation's users: people of the same companies, and whoever is named exactly.
+ * Anybody can create a company, so administering one opens nobody's name or address.
+ */
+export interface Reach {
+  /** Null reaches everybody. */
+  companyIds: number[] | null;
+  /** A username or e-mail address, in any letter case. */
+  name: string;
+}
+
+/** The condition on `u`, whose first parameters are the reach's companies and its name. */
+const isWithinReach = `($1::integer[] IS NULL OR lower($2) IN (lower(u.username), lower(u.email))
+  OR EXISTS (SELECT FROM company_users shared WHERE shared.user_id = u.id AND shared.company_id = ANY($1)))`;
+
 /** Active users who could be added, and how many more could be once they are activated again. */
-export async function listAvailableUsers(companyId: number): Promise<{ users: unknown[]; inactiveCount: number }> {
+export async function listAvailableUsers(
+  companyId: number,
+  { companyIds, name }: Reach,
+): Promise<{ users: unknown[]; inactiveCount: number }> {
   const { rows } = await query<{ id: number; username: string; email: string; is_active: boolean }>(
     `SELECT id, username, email, is_active FROM users u
-     WHERE NOT EXISTS (SELECT 1 FROM company_users m WHERE m.user_id = u.id AND m.company_id = $1)
+     WHERE ${isWithinReach}
+       AND NOT EXISTS (SELECT 1 FROM company_users m WHERE m.user_id = u.id AND m.company_id = $3)
      ORDER BY username`,
-    [companyId],
+    [companyIds, name, companyId],
   );
   const active = rows.filter((user) => user.is_active);
   return {
@@ -43,11 +62,18 @@ export async function listRoles(): Promise<unknown[]> {
   return rows;
 }
 
-export async function addExistingUser(companyId: number, userId: number, roleId: unknown, actor: Actor): Promise<void> {
+/** Somebody out of reach is refused like a user who doesn't exist. */
+export async function addExistingUser(
+  companyId: number,
+  userId: number,
+  roleId: unknown,
+  { companyIds, name }: Reach,
+  actor: Actor,
+): Promise<void> {
   await transaction(async (client) => {
     const { rows } = await client.query<{ username: string; is_active: boolean }>(
-      'SELECT username, is_active FROM users WHERE id = $1',
-      [userId],
+      `SELECT username, is_active FROM users u WHERE ${isWithinReach} AND id = $3`,
+      [companyIds, name, userId],
     );
     const user = rows[0];
     if (!user) throw notFound('User not found');
@@ -66,7 +92,10 @@ export async function inviteUser(
   const passwordHash = await hashPassword(user.password);
   await transaction(async (client) => {
     const { id, username } = await createUser(client, user.username, user.email, passwordHash);
-    await client.query('UPDATE users SET password_reset_required = true WHERE id = $1', [id]);
+    await client.query('UPDATE users SET password_reset_required = true, invited_to_company_id = $2 WHERE id = $1', [
+      id,
+      companyId,
+    ]);
     await addMember(client, companyId, { id, username }, roleId, actor);
   });
 }

@@ -1,6 +1,8 @@
 // How passwords are kept, compared and changed. bcrypt works on its own threads here, never on the event loop.
 import bcrypt from 'bcrypt';
-import { query } from '../../frame/server/database.ts';
+import { endSessionsOfUser } from '../../frame/server/access/sessions.ts';
+import { query, type Transaction, transaction } from '../../frame/server/database.ts';
+import { notifySessionTakeover } from '../../frame/server/events.ts';
 import { forbidden, notFound, Refusal } from '../../frame/server/refusal.ts';
 import { limitGuesses } from './attempts.ts';
 
@@ -21,7 +23,19 @@ export async function isPasswordOf(user: { password_hash: string } | undefined, 
   return matches && user !== undefined;
 }
 
-export async function changeOwnPassword(userId: number, currentPassword: string, newPassword: string): Promise<void> {
+/** Who changes a password, and with which session. */
+export interface PasswordChanger {
+  id: number;
+  sessionToken: string;
+  administersUsers: boolean;
+}
+
+export async function changeOwnPassword(
+  caller: PasswordChanger,
+  currentPassword: string,
+  newPassword: string,
+): Promise<void> {
+  const userId = caller.id;
   const { rows } = await query<{ username: string; password_hash: string }>(
     'SELECT username, password_hash FROM users WHERE id = $1',
     [userId],
@@ -31,30 +45,57 @@ export async function changeOwnPassword(userId: number, currentPassword: string,
   const limits = [{ key: `password change of user ${userId}`, most: 10 }];
   const isRight = await limitGuesses(limits, async () => (await isPasswordOf(user, currentPassword)) || undefined);
   if (!isRight) throw new Refusal(401, 'Current password is incorrect');
-  await storePassword(userId, newPassword, false);
+  const passwordHash = await hashPassword(newPassword);
+  await transaction((client) =>
+    storePassword(client, userId, passwordHash, { mustBeChanged: false, keptToken: caller.sessionToken }),
+  );
   console.log(`Password changed by ${user.username} (user ${userId})`);
 }
 
-/** A password that somebody else has set must be changed by its user at the next sign-in. */
+/**
+ * A password that somebody else has set must be changed by its user at the next sign-in. Answers whether the user was
+ * signed out by it.
+ */
 export async function setPassword(
-  caller: { id: number; administersUsers: boolean },
+  caller: PasswordChanger,
   userId: number,
   newPassword: string,
-): Promise<{ username: string }> {
+): Promise<{ username: string; wasSignedOut: boolean }> {
   const { rows } = await query<{ username: string }>('SELECT username FROM users WHERE id = $1', [userId]);
   const user = rows[0];
   if (!user) throw notFound('User not found');
   const isOwn = caller.id === userId;
   if (!isOwn && !caller.administersUsers) throw forbidden('You can only change your own password');
-  await storePassword(userId, newPassword, !isOwn);
+  const passwordHash = await hashPassword(newPassword);
+  const wasSignedOut = await transaction((client) =>
+    storePassword(client, userId, passwordHash, {
+      mustBeChanged: !isOwn,
+      keptToken: isOwn ? caller.sessionToken : undefined,
+    }),
+  );
   console.log(`Password of ${user.username} (user ${userId}) set by user ${caller.id}`);
-  return user;
+  return { username: user.username, wasSignedOut };
 }
 
-async function storePassword(userId: number, password: string, mustBeChanged: boolean): Promise<void> {
-  await query('UPDATE users SET password_hash = $2, password_reset_required = $3 WHERE id = $1', [
-    userId,
-    await hashPassword(password),
-    mustBeChanged,
-  ]);
+/**
+ * Every new password is stored here. It ends the user's sessions, since somebody else may have opened them with the old
+ * one, and tells their windows why. Only the session that changes the password goes on. Answers whether one was ended.
+ */
+export async function storePassword(
+  client: Transaction,
+  userId: number,
+  passwordHash: string,
+  { mustBeChanged, keptToken }: { mustBeChanged?: boolean; keptToken?: string } = {},
+): Promise<boolean> {
+  await client.query(
+    `UPDATE users SET password_hash = $2, password_reset_required = COALESCE($3, password_reset_required)
+     WHERE id = $1`,
+    [userId, passwordHash, mustBeChanged ?? null],
+  );
+  const ended = await endSessionsOfUser(client, userId, keptToken);
+  if (ended > 0) {
+    const message = 'You were signed out because the password of your account was changed.';
+    client.afterCommit(() => notifySessionTakeover(userId, message, keptToken, 'password_changed'));
+  }
+  return ended > 0;
 }

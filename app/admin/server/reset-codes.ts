@@ -4,7 +4,7 @@ import { query, transaction } from '../../frame/server/database.ts';
 import { isConfigured, sendEmail } from '../../frame/server/mail.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
 import { limitGuesses, limitRequests, networkOf } from './attempts.ts';
-import { hashPassword } from './passwords.ts';
+import { hashPassword, storePassword } from './passwords.ts';
 
 const codeMinutes = 15;
 const codeLength = 8;
@@ -39,20 +39,21 @@ export async function sendResetCode(email: string, ip: string): Promise<void> {
   if (rows[0]) void sendCode(rows[0].email, rows[0].username, token.slice(0, codeLength));
 }
 
-/** Sets a new password for the user whose code or whole token that is. */
-export async function resetPasswordByCode(code: string, newPassword: string, ip: string): Promise<void> {
+/** Sets a new password for the user whose code or whole token that is. Answers whether a session was ended by it. */
+export async function resetPasswordByCode(code: string, newPassword: string, ip: string): Promise<boolean> {
   const limits = [{ key: `reset codes typed from ${networkOf(ip)}`, most: 10 }];
   const reset = await limitGuesses(limits, () => findUnusedCode(code));
   if (!reset) throw badRequest('Invalid or expired reset code. Please request a new one.');
   const passwordHash = await hashPassword(newPassword);
-  await transaction(async (client) => {
+  const wasSignedOut = await transaction(async (client) => {
     const { rowCount } = await client.query('UPDATE password_reset_tokens SET used = true WHERE id = $1 AND NOT used', [
       reset.id,
     ]);
     if (rowCount === 0) throw badRequest('Invalid or expired reset code. Please request a new one.');
-    await client.query('UPDATE users SET password_hash = $2 WHERE id = $1', [reset.user_id, passwordHash]);
+    return storePassword(client, reset.user_id, passwordHash);
   });
   console.log(`Password of user ${reset.user_id} was reset with a code`);
+  return wasSignedOut;
 }
 
 export async function removeExpiredCodes(): Promise<void> {

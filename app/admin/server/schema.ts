@@ -37,6 +37,19 @@ export const schema: SchemaSection[] = [
       );`,
   },
   {
+    name: 'Who decides about accounts',
+    run: `
+      ALTER TABLE users ADD COLUMN IF NOT EXISTS invited_to_company_id INTEGER
+        REFERENCES companies (id) ON DELETE SET NULL; -- empty for people who registered themselves
+      ALTER TABLE users ADD COLUMN IF NOT EXISTS deactivated_by_company BOOLEAN NOT NULL DEFAULT false;
+      CREATE INDEX IF NOT EXISTS users_by_invitation ON users (invited_to_company_id)
+        WHERE invited_to_company_id IS NOT NULL;
+      -- An invitation creates the account and its first membership in one transaction.
+      UPDATE users SET invited_to_company_id = invitation.company_id FROM company_users invitation
+      WHERE invitation.user_id = users.id AND invitation.added_at = users.created_at
+        AND users.invited_to_company_id IS NULL;`,
+  },
+  {
     name: 'Company profile',
     run: `
       ALTER TABLE companies ADD COLUMN IF NOT EXISTS base_currency TEXT;

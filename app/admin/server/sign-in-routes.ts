@@ -7,9 +7,9 @@ import { isInstallationAdminRequest, requireLocalPerson } from '../../frame/serv
 import { endSession } from '../../frame/server/access/sessions.ts';
 import { database } from '../../frame/server/database.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
-import { acceptedBody, type Call, created, pathId, type Route } from '../../frame/server/routes.ts';
+import { acceptedBody, type Call, created, pathId, type Route, type SignedInCall } from '../../frame/server/routes.ts';
 import { limitRequests, networkOf } from './attempts.ts';
-import { changeOwnPassword, setPassword, shortestPassword } from './passwords.ts';
+import { changeOwnPassword, type PasswordChanger, setPassword, shortestPassword } from './passwords.ts';
 import { resetPasswordByCode, sendResetCode } from './reset-codes.ts';
 import { type Device, openUserSession, readSignedInUser, signIn } from './sign-in.ts';
 import { registerUser } from './users.ts';
@@ -74,11 +74,9 @@ export const signInRoutes: Route[] = [
       const { token, newPassword } = fieldsOf(call.body);
       if (!isText(token) || !isText(newPassword)) throw badRequest('Token and new password are required');
       if (isTooShort(newPassword)) throw badRequest('Password must be at least 6 characters');
-      await resetPasswordByCode(token.trim(), newPassword, call.ip);
-      return {
-        success: true,
-        message: 'Password has been reset successfully. You can now log in with your new password.',
-      };
+      const wasSignedOut = await resetPasswordByCode(token.trim(), newPassword, call.ip);
+      const done = 'Password has been reset successfully. You can now log in with your new password.';
+      return { success: true, message: wasSignedOut ? `${done} Other devices have been signed out.` : done };
     },
   },
   {
@@ -93,7 +91,7 @@ export const signInRoutes: Route[] = [
         throw badRequest('Both current and new passwords are required');
       }
       if (isTooShort(newPassword)) throw badRequest('New password must be at least 6 characters long');
-      await changeOwnPassword(call.user.id, currentPassword, newPassword);
+      await changeOwnPassword(changerOf(call), currentPassword, newPassword);
       return { message: 'Password changed successfully', passwordResetRequired: false };
     },
   },
@@ -109,9 +107,9 @@ export const signInRoutes: Route[] = [
         throw badRequest('Invalid password', { message: 'Password must be at least 6 characters long' });
       }
       const userId = pathId(call, 'User not found');
-      const caller = { id: call.user.id, administersUsers: isInstallationAdminRequest(call) };
-      const { username } = await setPassword(caller, userId, newPassword);
-      return { message: 'Password reset successfully', userId, username };
+      const { username, wasSignedOut } = await setPassword(changerOf(call), userId, newPassword);
+      const done = 'Password reset successfully';
+      return { message: wasSignedOut ? `${done}. ${username} has been signed out.` : done, userId, username };
     },
   },
 ];
@@ -126,6 +124,14 @@ async function signOut(call: Call): Promise<{ success: true; message: string }> 
     console.error('A session could not be ended at sign-out:', error);
     return { success: true, message: 'Logged out (server cleanup skipped)' };
   }
+}
+
+function changerOf(call: SignedInCall): PasswordChanger {
+  return {
+    id: call.user.id,
+    sessionToken: bearerToken(call) ?? '',
+    administersUsers: isInstallationAdminRequest(call),
+  };
 }
 
 function deviceOf(call: Call): Device {

@@ -102,6 +102,16 @@ test('addresses of one subscriber count as one', () => {
   ]);
 });
 
+test('colleagues behind one address who mistype their passwords lock out nobody on a known device', async () => {
+  const office = { ...laptop, ip: '192.0.2.80' };
+  const { username } = await server.register();
+  await signIn(username, password, { ...office, fingerprint: 'at the desk' });
+  const typos = Array.from({ length: 50 }, (_, name) => signIn(`typo${name}`, 'guess', office));
+  assert.ok((await Promise.allSettled(typos)).every((typo) => typo.status === 'rejected'));
+  await assert.rejects(signIn(username, password, { ...office, fingerprint: 'new phone' }), { status: 429 });
+  await signIn(username, password, { ...office, fingerprint: 'at the desk' });
+});
+
 test('strangers who guess are stopped, while the user signs in from known places', async () => {
   const { username } = await server.register();
   await signIn(username, password, laptop);

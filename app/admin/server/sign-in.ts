@@ -35,6 +35,8 @@ interface UserRow {
   is_active: boolean;
 }
 
+const isNotCorrect = new Refusal(401, 'The username or password is not correct.');
+
 export async function signIn(
   username: string,
   password: string,
@@ -46,19 +48,24 @@ export async function signIn(
   );
   const limits = await signInLimits(username, rows[0], device);
   const user = await limitGuesses(limits, async () => ((await isPasswordOf(rows[0], password)) ? rows[0] : undefined));
-  if (!user) throw new Refusal(401, 'The username or password is not correct.');
+  if (!user) throw isNotCorrect;
   if (!user.is_active) {
     throw forbidden('This account has been deactivated. Please ask an administrator to activate it again.');
   }
   return openUserSession(user, device);
 }
 
-/** Opens a session for somebody who has proved who they are. */
+/** Opens a session for somebody who has proved who they are, if with a password, then with the one that still holds. */
 export async function openUserSession(
-  user: { id: number; username: string },
+  user: { id: number; username: string; password_hash?: string },
   device: Device,
 ): Promise<{ token: string; user: SignedInUser }> {
   return transaction(async (client) => {
+    const { rowCount } = await client.query(
+      'SELECT FROM users WHERE id = $1 AND is_active AND password_hash = COALESCE($2, password_hash) FOR NO KEY UPDATE',
+      [user.id, user.password_hash ?? null],
+    );
+    if (rowCount === 0) throw isNotCorrect;
     const { token, tookOver } = await openSession(client, user);
     await client.query('UPDATE users SET last_login = now() WHERE id = $1', [user.id]);
     const signedIn = await readSignedInUser(client, user.id);
@@ -76,7 +83,7 @@ export async function openUserSession(
     } else if (tookOver) {
       await log('session_taken_over', `An older session was ended by a sign-in from ${place}`);
       client.afterCommit(() =>
-        notifySessionTakeover(user.id, `You were signed out because your account signed in from ${place}.`),
+        notifySessionTakeover(user.id, `You were signed out because your account signed in from ${place}.`, token),
       );
     }
     await log('login', `Signed in from ${place}`);
@@ -106,7 +113,8 @@ export async function readSignedInUser(client: Runner, userId: number): Promise<
 
 /**
  * An account's wrong passwords count by where they come from: each device and each address that it was signed in on
- * before counts for itself, all others together. Strangers' guesses thus lock nobody out of their own computer.
+ * before counts for itself, all others together. Strangers' guesses thus lock nobody out of their own computer. Nor do
+ * those of colleagues who share one address: it counts for devices only that the account doesn't know.
  */
 async function signInLimits(username: string, user: UserRow | undefined, device: Device): Promise<Limit[]> {
   const { rows } = await query<{ device: boolean | null; address: boolean | null }>(
@@ -116,10 +124,8 @@ async function signInLimits(username: string, user: UserRow | undefined, device:
   );
   const network = networkOf(device.ip);
   const place = rows[0]?.device ? `device ${device.fingerprint}` : rows[0]?.address ? network : 'elsewhere';
-  return [
-    { key: `sign-in from ${network}`, most: 50 },
-    { key: `sign-in of ${username.toLowerCase()} ${place}`, most: 10 },
-  ];
+  const ofAccount = { key: `sign-in of ${username.toLowerCase()} ${place}`, most: 10 };
+  return rows[0]?.device ? [ofAccount] : [{ key: `sign-in from ${network}`, most: 50 }, ofAccount];
 }
 
 async function wasLastSignedInOn(client: Runner, userId: number, device: Device): Promise<boolean> {

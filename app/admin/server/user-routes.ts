@@ -11,7 +11,16 @@ import { isPrimaryAdminUser } from '../../frame/server/companies.ts';
 import { badRequest, forbidden, notFound } from '../../frame/server/refusal.ts';
 import { acceptedBody, pathId, type Route, type SignedInCall } from '../../frame/server/routes.ts';
 import { changeSettings, readSettings } from './user-settings.ts';
-import { administersCompanyOf, deleteUser, findUser, listUsers, renameUser, setUserActive } from './users.ts';
+import {
+  type ActivityChange,
+  deleteUser,
+  findUser,
+  isAccountOfOwnCompanies,
+  listUsers,
+  mayNotActivate,
+  renameUser,
+  setUserActive,
+} from './users.ts';
 
 export const userRoutes: Route[] = [
   {
@@ -57,7 +66,7 @@ export const userRoutes: Route[] = [
       await requireMayDeactivate(call, userId);
       const user = await findUser(userId);
       if (!user) throw notFound('User not found');
-      if (!(await setUserActive(userId, false, call.user.id))) throw badRequest('User is already inactive');
+      if (!(await setUserActive(activityChange(call, userId, false)))) throw badRequest('User is already inactive');
       return { message: 'User deactivated successfully', userId, username: user.username };
     },
   },
@@ -69,7 +78,7 @@ export const userRoutes: Route[] = [
     handle: async (call) => {
       const userId = pathId(call, 'User not found', 'userId');
       await requireMayDeactivate(call, userId);
-      await setUserActive(userId, false, call.user.id);
+      await setUserActive(activityChange(call, userId, false));
       return { success: true, message: 'User deactivated successfully' };
     },
   },
@@ -80,8 +89,8 @@ export const userRoutes: Route[] = [
     failure: 'Failed to activate user',
     handle: async (call) => {
       const userId = pathId(call, 'User not found', 'userId');
-      if (!(await canAdministerUser(call, userId))) throw forbidden('Only an administrator can activate this user');
-      await setUserActive(userId, true, call.user.id);
+      if (!(await canAdministerUser(call, userId))) throw mayNotActivate;
+      await setUserActive(activityChange(call, userId, true));
       return { success: true, message: 'User activated successfully' };
     },
   },
@@ -116,10 +125,14 @@ function isHomeScreen(value: unknown): boolean {
   return value === null || (typeof value === 'string' && /^[a-z0-9-]{1,40}(:[a-z0-9-]{1,22})?$/.test(value));
 }
 
-/** The primary administrator, and the administrators of any company that the user belongs to. */
+/** The primary administrator, and for accounts that only their company has to do with, the company's administrators. */
 async function canAdministerUser(call: SignedInCall, userId: number): Promise<boolean> {
   if (isInstallationAdminRequest(call)) return true;
-  return isLocalPerson(call) && administersCompanyOf(call.user.id, userId);
+  return isLocalPerson(call) && isAccountOfOwnCompanies(call.user.id, userId);
+}
+
+function activityChange(call: SignedInCall, userId: number, isActive: boolean): ActivityChange {
+  return { userId, isActive, changedBy: call.user.id, byCompany: !isInstallationAdminRequest(call) };
 }
 
 async function requireMayDeactivate(call: SignedInCall, userId: number): Promise<void> {

@@ -28,24 +28,56 @@ test('people see those they work with, the primary administrator everybody', asy
   assert.equal(companies[0].user_count, 2);
 });
 
+/** Has the company create the account, and answers its first session. */
+async function invite(username: string): Promise<{ userId: number; token: string }> {
+  const password = 'chosen by others';
+  const account = { username, email: `${username}@example.com`, password, roleId: 4 };
+  assert.equal((await books.post(`/api/companies/${books.companyId}/users/invite`, account)).status, 200);
+  const { token, user } = (await books.post('/api/login', account)).body;
+  return { userId: user.id, token };
+}
+
 test('deactivating signs a user out and keeps them out until they are activated', async () => {
-  const clerk = await books.addMember('bookkeeper');
+  const clerk = await invite('clerk');
+  const colleague = await books.addMember('bookkeeper');
   const deactivate = (caller: typeof owner, userId: number) => caller.put(`/api/users/${userId}/deactivate`);
   assert.equal((await deactivate(owner, owner.userId)).body.error, 'Cannot deactivate your own account');
-  assert.equal((await deactivate(clerk, owner.userId)).status, 403);
-  await books.post(`/api/companies/${books.companyId}/users/${administrator.userId}/add`, { roleId: 5 });
-  assert.equal(
-    (await deactivate(owner, administrator.userId)).body.error,
-    'The primary administrator cannot be deactivated',
-  );
+  assert.equal((await deactivate(colleague, owner.userId)).status, 403);
 
   assert.equal((await deactivate(owner, clerk.userId)).status, 200);
   assert.deepEqual(sentence(await deactivate(owner, clerk.userId)), [400, 'User is already inactive']);
-  assert.equal((await clerk.get('/api/validate-token')).status, 401);
-  const signIn = () => owner.post('/api/login', { username: clerk.username, password: 'correct horse' });
+  const session = { headers: { Authorization: `Bearer ${clerk.token}` } };
+  assert.equal((await fetch(`${server.url}/api/validate-token`, session)).status, 401);
+  const signIn = () => owner.post('/api/login', { username: 'clerk', password: 'chosen by others' });
   assert.match((await signIn()).body.error, /has been deactivated/);
   assert.equal((await owner.patch(`/api/admin/users/${clerk.userId}/activate`)).status, 200);
   assert.equal((await signIn()).status, 200);
+});
+
+test('a company made by oneself gives no power over the accounts of others', async () => {
+  const deactivate = (caller: typeof owner, userId: number) => caller.patch(`/api/admin/users/${userId}/deactivate`);
+  const activate = (caller: typeof owner, userId: number) => caller.patch(`/api/admin/users/${userId}/activate`);
+  const add = (company: typeof books, userId: number, name: string) =>
+    company.post(`/api/companies/${company.companyId}/users/${userId}/add`, { roleId: 5, name });
+  const stranger = await (await server.register('stranger')).createCompany('Trap');
+  const bob = await server.register('bob');
+  const invited = await invite('temp');
+
+  // Added by name, both work for the stranger now. Neither account came from there.
+  assert.equal((await add(stranger, bob.userId, 'bob')).status, 200);
+  assert.equal((await add(stranger, invited.userId, 'temp')).status, 200);
+  for (const { userId } of [bob, invited, administrator])
+    assert.equal((await deactivate(stranger, userId)).status, 403);
+  assert.equal((await bob.get('/api/validate-token')).status, 200);
+  // Who works elsewhere, too, is no longer the inviting company's alone.
+  assert.equal((await deactivate(owner, invited.userId)).status, 403);
+  await stranger.delete(`/api/companies/${stranger.companyId}/users/${invited.userId}`);
+
+  assert.equal((await deactivate(owner, invited.userId)).status, 200);
+  assert.equal((await deactivate(administrator, invited.userId)).status, 200);
+  assert.equal((await deactivate(owner, invited.userId)).status, 200);
+  assert.equal((await activate(owner, invited.userId)).status, 403);
+  assert.equal((await activate(administrator, invited.userId)).status, 200);
 });
 
 test('passwords are changed by their users, or set by the primary administrator for the next sign-in', async () => {
@@ -55,15 +87,31 @@ test('passwords are changed by their users, or set by the primary administrator 
   assert.deepEqual(sentence(await change('guess', 'new secret')), [401, 'Current password is incorrect']);
   assert.equal((await change('correct horse', 'short')).status, 400);
   assert.equal((await change('correct horse', 'new secret')).status, 200);
+  assert.equal((await user.get('/api/validate-token')).status, 200);
 
   const set = (caller: typeof user) =>
     caller.post(`/api/users/${user.userId}/reset-password`, { newPassword: 'set for you' });
   assert.deepEqual(sentence(await set(owner)), [403, 'You can only change your own password']);
   const mustChange = async () =>
     (await query('SELECT password_reset_required AS it FROM users WHERE id = $1', [user.userId])).rows[0].it;
-  assert.equal((await set(administrator)).status, 200);
+  assert.deepEqual(sentence(await set(administrator)), [
+    200,
+    `Password reset successfully. ${user.username} has been signed out.`,
+  ]);
   assert.equal(await mustChange(), true);
-  assert.equal((await set(user)).status, 200);
+  assert.equal((await user.get('/api/validate-token')).status, 401);
+
+  const { token } = (await user.post('/api/login', { username: user.username, password: 'set for you' })).body;
+  const own = await fetch(`${server.url}/api/users/${user.userId}/reset-password`, {
+    method: 'POST',
+    headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
+    body: JSON.stringify({ newPassword: 'my own again' }),
+  });
+  assert.deepEqual(await own.json(), {
+    message: 'Password reset successfully',
+    userId: user.userId,
+    username: user.username,
+  });
   assert.equal(await mustChange(), false);
 });
 

@@ -3,7 +3,7 @@
 import { endSessionsOfUser } from '../../frame/server/access/sessions.ts';
 import { refuseDuplicate } from '../../frame/server/conflicts.ts';
 import { query, type Runner, transaction } from '../../frame/server/database.ts';
-import { badRequest, notFound, Refusal } from '../../frame/server/refusal.ts';
+import { badRequest, forbidden, notFound, Refusal } from '../../frame/server/refusal.ts';
 import { hashPassword } from './passwords.ts';
 
 export interface NewUser {
@@ -73,13 +73,19 @@ export async function renameUser(userId: number, username: string, email: string
   return rows[0];
 }
 
-/** The administrator of any company that the user belongs to may say whether the user can sign in. */
-export async function administersCompanyOf(administratorId: number, userId: number): Promise<boolean> {
+/**
+ * Whether the account is the business of that administrator's companies alone: an invitation to one of them created it,
+ * and it works in no other. Whoever registered by themselves, or works elsewhere too, can only be taken off a company.
+ */
+export async function isAccountOfOwnCompanies(administratorId: number, userId: number): Promise<boolean> {
   const { rows } = await query(
-    `SELECT 1 FROM company_users administrator
-     JOIN user_roles r ON r.id = administrator.role_id AND r.role_name = 'admin'
-     JOIN company_users member ON member.company_id = administrator.company_id
-     WHERE administrator.user_id = $1 AND member.user_id = $2 LIMIT 1`,
+    `WITH own AS (
+       SELECT company_id FROM company_users m JOIN user_roles r ON r.id = m.role_id AND r.role_name = 'admin'
+       WHERE m.user_id = $1
+     )
+     SELECT 1 FROM users u
+     WHERE u.id = $2 AND u.invited_to_company_id IN (SELECT company_id FROM own)
+       AND NOT EXISTS (SELECT FROM company_users m WHERE m.user_id = u.id AND m.company_id NOT IN (SELECT * FROM own))`,
     [administratorId, userId],
   );
   return rows.length > 0;
@@ -93,18 +99,41 @@ export async function findUser(userId: number): Promise<{ username: string; is_a
   return rows[0];
 }
 
-/** Whoever is deactivated is signed out. Answers whether anything changed. */
-export async function setUserActive(userId: number, isActive: boolean, changedBy: number): Promise<boolean> {
+export interface ActivityChange {
+  userId: number;
+  isActive: boolean;
+  changedBy: number;
+  /** Not the primary administrator decides but a company's. */
+  byCompany: boolean;
+}
+
+/**
+ * Whoever is deactivated is signed out. Whom the primary administrator has deactivated, no company's administrator
+ * activates. Answers whether the account was in the other state before.
+ */
+export async function setUserActive({ userId, isActive, changedBy, byCompany }: ActivityChange): Promise<boolean> {
   return transaction(async (client) => {
-    const { rowCount } = await client.query('UPDATE users SET is_active = $2 WHERE id = $1 AND is_active <> $2', [
+    const { rows } = await client.query<{ is_active: boolean; deactivated_by_company: boolean }>(
+      'SELECT is_active, deactivated_by_company FROM users WHERE id = $1 FOR NO KEY UPDATE',
+      [userId],
+    );
+    const before = rows[0];
+    if (!before) return false;
+    const isReserved = !before.is_active && !before.deactivated_by_company;
+    if (isActive && byCompany && isReserved) throw mayNotActivate;
+    await client.query('UPDATE users SET is_active = $2, deactivated_by_company = $3 WHERE id = $1', [
       userId,
       isActive,
+      !isActive && byCompany && !isReserved,
     ]);
     if (!isActive) await endSessionsOfUser(client, userId);
-    if (rowCount > 0) console.log(`User ${userId} ${isActive ? 'activated' : 'deactivated'} by user ${changedBy}`);
-    return rowCount > 0;
+    if (before.is_active === isActive) return false;
+    console.log(`User ${userId} ${isActive ? 'activated' : 'deactivated'} by user ${changedBy}`);
+    return true;
   });
 }
+
+export const mayNotActivate = forbidden('Only an administrator can activate this user');
 
 /** Frees name and e-mail address. Whoever owns a company or stands in its records stays, deactivated at most. */
 export async function deleteUser(userId: number): Promise<{ username: string }> {

@@ -64,12 +64,11 @@ test('a failure anywhere leaves nothing, and its connection serves the next', as
   assert.equal((await texts()).at(-1), 'confirmed');
 });
 
-test('a slow statement is logged, without the values of secrets', async (t) => {
+test('a slow statement is logged without its values', async (t) => {
   const warnings = t.mock.method(console, 'warn', () => {});
   process.env.SLOW_QUERY_THRESHOLD_MS = '5';
   t.after(() => delete process.env.SLOW_QUERY_THRESHOLD_MS);
-  await query('SELECT pg_sleep(0.01), $1 AS note, $2 AS amount', ['x'.repeat(51), 7]);
-  await query('SELECT pg_sleep(0.01), $1 AS password', ['hunter2']);
-  const logged = warnings.mock.calls.map(({ arguments: [, details] }) => details.params);
-  assert.deepEqual(logged, [[`${'x'.repeat(50)}...`, 7], '[REDACTED]']);
+  await query('SELECT pg_sleep(0.01), $1 AS payee', ['Harbour Hotel']);
+  const [, details] = warnings.mock.calls[0]!.arguments;
+  assert.deepEqual(details, { query: 'SELECT pg_sleep(0.01), $1 AS payee' });
 });

@@ -137,8 +137,7 @@ async function runStatement<Row>(
     const result = await client.query(typeof text === 'string' ? { text, values } : { ...text, values });
     const answer = (Array.isArray(result) ? result.at(-1) : result) as pg.QueryResult;
     const elapsedMs = performance.now() - startedAt;
-    if (elapsedMs > numberSetting('SLOW_QUERY_THRESHOLD_MS', 500))
-      warnOfSlowStatement(elapsedMs, answer, statement, params);
+    if (elapsedMs > numberSetting('SLOW_QUERY_THRESHOLD_MS', 500)) warnOfSlowStatement(elapsedMs, answer, statement);
     return { rows: answer.rows as Row[], rowCount: answer.rowCount ?? 0 };
   } catch (error) {
     return logAndThrow(error);
@@ -151,18 +150,10 @@ function logAndThrow(error: unknown): never {
   throw error;
 }
 
-function warnOfSlowStatement(
-  elapsedMs: number,
-  result: pg.QueryResult,
-  statement: string,
-  params: readonly unknown[],
-): void {
-  const text = statement.trim();
+/** The values stay out: they are the companies' own figures and names. */
+function warnOfSlowStatement(elapsedMs: number, result: pg.QueryResult, statement: string): void {
   console.warn(`⚠️ Slow query (${Math.round(elapsedMs)}ms, ${result.rowCount ?? 0} rows)`, {
-    query: text.slice(0, 200),
-    params: /password|token|secret|credential|api_key|_hash|encrypted|invitation_code/i.test(text)
-      ? '[REDACTED]'
-      : params.map((param) => (typeof param === 'string' && param.length > 50 ? `${param.slice(0, 50)}...` : param)),
+    query: statement.trim().slice(0, 200),
   });
 }
 

@@ -9,6 +9,7 @@ import { connectedClients, dismissEndedSessions, emitImportProgress } from './ev
 import { captureServerLog, type LogEntry, serverLogBuffer } from './health/console-capture.ts';
 
 const server = await startTestServer();
+const root = await server.register('root');
 const owner = await (await server.register('owner')).createCompany();
 
 interface Window {
@@ -27,8 +28,9 @@ async function openWindow(): Promise<Window> {
 }
 
 async function identify({ socket }: Window, user: Session): Promise<void> {
+  const windows = connectedClients.get(user.userId)?.size ?? 0;
   socket.emit('identify', identityOf(user));
-  await until(() => connectedClients.get(user.userId)?.id === socket.id);
+  await until(() => connectedClients.get(user.userId)?.size === windows + 1);
 }
 
 async function until(condition: () => boolean): Promise<void> {
@@ -43,31 +45,29 @@ const lineIn = (window: Window, text: string) =>
 /** Long enough for what must not arrive. */
 const aMomentMs = 200;
 
-test('notices reach the window that proved its session last', async () => {
-  const [first, second, stranger] = await Promise.all([openWindow(), openWindow(), openWindow()]);
-  await identify(first, owner);
-  await identify(second, owner);
+test('notices reach all windows that proved their session', async () => {
+  const [closed, first, second, stranger] = await Promise.all([openWindow(), openWindow(), openWindow(), openWindow()]);
+  for (const window of [closed, first, second]) await identify(window, owner);
   stranger.socket.emit('identify', { userId: owner.userId, sessionToken: 'made up' });
   stranger.socket.emit('identify', { ...identityOf(owner), userId: owner.userId + 1 });
   stranger.socket.emit('identify', null);
-  first.socket.disconnect();
+  closed.socket.disconnect();
   await delay(aMomentMs);
 
   emitImportProgress(undefined, { percentage: 39 });
   emitImportProgress(String(owner.userId), { percentage: 40 });
-  await until(() => second.received.length > 0);
-  assert.deepEqual(second.received, [['import-progress', { percentage: 40 }]]);
-  assert.deepEqual(stranger.received, []);
+  await until(() => first.received.length > 0 && second.received.length > 0);
+  for (const window of [first, second]) assert.deepEqual(window.received, [['import-progress', { percentage: 40 }]]);
+  assert.deepEqual([closed.received, stranger.received], [[], []]);
   assert.equal(connectedClients.size, 1);
 });
 
-test('log lines reach administrators, for as long as their session lasts', async () => {
-  const bookkeeper = await owner.addMember('bookkeeper');
-  const admin = await owner.addMember('admin');
+test('log lines reach the primary administrator, for as long as the session lasts', async () => {
   const [reader, other, silent] = await Promise.all([openWindow(), openWindow(), openWindow()]);
-  other.socket.emit('requestLogHistory', identityOf(bookkeeper));
+  // Anybody can administer a company: it takes no more than creating one.
+  other.socket.emit('requestLogHistory', identityOf(owner));
   silent.socket.emit('requestLogHistory', {});
-  reader.socket.emit('requestLogHistory', identityOf(admin));
+  reader.socket.emit('requestLogHistory', identityOf(root));
   await until(() => received(reader, 'logHistory'));
   await delay(aMomentMs);
   captureServerLog('warn', ['disk', { free: 3 }, 7, new Error('full')]);
@@ -76,25 +76,26 @@ test('log lines reach administrators, for as long as their session lasts', async
   assert.deepEqual({ level, message }, { level: 'warn', message: 'disk {"free":3} 7 Error: full' });
   assert.deepEqual([other.received, silent.received], [[], []]);
 
-  await admin.post('/api/logout');
+  await root.post('/api/logout');
   await dismissEndedSessions();
   captureServerLog('info', ['after the session']);
   await delay(aMomentMs);
   assert.equal(lineIn(reader, 'after the session'), undefined);
 });
 
-test('a sign-in elsewhere signs the older window out', async () => {
+test('a sign-in elsewhere signs all windows of the older session out', async () => {
   const user = await server.register();
-  const window = await openWindow();
-  await identify(window, user);
+  const windows = await Promise.all([openWindow(), openWindow()]);
+  for (const window of windows) await identify(window, user);
   await fetch(`${server.url}/api/login`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json', 'User-Agent': 'Mozilla/5.0 (iPhone; like Mac OS X) Safari/604.1' },
     body: JSON.stringify({ username: user.username, password: 'correct horse' }),
   });
-  await until(() => window.received.length > 0);
+  await until(() => windows.every((window) => window.received.length > 0));
   const message = 'You were signed out because your account signed in from Safari on iOS.';
-  assert.deepEqual(window.received, [['session_invalidated', { reason: 'session_taken_over', message }]]);
+  for (const window of windows)
+    assert.deepEqual(window.received, [['session_invalidated', { reason: 'session_taken_over', message }]]);
 });
 
 test('the log keeps its newest lines', () => {

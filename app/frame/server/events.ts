@@ -1,5 +1,5 @@
 // The event socket: what the server tells pages without being asked. A sign-in elsewhere, the progress of a long
-// import, and the server's own log lines, which reach administrators only.
+// import, and the server's own log lines, which reach the primary administrator only.
 import type { Server as HttpServer, IncomingMessage } from 'node:http';
 import { type Socket, Server as SocketServer } from 'socket.io';
 import { fieldsOf } from '../common/field-rules.ts';
@@ -12,13 +12,13 @@ import { isDemoMode } from './settings.ts';
 interface LiveSession {
   digest: string;
   userId: number;
-  isAdministrator: boolean;
+  isPrimaryAdmin: boolean;
 }
 
 const sessionCheckMs = 10_000;
 
-/** The main window of each connected user, by user id. A later window takes the place of an earlier one. */
-export const connectedClients = new Map<number, Socket>();
+/** The windows of each connected user, by user id. */
+export const connectedClients = new Map<number, Set<Socket>>();
 
 /** Log viewers with the session that admitted each of them. */
 const logAudience = new Map<Socket, LiveSession>();
@@ -43,30 +43,42 @@ export function attachEvents(httpServer: HttpServer): () => Promise<void> {
   };
 }
 
-/** Signs the user's older window out at once. Without a connected one, its next session check does. */
-export function notifySessionTakeover(userId: number, message: string): void {
-  for (const [socket, session] of logAudience) if (session.userId === userId) logAudience.delete(socket);
-  const socket = connectedClients.get(userId);
-  if (!socket) {
+/**
+ * Signs the user's windows out at once, except those of the session that goes on. Where none is connected, the next
+ * session check does it.
+ */
+export function notifySessionTakeover(
+  userId: number,
+  message: string,
+  keptToken = '',
+  reason = 'session_taken_over',
+): void {
+  const kept = sessionDigest(keptToken);
+  for (const [socket, { digest, userId: reader }] of logAudience)
+    if (reader === userId && digest !== kept) logAudience.delete(socket);
+  const windows = [...(connectedClients.get(userId) ?? [])].filter((socket) => socket.data.digest !== kept);
+  if (windows.length === 0) {
     console.warn('No WebSocket connection found for user', userId, ' - they will be kicked out via polling');
     return;
   }
-  console.log(`📢 Sending session_invalidated to user ${userId} on socket ${socket.id}`);
-  socket.emit('session_invalidated', { reason: 'session_taken_over', message });
+  for (const socket of windows) {
+    console.log(`📢 Sending session_invalidated to user ${userId} on socket ${socket.id}`);
+    socket.emit('session_invalidated', { reason, message });
+  }
 }
 
-/** Moves the progress bar of the user's import screen. Never fails the import. */
+/** Moves the progress bar of the import screen, in whichever of the user's windows it is. Never fails the import. */
 export function emitImportProgress(userId: unknown, payload: unknown): void {
   try {
-    connectedClients.get(Number(userId))?.emit('import-progress', payload);
+    for (const socket of connectedClients.get(Number(userId)) ?? []) socket.emit('import-progress', payload);
   } catch (error) {
     console.warn('emitImportProgress: socket emit failed', (error as Error).message);
   }
 }
 
 /**
- * Ends the log of everybody whose session has ended or who administers nothing any more. While the database is away
- * everybody stays: that is when the log is needed.
+ * Ends the log of everybody whose session has ended or who has handed the administration on. While the database is
+ * away everybody stays: that is when the log is needed.
  */
 export async function dismissEndedSessions(): Promise<void> {
   if (logAudience.size === 0) return;
@@ -90,8 +102,7 @@ function welcome(socket: Socket): void {
   socket.on('disconnect', () => {
     console.log('🔌 WebSocket client disconnected:', socket.id);
     logAudience.delete(socket);
-    const { userId } = socket.data;
-    if (connectedClients.get(userId) === socket) connectedClients.delete(userId);
+    unregister(socket);
   });
 }
 
@@ -99,11 +110,19 @@ async function identify(socket: Socket, { userId, sessionToken }: Record<string,
   const session = await findSession(sessionToken);
   if (!session || session.userId !== Number(userId) || socket.disconnected) return;
   console.log(`👤 Client identified: userId=${session.userId}, socketId=${socket.id}`);
-  Object.assign(socket.data, { userId: session.userId, sessionToken });
-  connectedClients.set(session.userId, socket);
+  unregister(socket);
+  Object.assign(socket.data, { userId: session.userId, digest: session.digest, sessionToken });
+  connectedClients.set(session.userId, (connectedClients.get(session.userId) ?? new Set()).add(socket));
 }
 
-/** A log viewer proves its session by itself and leaves the registry alone: notices go on to the main window. */
+function unregister(socket: Socket): void {
+  const { userId } = socket.data;
+  const windows = connectedClients.get(userId);
+  windows?.delete(socket);
+  if (windows?.size === 0) connectedClients.delete(userId);
+}
+
+/** A log viewer proves its session by itself and stays out of the registry: it is no window that gets notices. */
 async function admitToLog(socket: Socket, { userId, sessionToken }: Record<string, unknown>): Promise<void> {
   const session = await findSession(sessionToken ?? socket.data.sessionToken);
   const isOwn = userId === undefined || session?.userId === Number(userId);
@@ -112,9 +131,9 @@ async function admitToLog(socket: Socket, { userId, sessionToken }: Record<strin
   socket.emit('logHistory', serverLogBuffer);
 }
 
-/** The lines speak of every company and user, which visitors of the hosted demo have no business with. */
+/** The lines speak of every company and user, which is nobody else's business. */
 function mayReadLog(session: LiveSession): boolean {
-  return session.isAdministrator && !isDemoMode();
+  return session.isPrimaryAdmin && !isDemoMode();
 }
 
 async function findSession(token: unknown): Promise<LiveSession | undefined> {
@@ -123,11 +142,7 @@ async function findSession(token: unknown): Promise<LiveSession | undefined> {
 
 async function findSessions(digests: string[]): Promise<LiveSession[]> {
   const { rows } = await query<LiveSession>(
-    `SELECT session.session_token AS digest, users.id AS "userId",
-            users.is_primary_admin OR EXISTS (
-              SELECT 1 FROM company_users membership JOIN user_roles role ON role.id = membership.role_id
-              WHERE membership.user_id = users.id AND role.role_name = 'admin'
-            ) AS "isAdministrator"
+    `SELECT session.session_token AS digest, users.id AS "userId", users.is_primary_admin AS "isPrimaryAdmin"
      FROM active_sessions session JOIN users ON users.id = session.user_id AND users.is_active
      WHERE session.session_token = ANY($1) AND session.is_active AND session.expires_at > now()`,
     [digests],

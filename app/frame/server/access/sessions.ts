@@ -11,13 +11,12 @@ export function sessionDigest(token: string): string {
 
 /**
  * Opens a session for the user and ends the one that was live. Answers the token to hand out and whether an older
- * session was taken over. Joins the caller's transaction, in which sign-ins of one user wait for each other.
+ * session was taken over. The caller's transaction holds the user's row, so that sign-ins of one user take turns.
  */
 export async function openSession(
   client: Runner,
   user: { id: number; username: string },
 ): Promise<{ token: string; tookOver: boolean }> {
-  await client.query('SELECT id FROM users WHERE id = $1 FOR NO KEY UPDATE', [user.id]);
   const ended = await endSessionsOfUser(client, user.id);
   const token = await signToken({ userId: user.id, username: user.username }, sessionSeconds);
   await client.query(
@@ -36,14 +35,14 @@ export async function endSession(client: Runner, token: string): Promise<void> {
   );
 }
 
-/** Ends the user's live session; answers how many had still been valid. */
-export async function endSessionsOfUser(client: Runner, userId: number): Promise<number> {
+/** Ends the user's live session, unless it is that of the given token. Answers how many had still been valid. */
+export async function endSessionsOfUser(client: Runner, userId: number, keptToken = ''): Promise<number> {
   const { rows } = await client.query<{ was_valid: boolean }>(
     `UPDATE active_sessions s SET is_active = false, expires_at = LEAST(s.expires_at, now())
      FROM active_sessions before
-     WHERE s.user_id = $1 AND s.is_active AND before.id = s.id
+     WHERE s.user_id = $1 AND s.is_active AND s.session_token <> $2 AND before.id = s.id
      RETURNING before.expires_at > now() AS was_valid`,
-    [userId],
+    [userId, sessionDigest(keptToken)],
   );
   return rows.filter((row) => row.was_valid).length;
 }
