@@ -15,6 +15,11 @@ export function readForm(form: Element): Record<string, any> {
 /** Puts a record into the form. Fields that it says nothing about go back to what the markup gives them. */
 export function fillForm(form: HTMLFormElement, record: Record<string, unknown> = {}): void {
   form.reset();
+  fillFields(form, record);
+}
+
+/** Puts a record into fields, and leaves those alone that it says nothing about. */
+export function fillFields(form: Element, record: Record<string, unknown>): void {
   for (const field of fieldsOf(form)) {
     const value = record[field.name];
     if (value === undefined) continue;
@@ -41,6 +46,8 @@ export function field(id: string): HTMLInputElement {
   return document.getElementById(id) as HTMLInputElement;
 }
 
+/** A form's lines are records of their own, so their fields are none of the form's. */
 function fieldsOf(form: Element): Field[] {
-  return [...form.querySelectorAll<Field>('input[name], select[name], textarea[name]')];
+  const fields = [...form.querySelectorAll<Field>('input[name], select[name], textarea[name]')];
+  return form.matches('.sheet *') ? fields : fields.filter((field) => !field.matches('.sheet *'));
 }

@@ -5,10 +5,9 @@ import { openComponent } from '../../../../tools/testing/component.ts';
 const page = await openComponent(`
   import { checkAmounts } from './app/frame/browser/inputs/amount-field.ts';
   import { startInputAids } from './app/frame/browser/inputs/input-aids.ts';
-  import { wireLineGrid } from './app/frame/browser/inputs/line-grid.ts';
   import { setCompanyId } from './app/frame/browser/state.ts';
   startInputAids();
-  Object.assign(window, { checkAmounts, setCompanyId, wireLineGrid, changes: [] });
+  Object.assign(window, { checkAmounts, setCompanyId, changes: [] });
   document.addEventListener('change', (event) => window.changes.push(event.target.value));
 `);
 
@@ -111,40 +110,6 @@ test('suggestions complete the name, keep its id in step with the text, and offe
   await page.keyboard.type('rent');
   await page.keyboard.press('Enter');
   assert.deepEqual(await state(), ['Rent', '4'], 'also when longer names begin with it');
-});
-
-test('a line grid keeps one blank line waiting, and only for the user', async () => {
-  await show('<table><tbody id="lines"></tbody></table>');
-  await page.evaluate(() => {
-    const body = document.getElementById('lines')!;
-    const add = () => {
-      body.insertAdjacentHTML(
-        'beforeend',
-        `<tr><td><select><option value=""></option><option value="1">Rent</option></select></td>
-          <td><input name="memo" required></td></tr>`,
-      );
-    };
-    add();
-    (window as any).wireLineGrid({ id: 'lines', row: 'tr', combos: [['select']], required: '[name=memo]', add });
-  });
-  const lines = page.locator('#lines tr');
-  const required = () => lines.locator('input[required]').count();
-  await lines
-    .first()
-    .locator('td:last-child input')
-    .evaluate((input: HTMLInputElement) => {
-      input.value = 'set by the form';
-      input.dispatchEvent(new Event('input', { bubbles: true }));
-    });
-  assert.equal(await lines.count(), 1);
-  await lines.first().getByRole('combobox').focus();
-  await page.keyboard.type('rent');
-  await page.keyboard.press('Enter');
-  assert.deepEqual([await lines.count(), await required()], [2, 1]);
-  await lines.first().locator('td:last-child input').fill('more');
-  assert.equal(await lines.count(), 2);
-  await lines.nth(1).locator('td:last-child input').fill('now it is a line');
-  assert.deepEqual([await lines.count(), await required()], [3, 2]);
 });
 
 test('each company remembers its own last accounts, and what a form holds already wins', async () => {

@@ -15,7 +15,7 @@ import { showMessage } from '../../../frame/browser/screens.ts';
 import { fillTrackingFields, readTrackingFields, trackingFields } from '../dimensions/dimension-pickers.ts';
 import { openAfresh, saveByCtrlEnter, watchLineEntry } from './journal-line-entry.ts';
 import { editedText, readLines } from './journal-line-reader.ts';
-import { JournalLineTable, lineSheet, showTotal, type Totals } from './journal-line-table.ts';
+import { JournalLineTable, journalSheet, showTotal, type Totals } from './journal-line-table.ts';
 import { openSavedEntry, type StoredEntry, saveEntry } from './journal-lines.ts';
 
 const modalId = 'generalJournalModal';
@@ -43,7 +43,7 @@ const modal = mountModal({
         <select class="form-select" id="journalEntityId"></select></div>
     </div>
     ${trackingFields('journal')}
-    ${lineSheet('journalEntriesContainer', [
+    ${journalSheet('journalEntriesContainer', [
       html`<span id="journalBalanceStatus" role="status"></span> <span>Difference <span id="journalDifference"></span></span>`,
       html`<span id="journalDebitsTotal"></span>`,
       html`<span id="journalCreditsTotal"></span>`,
@@ -103,7 +103,7 @@ function removeJournalLine(number: number): void {
 }
 
 function updateJournalTotals(): void {
-  table.amountsChanged();
+  table.changed();
 }
 
 /** Saves the entry and closes the form when that worked. */
@@ -164,10 +164,9 @@ async function fill(entry?: StoredEntry): Promise<void> {
   field('journalEntityType').value = entry?.entity_id ? (entry.entity_type ?? '') : '';
   const accounts = accountList.current().length === 0 ? accountList.load() : null;
   await Promise.all([accounts, loadJournalEntities(), fillTrackingFields('journal', entry)]);
-  table.clear();
   if (entry) fillStored(entry);
-  else for (let line = 0; line < 2; line++) table.append();
-  table.amountsChanged();
+  else table.begin();
+  table.changed();
 }
 
 function fillStored(entry: StoredEntry): void {
@@ -177,7 +176,7 @@ function fillStored(entry: StoredEntry): void {
   if (id && ![...party.options].some((option) => option.value === id))
     party.add(new Option(entry.entity_name ?? id, id));
   party.value = id;
-  for (const line of entry.entries) table.appendStored(line, entry);
+  table.fillStored(entry);
 }
 
 async function save(requestKey: string): Promise<boolean> {

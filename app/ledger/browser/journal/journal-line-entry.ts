@@ -33,30 +33,34 @@ export function saveByCtrlEnter(modal: HTMLElement): void {
 
 /** Follows what the user does in the table's lines, those added later too. */
 export function watchLineEntry(table: JournalLineTable): void {
-  const listen = <Kind extends Event>(type: string, follow: (line: HTMLElement, event: Kind) => void) =>
-    table.container.addEventListener(type, (event) => {
-      const line = table.lineOf(event.target as Element);
-      if (line) follow(line, event as Kind);
-    });
-  listen('input', (line, event) => followEdit(table, line, event));
-  listen('change', (line, event) => followEdit(table, line, event));
-  listen<KeyboardEvent>('keydown', (line, event) => {
-    // The line has to be there before the focus moves on.
-    if (event.key === 'Tab' && !event.shiftKey && event.target === lastField(table, line)) keepEmptyLine(table, line);
-  });
+  const listen = <Kind extends Event>(
+    type: string,
+    follow: (line: HTMLElement, event: Kind) => void,
+    capture = false,
+  ) =>
+    table.container.addEventListener(
+      type,
+      (event) => {
+        const line = table.lineOf(event.target as Element);
+        if (line) follow(line, event as Kind);
+      },
+      { capture },
+    );
+  // Before the table adds up what the fields hold.
+  listen('input', (line, event) => followEdit(table, line, event), true);
+  listen('change', (line, event) => followEdit(table, line, event), true);
   listen('focusin', (line, { target }) => {
     const { account } = table.fieldsOf(line);
     chosenBefore.set(account, account.value);
-    if (suggestBalance(table, line)) table.amountsChanged();
+    if (suggestBalance(table, line)) table.changed();
     if (target instanceof HTMLInputElement && isSuggested(target)) target.select();
   });
   listen<FocusEvent>('focusout', (line, event) => {
     const staysInLine = line.contains(event.relatedTarget as Node | null);
-    if (!staysInLine && withdrawUnused(table, line)) table.amountsChanged();
+    if (!staysInLine && withdrawUnused(table, line)) table.changed();
   });
   listen('click', (line, { target }) => {
     const action = (target as Element).closest<HTMLElement>('[data-line-action]')?.dataset.lineAction;
-    if (action === 'remove') table.remove(line);
     if (action === 'copyAccount') copyAccountToEmpty(table, line);
     if (action === 'addAccount') void addAccountTo(table, line);
   });
@@ -94,13 +98,6 @@ function copyAccountToEmpty(table: JournalLineTable, line: Element): void {
   showNotice(empty.length > 0 ? `Copied account to ${empty.length} empty line(s)` : 'No empty lines to fill', 'info');
 }
 
-/** Has an empty line below the last one as soon as that one holds something. */
-function keepEmptyLine(table: JournalLineTable, line: Element): void {
-  const isLast = table.lines().at(-1) === line;
-  const fields = Object.values(table.fieldsOf(line)).filter((field): field is HTMLInputElement => field !== null);
-  if (isLast && fields.some((field) => field.value.trim() !== '' && !isSuggested(field))) table.append();
-}
-
 function followEdit(table: JournalLineTable, line: HTMLElement, event: Event): void {
   const { account, debit, credit } = table.fieldsOf(line);
   const { target } = event;
@@ -114,22 +111,10 @@ function followEdit(table: JournalLineTable, line: HTMLElement, event: Event): v
   chosenBefore.set(account, account.value);
   if (event.type === 'input' && target === debit) emptyOtherSide(debit, credit);
   if (event.type === 'input' && target === credit) emptyOtherSide(credit, debit);
-  if (target === debit || target === credit) table.amountsChanged();
-  if (isUsersEdit(line, event)) keepEmptyLine(table, line);
 }
 
 /** An amount takes the place of the one on the other side, an offer goes with the first key. */
 function emptyOtherSide(edited: HTMLInputElement, other: HTMLInputElement): void {
   clearAutoBalanceMark(edited);
   if (!withdrawSuggestion(other) && (parseAmount(edited.value) ?? 0) > 0) other.value = '';
-}
-
-/** Forms also fill lines by code, which must not add any. A pick from a list is announced by code too. */
-function isUsersEdit(line: Element, event: Event): boolean {
-  return event.isTrusted || (event.type === 'change' && line.contains(document.activeElement));
-}
-
-function lastField(table: JournalLineTable, line: Element): HTMLElement {
-  const { memo, name } = table.fieldsOf(line);
-  return name ?? memo;
 }

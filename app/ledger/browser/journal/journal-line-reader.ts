@@ -13,7 +13,7 @@ import { requiredPartyType } from './line-names.ts';
 export function readLines(table: JournalLineTable, messageId: string): EntryLine[] | null {
   showMessage(messageId, '');
   const unused = table.lines().filter((line) => withdrawUnused(table, line));
-  if (unused.length > 0) table.amountsChanged();
+  if (unused.length > 0) table.changed();
   if (!checkAmounts(table.container, 'input.amount')) return null;
   const entries: EntryLine[] = [];
   for (const [index, line] of table.lines().entries()) {

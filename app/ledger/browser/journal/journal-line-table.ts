@@ -1,9 +1,13 @@
 // The lines of a journal entry on screen: one table, whichever form it stands in. Each form gives its lines classes of
 // its own, by which other screens and the assistant fill them, so only what stands in the fields counts.
-import { addStyles, type Content, draw, drawInto, html, nothing } from '../../../frame/browser/draw.ts';
+import { addStyles, type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
+import { icon } from '../../../frame/browser/icons.ts';
+import { writeParty } from '../../../frame/browser/inputs/party-field.ts';
+import { type Line, LineTable, lineSheet } from '../../../frame/browser/line-table.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
 import { accountPicker } from '../../../frame/browser/picker.ts';
 import { centsToDecimal, parseAmount, toCents } from '../../../frame/common/money.ts';
+import { isSuggested } from './balance-suggestion.ts';
 import styles from './journal-line-table.css' with { type: 'text' };
 import type { StoredEntry, StoredLine } from './journal-lines.ts';
 
@@ -20,7 +24,7 @@ export interface LineClasses {
   name?: string;
 }
 
-interface LineTableOptions {
+interface JournalTableOptions {
   container: HTMLElement;
   classes: LineClasses;
   /** What the ids of the lines and of their account selects begin with. */
@@ -45,26 +49,21 @@ export interface LineFields {
   name: HTMLInputElement | null;
 }
 
-/** What a line begins with. */
-export interface LineContent {
-  accountId?: number | string | null;
-  /** For an account that is not offered any more. */
-  accountName?: string;
-  debit?: number | string | null;
-  credit?: number | string | null;
-  memo?: string | null;
-  name?: string | null;
-}
+/** What a line begins with: one that is stored, or a part of it. */
+export type LineContent = Partial<Omit<StoredLine, 'debit' | 'credit'>> & {
+  debit?: number | string;
+  credit?: number | string;
+};
 
 /** The table around the lines. The cells of `foot` stand below the account, the debits and the credits. */
-export function lineSheet(containerId: string, foot: [Content, Content, Content], hasNames = false): Content {
-  return html`<div class="table-wrap journal-sheet"><table class="table">
-    <thead><tr><th></th><th>Account</th><th class="amount">Debit</th><th class="amount">Credit</th><th>Memo</th>
-      ${hasNames ? html`<th>Name</th>` : nothing}<th></th></tr></thead>
-    <tbody id=${containerId}></tbody>
-    <tfoot><tr><td colspan="2">${foot[0]}</td><td class="amount">${foot[1]}</td><td class="amount">${foot[2]}</td>
-      <td colspan=${hasNames ? 3 : 2}></td></tr></tfoot>
-  </table></div>`;
+export function journalSheet(containerId: string, foot: [Content, Content, Content], hasNames = false): Content {
+  return lineSheet(
+    containerId,
+    html`<th class="col-journal-account">Account</th><th class="col-amount amount">Debit</th>
+      <th class="col-amount amount">Credit</th><th>Memo</th>${hasNames ? html`<th>Name</th>` : nothing}`,
+    html`<tr><td colspan="2">${foot[0]}</td><td class="amount">${foot[1]}</td><td class="amount">${foot[2]}</td>
+      <td colspan=${hasNames ? 3 : 2}></td></tr>`,
+  );
 }
 
 /** Shows an amount whose thousands are set apart by space alone: whoever copies or reads it gets a plain number. */
@@ -79,77 +78,49 @@ export function showTotal(elementId: string, cents: number, sign = ''): void {
 /** The value by which a line's account field asks for a new account. */
 export const addAccountCommand = '__addAccount';
 
-/** The clipboard sign is missing from many fonts. */
-const copyIcon = html`<svg width="12" height="12" viewBox="0 0 12 12" fill="none" stroke="currentcolor" aria-hidden="true"
-  ><rect x="3.5" y="3.5" width="7" height="8" rx="1"></rect><path d="M8.5 1.5h-6a1 1 0 0 0-1 1v6"></path></svg>`;
+export class JournalLineTable extends LineTable<LineContent> {
+  private readonly classes: LineClasses;
 
-export class JournalLineTable {
-  /** The number of the line added last. Whoever empties the container begins again with 0. */
-  count = 0;
-  readonly container: HTMLElement;
-  private readonly options: LineTableOptions;
-  private readonly stored = new WeakMap<Element, StoredLine>();
-
-  constructor(options: LineTableOptions) {
-    this.options = options;
-    this.container = options.container;
-  }
-
-  /** Appends a line. Whoever adds lines calls `amountsChanged` once they all stand. */
-  append(content: LineContent = {}): HTMLElement {
-    this.count += 1;
-    const line = drawInto(this.container, this.template(this.count));
-    const { account, debit, credit, memo, name } = this.fieldsOf(line);
-    accountPicker(account);
-    if (content.accountId) chooseAccount(account, Number(content.accountId), content.accountName);
-    debit.value = amountText(content.debit);
-    credit.value = amountText(content.credit);
-    memo.value = content.memo ?? '';
-    if (name) name.value = content.name ?? '';
-    return line;
-  }
-
-  /** Appends a line of the entry that is edited. What its fields don't show stays with it. */
-  appendStored(stored: StoredLine, entry: StoredEntry): HTMLElement {
-    const { account_id: accountId, account_name: accountName, entity_name: name } = stored;
-    const line = this.append({ ...stored, accountId, accountName, name });
-    this.stored.set(line, {
-      ...stored,
-      // A line follows the class and the location of its entry, unless it has its own.
-      class_id: stored.class_id === entry.class_id ? null : stored.class_id,
-      location_id: stored.location_id === entry.location_id ? null : stored.location_id,
+  constructor(options: JournalTableOptions) {
+    const { container, classes, lineId } = options;
+    super({
+      container,
+      lineClass: classes.line,
+      lineId,
+      cells: (number) => cellsTemplate(options, number),
+      wire: (line, content) => this.write(line, content),
+      isFilled: (line) => fieldValues(this.fieldsOf(line)).some((value) => value.trim() !== ''),
+      onChange: () => options.onAmounts(this.totals()),
     });
-    return line;
+    this.classes = classes;
+  }
+
+  /** Begins with the lines of a stored entry. What their fields don't show stays with them. */
+  fillStored({ entries, class_id, location_id }: StoredEntry): void {
+    this.fill(
+      entries.map((line) => ({
+        ...line,
+        // A line follows the class and the location of its entry, unless it has its own.
+        class_id: line.class_id === class_id ? null : line.class_id,
+        location_id: line.location_id === location_id ? null : line.location_id,
+      })),
+    );
+  }
+
+  /** Begins with two empty lines. */
+  begin(): void {
+    this.clear();
+    this.append();
+    this.append();
   }
 
   /** The line as it was stored, when the entry is being edited. */
-  storedLine(line: Element): StoredLine | undefined {
-    return this.stored.get(line);
-  }
-
-  clear(): void {
-    this.container.replaceChildren();
-    this.count = 0;
-  }
-
-  /** There is always a line to write in. */
-  remove(line: Element): void {
-    const next = line.nextElementSibling ?? line.previousElementSibling ?? this.append();
-    line.remove();
-    this.amountsChanged();
-    this.fieldsOf(next).account.focus();
-  }
-
-  lines(): HTMLElement[] {
-    return [...this.container.querySelectorAll<HTMLElement>(`.${this.options.classes.line}`)];
-  }
-
-  lineOf(element: Element): HTMLElement | null {
-    return element.closest<HTMLElement>(`.${this.options.classes.line}`);
+  override storedLine(line: Element): StoredLine | undefined {
+    return super.storedLine(line) as StoredLine | undefined;
   }
 
   fieldsOf(line: Element): LineFields {
-    const { classes } = this.options;
+    const { classes } = this;
     const field = (name: string) => line.querySelector<HTMLInputElement>(`.${name}`)!;
     return {
       account: line.querySelector<HTMLSelectElement>(`.${classes.account}`)!,
@@ -172,37 +143,44 @@ export class JournalLineTable {
     return totals;
   }
 
-  amountsChanged(): void {
-    this.options.onAmounts(this.totals());
+  private write(line: Line, content: LineContent = {}): void {
+    const { account, debit, credit, memo, name } = this.fieldsOf(line);
+    accountPicker(account);
+    if (content.account_id) chooseAccount(account, content.account_id, content.account_name);
+    debit.value = amountText(content.debit);
+    credit.value = amountText(content.credit);
+    memo.value = content.memo ?? '';
+    if (name) writeParty(name, content.entity_name ?? null, content.entity_type, content.entity_id);
   }
+}
 
-  private template(number: number) {
-    const { classes, lineId, accountId, amountClass = '' } = this.options;
-    const amount = (label: string, name: string) =>
-      html`<td><input class="form-input amount ${amountClass} ${name}" inputmode="decimal" placeholder="0.00" autocomplete="off"
-        aria-label=${label}></td>`;
-    return html`<tr class=${classes.line} id="${lineId}${number}">
-      <td class="line-number"></td>
-      <td class="line-account"><div>
-        <select class=${classes.account} id="${accountId}${number}" data-entry=${number} aria-label="Account"
-          ><option value="">Select Account...</option><option value=${addAccountCommand}>+ Add account…</option></select>
-        <button type="button" class="line-button" data-line-action="addAccount" tabindex="-1" title="Add a new account"
-          aria-label="Add a new account">+</button>
-        <button type="button" class="line-button" data-line-action="copyAccount" tabindex="-1"
-          title="Copy this account to all empty lines" aria-label="Copy this account to all empty lines"
-          >${copyIcon}</button>
-      </div></td>
-      ${amount('Debit', classes.debit)}${amount('Credit', classes.credit)}
-      <td><input class="form-input ${classes.memo}" placeholder="Line memo..." aria-label="Line memo"></td>
-      ${
-        classes.name
-          ? html`<td><input class="form-input ${classes.name}" placeholder="Name..." aria-label="Name"></td>`
-          : nothing
-      }
-      <td><button type="button" class="line-button" data-line-action="remove" tabindex="-1" title="Remove line"
-        aria-label="Remove line">×</button></td>
-    </tr>`;
-  }
+/** An amount that is only offered is none yet. */
+function fieldValues(fields: LineFields): string[] {
+  return Object.values(fields).map((field: HTMLInputElement | null) =>
+    !field || isSuggested(field) ? '' : field.value,
+  );
+}
+
+function cellsTemplate({ classes, accountId, amountClass = '' }: JournalTableOptions, number: number): Content {
+  const amount = (label: string, name: string) =>
+    html`<td><input class="form-input amount ${amountClass} ${name}" inputmode="decimal" placeholder="0.00" autocomplete="off"
+      aria-label=${label}></td>`;
+  return html`<td class="line-account"><div>
+      <select class=${classes.account} id="${accountId}${number}" data-entry=${number} aria-label="Account"
+        ><option value="">Select Account...</option><option value=${addAccountCommand}>+ Add account…</option></select>
+      <button type="button" class="line-button" data-line-action="addAccount" tabindex="-1" title="Add a new account"
+        aria-label="Add a new account">${icon('add')}</button>
+      <button type="button" class="line-button" data-line-action="copyAccount" tabindex="-1"
+        title="Copy this account to all empty lines" aria-label="Copy this account to all empty lines"
+        >${icon('copy')}</button>
+    </div></td>
+    ${amount('Debit', classes.debit)}${amount('Credit', classes.credit)}
+    <td><input class="form-input ${classes.memo}" placeholder="Line memo..." aria-label="Line memo"></td>
+    ${
+      classes.name
+        ? html`<td><input class="form-input ${classes.name}" placeholder="Name..." aria-label="Name"></td>`
+        : nothing
+    }`;
 }
 
 function chooseAccount(select: HTMLSelectElement, id: number, name: string | undefined): void {

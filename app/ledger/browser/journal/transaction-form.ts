@@ -16,7 +16,7 @@ import { renderCustomFieldsForEntity, saveCustomFieldValues } from '../dimension
 import { fillTrackingFields, readTrackingFields, trackingFields } from '../dimensions/dimension-pickers.ts';
 import { addAccountTo, openAfresh, saveByCtrlEnter, watchLineEntry } from './journal-line-entry.ts';
 import { complainAboutLine, editedText, readLines } from './journal-line-reader.ts';
-import { JournalLineTable, lineSheet, showTotal, type Totals } from './journal-line-table.ts';
+import { JournalLineTable, journalSheet, showTotal, type Totals } from './journal-line-table.ts';
 import { openSavedEntry, type StoredEntry, type StoredVersion, saveEntry } from './journal-lines.ts';
 import {
   findMissingName,
@@ -59,7 +59,7 @@ const modal = mountModal({
       <label class="toolbar" id="enhancedTransactionICCounterpartyRow" for="enhancedTransactionICPartner"><span>With</span>
         <select class="form-select" id="enhancedTransactionICPartner"></select></label>
     </div>
-    ${lineSheet(
+    ${journalSheet(
       'enhancedEntriesContainer',
       [
         html`<span id="enhancedBalanceText" role="status"></span>`,
@@ -118,7 +118,7 @@ publish({
   addEnhancedEntry,
   getAccountAPARType,
   resetTransactionModal,
-  updateEnhancedTotals: () => table.amountsChanged(),
+  updateEnhancedTotals: () => table.changed(),
 });
 publishValue(
   'enhancedEntryCount',
@@ -169,10 +169,10 @@ export function addEnhancedEntry(
   const [named, another] = accountList.current().filter(({ account_name: accountName }) => accountName === account);
   // Of several accounts with that name the user chooses.
   const accountId = named ? !another && named.id : Number(account);
-  const line = table.append({ accountId: accountId || null, debit, credit, memo });
-  writeParty(table.fieldsOf(line).name!, name, entityType);
+  const party = { entity_name: name, entity_type: entityType };
+  const line = table.append({ account_id: accountId || undefined, debit, credit, memo, ...party });
   updateNameRequirement(table, line);
-  table.amountsChanged();
+  table.changed();
   return line;
 }
 
@@ -203,9 +203,7 @@ async function fill(entry?: StoredEntry): Promise<void> {
 
 function begin(): void {
   field('Date').value = lastUsedDate ?? todayLocal();
-  table.clear();
-  table.append();
-  table.append();
+  table.begin();
 }
 
 function fillStored(entry: StoredEntry): void {
@@ -216,12 +214,8 @@ function fillStored(entry: StoredEntry): void {
   field('Reference').value = entry.reference_number ?? '';
   field('Memo').value = entry.description ?? '';
   writeParty(payee, entry.entity_name, entry.entity_type, entry.entity_id);
-  for (const stored of entry.entries) {
-    const line = table.appendStored(stored, entry);
-    writeParty(table.fieldsOf(line).name!, stored.entity_name, stored.entity_type, stored.entity_id);
-    updateNameRequirement(table, line);
-  }
-  table.amountsChanged();
+  table.fillStored(entry);
+  for (const line of table.lines()) updateNameRequirement(table, line);
   if (entry.is_voided) showMessage(messageId, 'This transaction is voided. It can be read, but not changed.', 'info');
 }
 

@@ -74,8 +74,10 @@ function fillHeader(row: Row): void {
 /** The form has its lines in the order of the record. */
 function fillAmounts(row: Row, { entries }: StoredEntry): void {
   const cents = centsOf(row);
-  for (const [index, line] of document.querySelectorAll(`#${formId} .transaction-entry-row`).entries()) {
-    const debitCents = String(entries[index]?.id) === row.dataset.lineId ? cents : -cents;
+  const lines = document.querySelectorAll(`#${formId} .transaction-entry-row`);
+  for (const [index, { id }] of entries.entries()) {
+    const line = lines[index]!;
+    const debitCents = String(id) === row.dataset.lineId ? cents : -cents;
     line.querySelector<HTMLInputElement>('.debit-input-enhanced')!.value = amount(debitCents);
     const credit = line.querySelector<HTMLInputElement>('.credit-input-enhanced')!;
     credit.value = amount(-debitCents);
