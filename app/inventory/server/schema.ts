@@ -144,7 +144,14 @@ export const schema: SchemaSection[] = [
         allow_negative_inventory BOOLEAN NOT NULL DEFAULT FALSE, -- kept for the form; sales are never refused
         auto_calculate_reorder BOOLEAN NOT NULL DEFAULT FALSE,
         updated_at TIMESTAMPTZ NOT NULL DEFAULT now()
-      );`,
+      );
+      CREATE INDEX IF NOT EXISTS inventory_settings_by_asset_account ON inventory_settings (inventory_asset_account_id);
+      CREATE INDEX IF NOT EXISTS inventory_settings_by_cost_account ON inventory_settings (cogs_account_id);
+      CREATE INDEX IF NOT EXISTS inventory_settings_by_adjustment_account
+        ON inventory_settings (inventory_adjustment_account_id);
+      CREATE INDEX IF NOT EXISTS inventory_settings_by_shrinkage_account
+        ON inventory_settings (inventory_shrinkage_account_id);
+      CREATE INDEX IF NOT EXISTS inventory_settings_by_location ON inventory_settings (default_location_id);`,
   },
   {
     name: 'stock and its cost',

@@ -1,6 +1,6 @@
 // The catalogue: products and services in one table, told apart by their type, with sub-items down to the third level.
-import { type BodyColumns, readColumns } from '../../../frame/common/body-columns.ts';
-import { fieldsOf, isEmptyField, textOrNull } from '../../../frame/common/field-rules.ts';
+import { type BodyColumns, readColumns, readText } from '../../../frame/common/body-columns.ts';
+import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { type Actor, auditAfterCommit } from '../../../frame/server/audit.ts';
 import { refuseDuplicate, refuseInUse } from '../../../frame/server/conflicts.ts';
@@ -76,8 +76,7 @@ const productIsMissing = notFound('Product not found');
 const skuIsTaken = badRequest('A product with this SKU already exists');
 
 export function createProduct(companyId: number, body: unknown, actor: Actor): Promise<Product> {
-  const fields = fieldsOf(body);
-  const columns: Columns = readColumns({ name: null, unit_price: null, ...fields }, productColumns);
+  const columns: Columns = readColumns({ name: null, unit_price: null, ...fieldsOf(body) }, productColumns);
   return refuseDuplicate(skuIsTaken, () =>
     transaction((client) =>
       answerOnce(client, keyedRequest(companyId, body), async () => {
@@ -117,6 +116,11 @@ export async function deleteProduct(companyId: number, id: number, actor: Actor)
   const inUse = 'This product is used by documents, stock or other products. Mark it as inactive instead.';
   await refuseInUse(badRequest(inUse), () =>
     transaction(async (client) => {
+      // Whoever moves goods locks their stock first, and only then names the product.
+      await client.query(
+        'SELECT FROM inventory_stock WHERE product_id = $1 AND company_id = $2 ORDER BY location_id FOR UPDATE',
+        [id, companyId],
+      );
       const { rows } = await client.query<Product>(
         'DELETE FROM products WHERE id = $1 AND company_id = $2 RETURNING id, name',
         [id, companyId],
@@ -138,11 +142,11 @@ async function noteChange(
   auditAfterCommit(client, companyId, actor, 'product', id, action, `Product ${action}d: ${name}`);
 }
 
-/** How each column that people may write is read. What goods cost on their way through stock is none of them. */
+/** The columns that people may write. What goods cost on their way through stock is none of them. */
 const productColumns: BodyColumns = {
   product_type: [readType],
-  name: [(value) => textOrNull(value) ?? refuse(nameAndPriceSentence)],
-  description: [textOrNull],
+  name: [(value) => readText(value) ?? refuse(nameAndPriceSentence)],
+  description: [readText],
   unit_price: [(value) => readMoney(value) ?? refuse(nameAndPriceSentence)],
   is_percentage: [(value) => value === true],
   cost: [(value) => (Number(value) === 0 ? null : readMoney(value))],
@@ -150,8 +154,8 @@ const productColumns: BodyColumns = {
   expense_account_id: [readReference],
   cogs_account_id: [readReference],
   asset_account_id: [readReference],
-  sku: [textOrNull],
-  barcode: [textOrNull],
+  sku: [readText],
+  barcode: [readText],
   is_taxable: [readFlag(true)],
   track_inventory: [readFlag(false)],
   is_active: [readFlag(true)],

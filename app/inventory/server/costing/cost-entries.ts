@@ -1,0 +1,145 @@
+// Journal entries that carry what goods cost. They belong to the document that moved the goods and go with it, beside the
+// entry over its total.
+import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
+import type { Transaction } from '../../../frame/server/database.ts';
+import { Refusal } from '../../../frame/server/refusal.ts';
+import { type EntryHeader, type Posting, postEntries } from '../../../ledger/server/journal/journal.ts';
+import { deleteEntries } from '../../../ledger/server/journal/journal-delete.ts';
+import type { ReopenedYear } from '../../../ledger/server/year-end/closings.ts';
+import { readGoods } from './goods.ts';
+import type { OpenShelf } from './shelf-store.ts';
+import { ownerOf, referenceTypeOf, type StockDocument } from './stock-document.ts';
+
+/** Tells a document's cost entries from its own entry. */
+const costEntryType = 'Cost of Goods Sold';
+
+/** Debits are above 0, credits below, by account. */
+type Amounts = Map<number, number>;
+
+/** Writes what all goods of the document cost in place of its cost entries so far. Answers the cost, and reopened years. */
+export async function replaceCostEntry(
+  client: Transaction,
+  document: StockDocument,
+): Promise<{ costCents: number; reopenedYears: ReopenedYear[] }> {
+  const { companyId, owner, number, date } = document;
+  const { rows: stored } = await client.query<{ id: number }>(
+    'SELECT id FROM transactions WHERE owner_id = $1 AND owner_type = $2 AND company_id = $3 AND transaction_type = $4',
+    [owner.id, owner.type, companyId, costEntryType],
+  );
+  const ids = stored.map((entry) => entry.id);
+  const deleted = await deleteEntries(client, companyId, ids, owner);
+  const { amounts, costCents } = await sumUpCosts(client, document);
+  const description = costCents < 0 ? 'Cost of goods returned' : 'Cost of goods sold';
+  const header = { transaction_date: date, reference_number: number, description, owner };
+  const posted = await postCosts(client, document, [{ header, amounts }]);
+  return { costCents, reopenedYears: [...deleted, ...posted] };
+}
+
+async function sumUpCosts(
+  client: Transaction,
+  document: StockDocument,
+): Promise<{ amounts: Amounts; costCents: number }> {
+  const { rows } = await client.query<{ account_id: number; is_cost: boolean; amount: string }>(
+    `WITH movement AS (
+       SELECT id, cost_account_id, value FROM inventory_movements
+       WHERE reference_id = $1 AND reference_type = $2 AND company_id = $3 AND cost_account_id IS NOT NULL
+     ), cost AS (
+       SELECT cost_account_id, asset_account_id, cost
+       FROM movement JOIN inventory_layer_uses use ON use.movement_id = movement.id
+       UNION ALL
+       SELECT cost_account_id, asset_account_id, -value
+       FROM movement JOIN inventory_layers layer ON layer.movement_id = movement.id
+     )
+     SELECT cost_account_id AS account_id, true AS is_cost, sum(cost) AS amount FROM cost GROUP BY cost_account_id
+     UNION ALL
+     SELECT asset_account_id, false, -sum(cost) FROM cost GROUP BY asset_account_id`,
+    [document.owner.id, referenceTypeOf(document), document.companyId],
+  );
+  const amounts: Amounts = new Map();
+  let costCents = 0;
+  for (const { account_id: accountId, is_cost: isCost, amount } of rows) {
+    const cents = toCents(amount)!;
+    addTo(amounts, accountId, cents);
+    if (isCost) costCents += cents;
+  }
+  return { amounts, costCents };
+}
+
+/** Posts what goods that left earlier turned out to cost, each for its own document and not before its day. */
+export async function postCorrections(
+  client: Transaction,
+  document: StockDocument,
+  shelves: readonly OpenShelf[],
+): Promise<ReopenedYear[]> {
+  const entries = new Map<string, CostEntry>();
+  for (const { movement, assetAccountId, cents } of shelves.flatMap(({ shelf }) => shelf.corrections)) {
+    const owner = ownerOf(movement);
+    // What the document itself moves stands in its own cost entry.
+    if (owner.type === document.owner.type && owner.id === document.owner.id) continue;
+    const date = [movement.date, document.date].sort().at(-1)!;
+    const key = `${owner.type} ${owner.id} ${date}`;
+    const header = { transaction_date: date, reference_number: movement.referenceNumber, owner };
+    const entry = entries.get(key) ?? { header: { ...header, description: 'Cost of goods sold' }, amounts: new Map() };
+    entries.set(key, entry);
+    addTo(entry.amounts, movement.costAccountId!, cents);
+    addTo(entry.amounts, assetAccountId, -cents);
+  }
+  return postCosts(client, document, [...entries.values(), ...(await settleAverages(client, document, shelves))]);
+}
+
+/**
+ * Goods left at an average, then a part of what it was made of is deleted, and nothing is left to bear the difference:
+ * the product does.
+ */
+async function settleAverages(
+  client: Transaction,
+  { companyId, date }: StockDocument,
+  shelves: readonly OpenShelf[],
+): Promise<CostEntry[]> {
+  const unsettled = shelves.filter(({ shelf }) => shelf.unborneCents !== 0);
+  if (unsettled.length === 0) return [];
+  const productIds = unsettled.map(({ productId }) => productId);
+  const goods = await readGoods(client, companyId, productIds, productIds);
+  return unsettled.map(({ productId, shelf }) => {
+    const { name, inventoryAccountId, cogsAccountId } = goods.get(productId)!;
+    const owner = { type: 'product', id: productId };
+    const amounts = new Map([
+      [inventoryAccountId, shelf.unborneCents],
+      [cogsAccountId, -shelf.unborneCents],
+    ]);
+    return { header: { transaction_date: date, description: `Cost of goods sold: ${name}`, owner }, amounts };
+  });
+}
+
+interface CostEntry {
+  header: EntryHeader;
+  amounts: Amounts;
+}
+
+async function postCosts(
+  client: Transaction,
+  { companyId, userId }: StockDocument,
+  entries: readonly CostEntry[],
+): Promise<ReopenedYear[]> {
+  const postings = entries.map(({ header, amounts }): Posting => {
+    const lines = [...amounts].filter(([, cents]) => cents !== 0);
+    return {
+      companyId,
+      userId,
+      header: { ...header, transaction_type: costEntryType },
+      lines: lines.map(([account_id, cents]) => ({ account_id, debit: centsToDecimal(cents) })),
+    };
+  });
+  const results = await postEntries(
+    client,
+    postings.filter(({ lines }) => lines.length > 0),
+  );
+  return results.flatMap((result) => {
+    if (result instanceof Refusal) throw result;
+    return result.reopenedYears;
+  });
+}
+
+function addTo(amounts: Amounts, accountId: number, cents: number): void {
+  amounts.set(accountId, (amounts.get(accountId) ?? 0) + cents);
+}

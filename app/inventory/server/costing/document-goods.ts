@@ -1,0 +1,136 @@
+// What documents do to stock: invoices and receipts sell goods, credit memos take them back, bills receive them.
+import { centsToNumber, priceLine, toCents } from '../../../frame/common/money.ts';
+import type { Transaction } from '../../../frame/server/database.ts';
+import { badRequest } from '../../../frame/server/refusal.ts';
+import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
+import type { ReopenedYear } from '../../../ledger/server/year-end/closings.ts';
+import { openPostingDate } from '../../../ledger/server/year-end/period-lock.ts';
+import { quantityText, toTenThousandths } from '../../common/quantities.ts';
+import { replaceCostEntry } from './cost-entries.ts';
+import { findUsualLocation, type Goods, readGoods } from './goods.ts';
+import { type Move, type Moved, moveGoods } from './moves.ts';
+import { readMovements } from './shelf-store.ts';
+import type { StockDocument } from './stock-document.ts';
+
+export type { StockDocument } from './stock-document.ts';
+
+/** A document's line. Those that name no goods are passed over. */
+export interface GoodsLine {
+  product_id: number | null;
+  /** Below 0 for the opposite: returned with an invoice, sent back with a bill. */
+  quantity: string;
+  /** What received goods cost, in the books' currency. The document's own entry debits it to their inventory account. */
+  amount?: string;
+}
+
+export interface MovedGoods {
+  /** Of what was sold; below 0 when more came back. */
+  costCents: number;
+  /** Names goods that were sold without being in stock, which never refuses a sale. */
+  warnings: string[];
+  reopenedYears: ReopenedYear[];
+}
+
+/**
+ * Brings stock and costs in line with the document's lines as they are now: for a new document, an edited one, and
+ * without lines for one that is deleted. Runs on the caller's transaction, after the document is locked and before its
+ * own entry is posted.
+ */
+export async function moveDocumentGoods(
+  client: Transaction,
+  document: StockDocument,
+  direction: 'sold' | 'returned' | 'received',
+  lines: readonly GoodsLine[],
+): Promise<MovedGoods> {
+  const stored = await readMovements(client, document);
+  const productIds = lines.map((line) => line.product_id).filter((id) => id !== null);
+  if (stored.length + productIds.length === 0) return nothingMoved;
+  const movedIds = stored.map((movement) => movement.productId);
+  const goods = await readGoods(client, document.companyId, productIds, movedIds);
+  if (goods.size === 0) return nothingMoved;
+
+  const locationId = stored[0]?.locationId ?? (await findUsualLocation(client, document.companyId));
+  const isPurchase = direction === 'received';
+  const moves = isPurchase
+    ? planPurchase(lines, goods, locationId)
+    : planSale(lines, goods, locationId, direction === 'sold' ? -1 : 1);
+  const moved = await moveGoods(client, document, moves, stored, { refusesSoldGoods: isPurchase });
+  if (isPurchase || !moved.isChanged) return { ...nothingMoved, reopenedYears: moved.reopenedYears };
+  const { costCents, reopenedYears } = await replaceCostEntry(client, document);
+  return { costCents, warnings: describeMissing(moved), reopenedYears: [...moved.reopenedYears, ...reopenedYears] };
+}
+
+const nothingMoved: MovedGoods = { costCents: 0, warnings: [], reopenedYears: [] };
+
+export interface ConnectorSale {
+  companyId: number;
+  userId: number | null;
+  /** The connector's kind of sale, such as 'square_sale', and the journal entry of this one. */
+  referenceType: string;
+  referenceId: number;
+  referencePrefix: string;
+  date?: string | null;
+  items: readonly GoodsLine[];
+}
+
+/** For sales whose money is booked already: a transaction of its own, so that a failure here never takes that back. */
+export async function relieveStockForConnectorSale(sale: ConnectorSale): Promise<{ cogs: number; warnings: string[] }> {
+  const { companyId, userId, referenceType, referenceId, referencePrefix } = sale;
+  const { costCents, warnings } = await journalTransaction(async (client) => {
+    const { date } = await openPostingDate(companyId, sale.date, client);
+    const owner = { type: referenceType.replaceAll('_', ' '), id: referenceId };
+    const document = { companyId, userId, owner, number: `${referencePrefix}${referenceId}`, date };
+    return moveDocumentGoods(client, document, 'sold', sale.items);
+  });
+  return { cogs: centsToNumber(costCents), warnings };
+}
+
+/** One move for each product: what is exchanged for the same goods neither leaves nor returns. */
+function planSale(
+  lines: readonly GoodsLine[],
+  goods: ReadonlyMap<number, Goods>,
+  locationId: number,
+  sign: 1 | -1,
+): Move[] {
+  const quantities = new Map<number, number>();
+  for (const { product_id: id, quantity } of lines)
+    if (id !== null && goods.has(id)) quantities.set(id, (quantities.get(id) ?? 0) + sign * readQuantity(quantity));
+  return [...quantities]
+    .filter(([, quantity]) => quantity !== 0)
+    .map(([productId, quantity]) => {
+      const { standardCost, cogsAccountId } = goods.get(productId)!;
+      const [movementType, cents] =
+        quantity < 0 ? ['sale', 0] : ['return', priceLine(quantityText(quantity), standardCost)!];
+      const cost = { unitCost: standardCost, cents, costAccountId: cogsAccountId };
+      return { productId, locationId, goods: goods.get(productId)!, movementType, quantity, ...cost } as Move;
+    });
+}
+
+function planPurchase(lines: readonly GoodsLine[], goods: ReadonlyMap<number, Goods>, locationId: number): Move[] {
+  return lines.flatMap(({ product_id: id, quantity: given, amount }) => {
+    const received = id === null ? undefined : goods.get(id);
+    const quantity = readQuantity(given);
+    const cents = toCents(amount) ?? 0;
+    if (!received || (quantity === 0 && cents === 0)) return [];
+    if (quantity <= 0 || cents < 0)
+      throw badRequest(`"${received.name}" needs a quantity above zero and a cost to come into stock`);
+    const cost = { unitCost: null, cents, costAccountId: null };
+    return [
+      { productId: received.id, locationId, goods: received, movementType: 'purchase_receive', quantity, ...cost },
+    ];
+  });
+}
+
+function readQuantity(text: string): number {
+  const quantity = toTenThousandths(text);
+  if (quantity === null) throw badRequest('A quantity must be a number with at most four decimals');
+  return quantity;
+}
+
+function describeMissing({ missing }: Moved): string[] {
+  const short = [...missing].filter(([, quantity]) => quantity > 0);
+  return short.map(
+    ([{ goods, quantity }, gone]) =>
+      `${goods.name}: ${quantityText(gone)} of ${quantityText(-quantity)} were not in stock.`,
+  );
+}
