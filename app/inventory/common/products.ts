@@ -49,6 +49,7 @@ export interface Product {
   track_lot_numbers: boolean;
   cogs_account_id: number | null;
   asset_account_id: number | null;
+  updated_at: string;
 }
 
 /** A product in the company's list. */

@@ -3,9 +3,9 @@
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { Refusal } from '../../../frame/server/refusal.ts';
+import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { type EntryHeader, type Posting, postEntries } from '../../../ledger/server/journal/journal.ts';
 import { deleteEntries } from '../../../ledger/server/journal/journal-delete.ts';
-import type { ReopenedYear } from '../../../ledger/server/year-end/closings.ts';
 import { readGoods } from './goods.ts';
 import type { OpenShelf } from './shelf-store.ts';
 import { ownerOf, referenceTypeOf, type StockDocument } from './stock-document.ts';

@@ -2,8 +2,8 @@
 import { centsToNumber, priceLine, toCents } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
+import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
-import type { ReopenedYear } from '../../../ledger/server/year-end/closings.ts';
 import { openPostingDate } from '../../../ledger/server/year-end/period-lock.ts';
 import { quantityText, toTenThousandths } from '../../common/quantities.ts';
 import { replaceCostEntry } from './cost-entries.ts';

@@ -3,7 +3,7 @@
 import { centsToDecimal, priceLine } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
-import type { ReopenedYear } from '../../../ledger/server/year-end/closings.ts';
+import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { localUserId } from '../../../ledger/server/year-end/period-lock.ts';
 import { quantityText } from '../../common/quantities.ts';
 import { postCorrections } from './cost-entries.ts';

@@ -45,6 +45,7 @@ test('a product is created with sound defaults, changed in part and deleted', as
     [changed.id, changed.name, changed.is_active, changed.unit_price, changed.current_cost, changed.company_id],
     [mug.id, 'Mug', false, '12.35', null, session.companyId],
   );
+  await expectRefusal(session.put(`/api/products/${mug.id}`, listed), 409, /Somebody else has changed this/);
   assert.deepEqual(
     [await names('?active_only=true'), await names('?active_only=false'), await names('?status=inactive')],
     [['Cup'], ['Cup', 'Mug'], ['Mug']],

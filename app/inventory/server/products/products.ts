@@ -8,7 +8,7 @@ import { type Runner, type Transaction, transaction } from '../../../frame/serve
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import { type Columns, insertRow, updateRow } from '../../../frame/server/rows.ts';
+import { type Columns, holdRecord, insertRow, updateRow } from '../../../frame/server/rows.ts';
 import { isWithin, lockHierarchies } from '../../../ledger/server/hierarchy.ts';
 import { invalidateReportCache } from '../../../ledger/server/journal/balances.ts';
 import { deepestLevel, type ListedProduct, type Product, productTypes } from '../../common/products.ts';
@@ -93,20 +93,27 @@ export function createProduct(companyId: number, body: unknown, actor: Actor): P
 
 /** Changes what the body carries. Members and joined names, which lists answer too, are no columns and pass. */
 export function updateProduct(companyId: number, id: number, body: unknown, actor: Actor): Promise<Product> {
-  const columns = readColumns(fieldsOf(body), productColumns);
+  const fields = fieldsOf(body);
+  const columns = readColumns(fields, productColumns);
   return refuseDuplicate(skuIsTaken, () =>
     transaction(async (client) => {
       await requireNamedRecords(client, companyId, columns);
-      const stored = await readProduct(client, companyId, id);
+      await readProduct(client, companyId, id);
+      const stored = await holdRecord<{ parent_id: number | null; updated_at: Date }>(
+        client,
+        'products',
+        companyId,
+        id,
+        fields.updated_at,
+      );
       if (columns.parent_id && columns.parent_id !== stored.parent_id)
         await admitParent(client, companyId, columns.parent_id as number, id);
       const product = await updateRow<Product>(client, 'products', companyId, id, {
         ...columns,
         updated_at: new Date(),
       });
-      if (!product) throw productIsMissing;
-      await noteChange(client, companyId, product, actor, 'update');
-      return product;
+      await noteChange(client, companyId, product!, actor, 'update');
+      return product!;
     }),
   );
 }
