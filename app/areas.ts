@@ -2,6 +2,7 @@
 import { jobs as adminJobs } from './admin/server/jobs.ts';
 import { routes as adminRoutes } from './admin/server/routes.ts';
 import { schema as adminSchema } from './admin/server/schema.ts';
+import { apiKeyRules } from './connectors/server/api-keys.ts';
 import { routes as connectorRoutes } from './connectors/server/routes.ts';
 import { schema as connectorSchema } from './connectors/server/schema.ts';
 import { frameRoutes } from './frame/server/frame-routes.ts';
@@ -14,6 +15,7 @@ import { routes as ledgerRoutes } from './ledger/server/routes.ts';
 import { schema as ledgerSchema } from './ledger/server/schema.ts';
 import { routes as partyRoutes } from './parties/server/routes.ts';
 import { schema as partySchema } from './parties/server/schema.ts';
+import { remoteCallerRules } from './practice/server/remote-callers.ts';
 import { schema as practiceSchema } from './practice/server/schema.ts';
 import { schema as purchasesSchema } from './purchases/server/schema.ts';
 import { schema as receivablesSchema } from './receivables/server/schema.ts';
@@ -35,6 +37,6 @@ export const areas: Area[] = [
   { name: 'purchases', schema: purchasesSchema },
   { name: 'reconciliation', routes: reconciliationRoutes },
   { name: 'travel', schema: travelSchema },
-  { name: 'connectors', schema: connectorSchema, routes: connectorRoutes },
-  { name: 'practice', schema: practiceSchema },
+  { name: 'connectors', schema: connectorSchema, routes: connectorRoutes, callers: apiKeyRules },
+  { name: 'practice', schema: practiceSchema, callers: remoteCallerRules },
 ];

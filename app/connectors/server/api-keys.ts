@@ -1,7 +1,8 @@
 // API keys: how outside programs prove themselves to a company's API. A key works as the user who created it, in one
 // company, within its scopes and the allow-list.
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
-import type { OutsideCaller } from '../../frame/server/access/callers.ts';
+import { bearerToken } from '../../frame/server/access/access.ts';
+import type { CallerRules, OutsideCaller } from '../../frame/server/access/callers.ts';
 import { query, type Runner } from '../../frame/server/database.ts';
 import { forbidden, Refusal } from '../../frame/server/refusal.ts';
 import type { Call } from '../../frame/server/routes.ts';
@@ -55,8 +56,15 @@ export async function verifyApiKey(queryFn: Runner['query'], token: string): Pro
   return { ok: true, record };
 }
 
+export const apiKeyRules: CallerRules = {
+  caller: (call) => {
+    const token = bearerToken(call);
+    return token && isApiKey(token) ? apiKeyCaller(token, call) : null;
+  },
+};
+
 /** The caller behind a key that may make this request, or the refusal. Every admitted request is counted. */
-export async function apiKeyCaller(token: string, call: Call): Promise<OutsideCaller> {
+async function apiKeyCaller(token: string, call: Call): Promise<OutsideCaller> {
   const verified = await verifyApiKey(query, token);
   if (!verified.ok) throw verified.status === 403 ? forbidden(verified.error) : new Refusal(401, verified.error);
   const { record } = verified;

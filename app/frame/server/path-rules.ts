@@ -22,6 +22,12 @@ export function isPathWithin(path: string, prefix: string): boolean {
   return path === prefix || path.startsWith(`${prefix}/`);
 }
 
+/** True for a request target that is one of these paths or lies below one. */
+export function isWithinOneOf(target: unknown, prefixes: readonly string[]): boolean {
+  const path = comparablePath(target);
+  return path !== null && prefixes.some((prefix) => isPathWithin(path, prefix));
+}
+
 function decoded(path: string): string | null {
   try {
     return decodeURIComponent(path);

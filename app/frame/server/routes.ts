@@ -50,7 +50,7 @@ interface RouteBase {
   bodyLimit?: number;
 }
 
-interface CompanyRules {
+export interface CompanyRules {
   /** Role names that may call, beside 'admin'. */
   roles?: readonly string[];
   /**
@@ -74,7 +74,26 @@ export type Route =
   /** The primary administrator of the installation. */
   | (RouteBase & { access: 'installationAdmin'; handle(call: SignedInCall): unknown })
   /** Everybody. */
-  | (RouteBase & { access: 'public'; handle(call: Call): unknown });
+  | (RouteBase & { access: 'public'; handle(call: Call): unknown })
+  /** Whom an area knows by itself; written with `behind`. */
+  | (RouteBase & { access: Guard<Call>; takesFiles?: boolean; handle(call: never): unknown });
+
+/** Answers the call as the handler gets it, or throws the refusal. */
+export type Guard<Admitted extends Call> = (call: Call) => Promise<Admitted>;
+
+type GuardedRoute<Admitted extends Call> = RouteBase &
+  (
+    | { takesFiles?: false; handle(call: Admitted): unknown }
+    | { takesFiles: true; handle(call: Admitted & Pick<UploadCall, 'files'>): unknown }
+  );
+
+/** Routes for people without an account here, such as visitors of a portal: the area's guard says who they are. */
+export function behind<Admitted extends Call>(
+  access: Guard<Admitted>,
+  routes: readonly GuardedRoute<Admitted>[],
+): Route[] {
+  return routes.map((route) => ({ ...route, access }));
+}
 
 /** What a handler answers with another status than 200. */
 export class Answer {

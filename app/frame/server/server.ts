@@ -2,6 +2,7 @@
 import multipart from '@fastify/multipart';
 import fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest } from 'fastify';
 import { admit } from './access/access.ts';
+import type { CallerRules } from './access/callers.ts';
 import { guardOrigins } from './access/origins.ts';
 import { initJwtSecret } from './access/token-secret.ts';
 import { plainAddress } from './addresses.ts';
@@ -13,7 +14,7 @@ import { captureConsole } from './health/console-capture.ts';
 import { startMemoryMonitor } from './health/memory-monitor.ts';
 import { type Job, startJobs } from './jobs.ts';
 import { configureMail } from './mail.ts';
-import type { Call, Route, UploadCall } from './routes.ts';
+import type { Call, Route } from './routes.ts';
 import { runMigrations, type SchemaSection } from './schema.ts';
 import { serveStaticFiles } from './static-files.ts';
 import { type ReceivedForm, receiveForm } from './uploads.ts';
@@ -24,6 +25,7 @@ export interface Area {
   schema?: readonly SchemaSection[];
   routes?: readonly Route[];
   jobs?: readonly Job[];
+  callers?: CallerRules;
 }
 
 export interface RunningServer {
@@ -42,7 +44,7 @@ export interface ServerOptions {
 }
 
 const bodyLimit = 5 * 1024 * 1024;
-/** Of one upload. Its sender is known only when all of it has arrived. */
+/** Of one upload. */
 const formLimits = { fileSize: 100 * 1024 * 1024, files: 20, fields: 200 };
 
 /** Brings the database up to date and listens. Rejects when either fails; nothing is left open then. */
@@ -68,10 +70,7 @@ async function start(
   await initJwtSecret(query);
   await initEncryptionKey(query);
   configureMail();
-  const app = await createApp(
-    areas.flatMap((area) => area.routes ?? []),
-    pages,
-  );
+  const app = await createApp(areas, pages);
   release.defer(() => app.close());
   release.defer(attachEvents(app.server));
   await app.listen({ port, host });
@@ -81,7 +80,7 @@ async function start(
   return typeof address === 'object' && address ? address.port : port;
 }
 
-async function createApp(routes: readonly Route[], pages?: string): Promise<FastifyInstance> {
+async function createApp(areas: readonly Area[], pages?: string): Promise<FastifyInstance> {
   const app = fastify({ bodyLimit, forceCloseConnections: true, routerOptions: { ignoreTrailingSlash: true } });
   acceptEmptyJson(app);
   app.setErrorHandler((error, _request, reply) => sendFailure(reply, error));
@@ -89,37 +88,49 @@ async function createApp(routes: readonly Route[], pages?: string): Promise<Fast
   await guardOrigins(app);
   await app.register(multipart, { limits: formLimits });
   if (pages) await serveStaticFiles(app, pages);
-  for (const route of routes) addRoute(app, route);
+  const rules = areas.flatMap((area) => area.callers ?? []);
+  for (const route of areas.flatMap((area) => area.routes ?? [])) addRoute(app, route, rules);
   return app;
 }
 
-function addRoute(app: FastifyInstance, route: Route): void {
+function addRoute(app: FastifyInstance, route: Route, rules: readonly CallerRules[]): void {
+  const takesFiles = route.access === 'upload' || ('takesFiles' in route && route.takesFiles);
+  const respond = takesFiles ? answerUpload : answer;
   app.route({
     method: route.method,
     url: route.path,
     bodyLimit: route.bodyLimit,
-    handler: (request, reply) => (route.access === 'upload' ? answerUpload : answer)(route, request, reply),
+    handler: (request, reply) => respond(route, (call) => admit(route, call, rules), request, reply),
   });
 }
 
-async function answer(route: Route, request: FastifyRequest, reply: FastifyReply): Promise<FastifyReply> {
+type Admit = (call: Call) => Promise<Call>;
+
+async function answer(route: Route, admit: Admit, request: FastifyRequest, reply: FastifyReply): Promise<FastifyReply> {
   try {
-    const call = await admit(route, callOf(request, reply));
+    const call = await admit(callOf(request, reply));
     return sendResult(reply, await route.handle(call as never));
   } catch (error) {
     return sendFailure(reply, error, route.failure);
   }
 }
 
-/** The form is read first, since the token may be one of its fields; its files go whatever the answer is. */
-async function answerUpload(route: Route, request: FastifyRequest, reply: FastifyReply): Promise<FastifyReply> {
-  let form: ReceivedForm | undefined;
+/** Nothing of strangers is written to disk, and the files go whatever the answer is. */
+async function answerUpload(
+  route: Route,
+  admit: Admit,
+  request: FastifyRequest,
+  reply: FastifyReply,
+): Promise<FastifyReply> {
+  let form: ReceivedForm<Call> | undefined;
   try {
-    form = await receiveForm(request);
     const call = callOf(request, reply);
-    if (form.fields.token && !call.headers.authorization) call.headers.authorization = `Bearer ${form.fields.token}`;
-    const upload = Object.assign(await admit(route, call), { body: form.fields, files: form.files });
-    return sendResult(reply, await route.handle(upload as UploadCall as never));
+    form = await receiveForm(request, (token) => {
+      if (token) call.headers.authorization ??= `Bearer ${token}`;
+      return admit(call);
+    });
+    const upload = Object.assign(form.sender, { body: form.fields, files: form.files });
+    return sendResult(reply, await route.handle(upload as never));
   } catch (error) {
     return sendFailure(reply, error, route.failure);
   } finally {

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type {} from '@fastify/multipart';
 import type { FastifyRequest } from 'fastify';
+import { isConnectionError } from './database.ts';
 import { badRequest, Refusal } from './refusal.ts';
 
 export interface UploadedFile {
@@ -16,36 +17,52 @@ export interface UploadedFile {
   path: string;
 }
 
-export interface ReceivedForm {
+export interface ReceivedForm<Sender> {
+  sender: Sender;
   fields: Record<string, string>;
   files: UploadedFile[];
   discard(): Promise<void>;
 }
 
-export async function receiveForm(request: FastifyRequest): Promise<ReceivedForm> {
-  if (!request.isMultipart()) return { fields: {}, files: [], discard: async () => {} };
-  const folder = await mkdtemp(join(tmpdir(), 'upload-'));
-  const form: ReceivedForm = {
-    fields: {},
-    files: [],
-    discard: () => rm(folder, { recursive: true, force: true }),
+/** How many fields are read before it is known who sends them. */
+const strangersFields = 20;
+
+/**
+ * `admit` answers who sends the form or throws the refusal. It is asked at once when the request has a token, else as
+ * soon as the field `token` has arrived, and in any case before the first file.
+ */
+export async function receiveForm<Sender>(
+  request: FastifyRequest,
+  admit: (token?: string) => Promise<Sender>,
+): Promise<ReceivedForm<Sender>> {
+  const fields: ReceivedForm<Sender>['fields'] = {};
+  const files: UploadedFile[] = [];
+  let sender = request.headers.authorization || !request.isMultipart() ? await admit() : undefined;
+  let folder: string | undefined;
+  const discard = async () => {
+    if (folder) await rm(folder, { recursive: true, force: true });
   };
+  if (!request.isMultipart()) return { sender: sender!, fields, files, discard };
   try {
     for await (const part of request.parts()) {
-      if (part.type === 'field') {
-        form.fields[part.fieldname] = String(part.value ?? '');
-        continue;
-      }
-      const path = join(folder, String(form.files.length));
+      if (part.type === 'field') fields[part.fieldname] = String(part.value ?? '');
+      const isDue = part.type === 'file' || fields.token || Object.keys(fields).length >= strangersFields;
+      if (isDue) sender ??= await admit(fields.token);
+      if (part.type === 'field') continue;
+      folder ??= await mkdtemp(join(tmpdir(), 'upload-'));
+      const path = join(folder, String(files.length));
       await pipeline(part.file, createWriteStream(path, { mode: 0o600 }));
       if (part.file.truncated) throw new Refusal(413, 'The file is too large.');
-      form.files.push({ field: part.fieldname, filename: part.filename, mimetype: part.mimetype, path });
+      files.push({ field: part.fieldname, filename: part.filename, mimetype: part.mimetype, path });
     }
-    return form;
+    sender ??= await admit(fields.token);
+    return { sender, fields, files, discard };
   } catch (error) {
-    await form.discard();
+    await discard();
+    // The rest is let pass, or the sender would wait for ever to be rid of it and never see the answer.
+    request.raw.unpipe().resume();
     // A full disk has a code. Without one it is the form that ended too early or is none.
-    throw error instanceof Refusal || (error as { code?: string }).code
+    throw error instanceof Refusal || isConnectionError(error) || (error as { code?: string }).code
       ? error
       : badRequest('The files did not arrive complete. Please send them again.');
   }

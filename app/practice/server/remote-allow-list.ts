@@ -1,7 +1,7 @@
 // What a remote accountant may reach on this installation, by the kind of the grant. Whatever is not listed is
 // closed: sign-in, users, connections to banks and services, backups and the installation's own settings stay with
 // the people who work here.
-import { comparablePath, isPathWithin } from '../../frame/server/path-rules.ts';
+import { comparablePath, isWithinOneOf } from '../../frame/server/path-rules.ts';
 
 const api = (names: string) => names.split(/\s+/).map((name) => `/api/${name}`);
 
@@ -66,12 +66,12 @@ const allowList: Record<string, string[]> = {
 const everAllowed = Object.values(allowList).flat();
 
 export function isRemoteEndpointAllowed(endpoint: unknown, grantKind: string): boolean {
-  return isWithinOneOf(endpoint, Object.hasOwn(allowList, grantKind) ? allowList[grantKind] : []);
+  return isListed(endpoint, Object.hasOwn(allowList, grantKind) ? allowList[grantKind] : []);
 }
 
 /** Whether any kind of grant could reach the endpoint; relays drop everything else before they pass it on. */
 export function isRemoteEndpointEverAllowed(endpoint: unknown): boolean {
-  return isWithinOneOf(endpoint, everAllowed);
+  return isListed(endpoint, everAllowed);
 }
 
 /** The path of a site-relative request target. Two dots in a row are refused anywhere in it, the query included. */
@@ -79,7 +79,6 @@ export function normalizeEndpoint(endpoint: unknown): string | null {
   return typeof endpoint === 'string' && !endpoint.includes('..') ? comparablePath(endpoint) : null;
 }
 
-function isWithinOneOf(endpoint: unknown, prefixes: readonly string[] = []): boolean {
-  const path = normalizeEndpoint(endpoint);
-  return path !== null && prefixes.some((prefix) => isPathWithin(path, prefix));
+function isListed(endpoint: unknown, prefixes: readonly string[] = []): boolean {
+  return normalizeEndpoint(endpoint) !== null && isWithinOneOf(endpoint, prefixes);
 }

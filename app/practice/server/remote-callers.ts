@@ -1,6 +1,6 @@
 // Who a remote accountant is on this installation: a request that carries the credential of the accountant's own
 // installation instead of a session, admitted by a pairing that one of the company's users invited.
-import type { OutsideCaller } from '../../frame/server/access/callers.ts';
+import type { CallerRules, OutsideCaller } from '../../frame/server/access/callers.ts';
 import { query } from '../../frame/server/database.ts';
 import { forbidden } from '../../frame/server/refusal.ts';
 import { type Call, readId } from '../../frame/server/routes.ts';
@@ -24,8 +24,12 @@ interface Grant {
   owner_name: string | null;
 }
 
+export const remoteCallerRules: CallerRules = {
+  caller: (call) => (call.headers['x-remote-access'] === 'true' ? remoteCaller(call) : null),
+};
+
 /** Answers the caller, or throws a refusal that leaves the accountant signed in at home. */
-export async function remoteCaller(call: Call): Promise<OutsideCaller> {
+async function remoteCaller(call: Call): Promise<OutsideCaller> {
   const grant = await findGrant(call.headers[credentialHeader], call.headers['x-remote-company-id']);
   if (!grant) throw forbidden('There is no active access to this company. Ask your client for a new invitation.');
   if (grant.has_lapsed) {

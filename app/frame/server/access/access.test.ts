@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync, rmSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, watch } from 'node:fs';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import { useTestDatabase } from '../../../../tools/testing/database.ts';
@@ -8,8 +8,10 @@ import { releaseAfterTests } from '../../../../tools/testing/release.ts';
 import { type Answer, type CompanySession, register } from '../../../../tools/testing/session.ts';
 import { areas } from '../../../areas.ts';
 import { query } from '../database.ts';
-import type { Route } from '../routes.ts';
+import { Refusal } from '../refusal.ts';
+import { behind, type Route } from '../routes.ts';
 import { startServer } from '../server.ts';
+import type { CallerRules } from './callers.ts';
 import { signToken } from './token-secret.ts';
 
 /** Where uploads lie while they are handled. */
@@ -39,8 +41,32 @@ const routes: Route[] = [
   },
 ];
 
+/** Paired devices, which nobody signs in on. */
+const deviceRoutes = behind(
+  async (call) => {
+    if (call.headers['x-device'] !== 'tablet') throw new Refusal(401, 'This device is not paired.');
+    return { ...call, device: 'tablet' };
+  },
+  [
+    {
+      method: 'POST',
+      path: '/test/punch',
+      takesFiles: true,
+      handle: ({ device, files }) => [device, readFileSync(files[0]!.path, 'utf8')],
+    },
+  ],
+);
+const callers: CallerRules = {
+  caller: (call) => (call.headers['x-badge'] ? Promise.reject(new Refusal(401, 'No badge')) : null),
+  reach: { contractor: ['/test/books'] },
+};
+
 await useTestDatabase();
-const server = await startServer({ areas: [...areas, { name: 'test', routes }], port: 0, host: '127.0.0.1' });
+const server = await startServer({
+  areas: [...areas, { name: 'test', routes: [...routes, ...deviceRoutes], callers }],
+  port: 0,
+  host: '127.0.0.1',
+});
 releaseAfterTests(() => server.close());
 await register(server.url, 'root');
 const owner = await register(server.url, 'owner');
@@ -93,7 +119,7 @@ test('viewers read and never write, and roles open what they are meant for', asy
   });
 });
 
-test('an upload proves its session in a header or in the form, and leaves no file behind', async () => {
+test('an upload proves its session before its files are read, and leaves none behind', async () => {
   const upload = async (body: FormData | string, headers: Record<string, string> = {}) => {
     const allHeaders = { 'X-Company-ID': String(books.companyId), ...headers };
     const answer = await fetch(`${server.url}/test/files`, { method: 'POST', headers: allHeaders, body });
@@ -101,9 +127,9 @@ test('an upload proves its session in a header or in the form, and leaves no fil
   };
   const send = (token: string, headers?: Record<string, string>) => {
     const form = new FormData();
+    form.append('token', token);
     form.append('file', new Blob(['a receipt']), '../../receipt.txt');
     form.append('note', 'lunch');
-    form.append('token', token);
     return upload(form, headers);
   };
   const received = [200, ['lunch', 'a receipt']];
@@ -113,10 +139,23 @@ test('an upload proves its session in a header or in the form, and leaves no fil
   await visitor.post('/api/logout');
   assert.equal((await send(visitor.token))[0], 401);
   assert.equal((await send(''))[0], 401);
+  const filesAreGone = async () => {
+    while (readdirSync(uploads).length > 0) await delay(5);
+  };
+  await filesAreGone();
+  const written: string[] = [];
+  const watcher = watch(uploads, (_, name) => written.push(String(name)));
+  const late = new FormData();
+  late.append('file', new Blob([Buffer.alloc(30_000_000)]), 'large.pdf');
+  late.append('token', owner.token);
+  assert.equal((await upload(late))[0], 401, 'a token behind the files counts for nothing');
+  watcher.close();
+  assert.deepEqual(written, []);
   const brokenOff = '--end\r\nContent-Disposition: form-data; name="file"; filename="a"\r\n\r\nhalf a rec';
-  assert.equal((await upload(brokenOff, { 'Content-Type': 'multipart/form-data; boundary=end' }))[0], 400);
+  const headers = { 'Content-Type': 'multipart/form-data; boundary=end', Authorization: `Bearer ${owner.token}` };
+  assert.equal((await upload(brokenOff, headers))[0], 400);
   // The files go behind the answer's back.
-  while (readdirSync(uploads).length > 0) await delay(5);
+  await filesAreGone();
 });
 
 test('a signature opens nothing without a live session, except for the server itself in the company of a key', async () => {
@@ -154,6 +193,27 @@ test('people work on while a newer server adds columns to the tables that every 
   await query('ALTER TABLE companies ADD COLUMN added_by_a_newer_server TEXT');
   const answers = await Promise.all(Array.from({ length: 20 }, () => books.get('/api/accounts')));
   assert.deepEqual([...new Set(answers.map((answer) => answer.status))], [200]);
+});
+
+test('an area lets in whom it knows, and says what a role reaches', async () => {
+  const call = async (path: string, init?: RequestInit) => {
+    const answer = await fetch(server.url + path, init);
+    return [answer.status, await answer.json()];
+  };
+  const photo = new FormData();
+  photo.append('photo', new Blob(['a face']), 'face.jpg');
+  const sendPhoto = (device: string) =>
+    call('/test/punch', { method: 'POST', headers: { 'X-Device': device }, body: photo });
+  assert.deepEqual(await sendPhoto('tablet'), [200, ['tablet', 'a face']]);
+  assert.deepEqual(await sendPhoto('stranger'), [401, { error: 'This device is not paired.' }]);
+  assert.deepEqual(await call('/test/where/1', { headers: { 'X-Badge': 'expired' } }), [401, { error: 'No badge' }]);
+
+  await query("INSERT INTO user_roles (id, role_name) VALUES (90, 'contractor')");
+  const contractor = await books.addMember('contractor');
+  assert.deepEqual(
+    [(await contractor.post('/test/books')).status, (await contractor.post('/test/report')).status],
+    [200, 403],
+  );
 });
 
 test("another service's refusal is not taken for the end of the session", async () => {

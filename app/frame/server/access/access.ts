@@ -1,12 +1,11 @@
 // A request's way to its handler: who calls, for which company, with which role, and may they write.
-import { apiKeyCaller, isApiKey } from '../../../connectors/server/api-keys.ts';
-import { remoteCaller } from '../../../practice/server/remote-callers.ts';
 import { findCompany, findOwnCompany } from '../companies.ts';
 import { query } from '../database.ts';
+import { isWithinOneOf } from '../path-rules.ts';
 import { badRequest, forbidden, Refusal } from '../refusal.ts';
-import { type Call, type CompanyCall, type Route, readId, type SignedInCall } from '../routes.ts';
+import { type Call, type CompanyCall, type CompanyRules, type Route, readId, type SignedInCall } from '../routes.ts';
 import { isDemoMode } from '../settings.ts';
-import type { CallCompany, OutsideCaller } from './callers.ts';
+import type { CallCompany, CallerRules, OutsideCaller } from './callers.ts';
 import { isAdminOfCompany, isInstallationAdminRequest } from './guards.ts';
 import { findSession } from './session-lookup.ts';
 import { verifyToken } from './token-secret.ts';
@@ -17,10 +16,11 @@ interface Admission {
   company: CallCompany | null;
 }
 
-/** Adds caller, company and role to the call as the route asks, or throws the refusal. */
-export async function admit(route: Route, call: Call): Promise<Call> {
+/** Adds caller, company and role to the call as the route asks, or throws the refusal. `rules` are those of all areas. */
+export async function admit(route: Route, call: Call, rules: readonly CallerRules[]): Promise<Call> {
   if (route.access === 'public') return call;
-  const admission = await authenticate(call);
+  if (typeof route.access === 'function') return route.access(call);
+  const admission = await authenticate(call, rules);
   const { call: signedIn } = admission;
   switch (route.access) {
     case 'signedIn':
@@ -35,18 +35,20 @@ export async function admit(route: Route, call: Call): Promise<Call> {
       return signedIn;
     case 'userAdmin': {
       const company = await companyForUserAdministration(signedIn);
-      return guarded(route, company ?? (await companyContext(admission)));
+      return guarded(route, company ?? (await companyContext(admission)), rules);
     }
     default:
-      return guarded(route, await companyContext(admission));
+      return guarded(route, await companyContext(admission), rules);
   }
 }
 
-async function authenticate(call: Call): Promise<Admission> {
-  if (call.headers['x-remote-access'] === 'true') return outside(call, await remoteCaller(call));
+async function authenticate(call: Call, rules: readonly CallerRules[]): Promise<Admission> {
+  for (const { caller } of rules) {
+    const found = caller?.(call);
+    if (found) return outside(call, await found);
+  }
   const token = bearerToken(call);
   if (!token) throw new Refusal(401, 'Please sign in.');
-  if (isApiKey(token)) return outside(call, await apiKeyCaller(token, call));
   const claims = await verifyToken(token);
   if (!claims) throw new Refusal(401, 'Your session has ended. Please sign in again.');
   if (claims.bridgeCompanyId) return bridge(call, claims.userId, claims.bridgeCompanyId);
@@ -133,8 +135,15 @@ async function companyForUserAdministration(call: SignedInCall): Promise<Company
   return company && inCompany(call, { ...company, role_name: 'admin' });
 }
 
-function guarded(route: Route & { access?: 'company' | 'upload' | 'userAdmin' }, call: CompanyCall): CompanyCall {
-  const { roles, writes = 'members', method } = route;
+function guarded(
+  { roles, writes = 'members', method }: CompanyRules & { method: string },
+  call: CompanyCall,
+  rules: readonly CallerRules[],
+): CompanyCall {
+  for (const { reach = {} } of rules) {
+    const paths = Object.hasOwn(reach, call.userRole) ? reach[call.userRole] : undefined;
+    if (paths && !isWithinOneOf(call.path, paths)) throw forbidden(lacksPermission);
+  }
   const isBarred = (writes === 'members' && call.userRole === 'viewer') || (writes !== 'viewersToo' && readsOnly(call));
   if (method !== 'GET' && isBarred) throw forbidden(lacksPermission);
   if (roles && call.userRole !== 'admin' && !roles.includes(call.userRole))

@@ -1,4 +1,5 @@
 // Who may call: the shapes that the token check hands to handlers, whatever kind of caller it met.
+import type { Call } from '../routes.ts';
 
 export interface Caller {
   /** Positive for a stored user; -1 for a remote accountant, who has no row here. */
@@ -21,6 +22,14 @@ export interface OutsideCaller {
   user: Caller;
   companyId: number;
   isApiKeyRequest: boolean;
+}
+
+/** What an area says of who may call the routes that are for people with a session. */
+export interface CallerRules {
+  /** Finds callers who prove themselves in another way, or refuses them; null for requests without such a proof. */
+  caller?(call: Call): Promise<OutsideCaller> | null;
+  /** All that members with a role reach: paths with what lies below them. Roles that no area names reach everything. */
+  reach?: Readonly<Record<string, readonly string[]>>;
 }
 
 /** What every request knows of its company. Handlers that need more of the record read it themselves. */
