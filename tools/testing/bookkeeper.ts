@@ -33,7 +33,7 @@ export function bookkeeperAt(page: Page) {
   }
 
   async function openFromNewMenu(item: string, firstField: string): Promise<void> {
-    await page.getByRole('button', { name: '+ New' }).press('Enter');
+    await page.getByRole('button', { name: 'New', exact: true }).press('Enter');
     await openForm(item, firstField);
   }
 

@@ -1,5 +1,6 @@
 // Ready-made dialogs: questions, messages and prompts. They stand in the page only while they are shown.
 import { type Content, drawInto, html, nothing, type TemplateResult } from './draw.ts';
+import { icon } from './icons.ts';
 import { focusDialog, hideDialog, showDialog } from './modal-stack.ts';
 import { readStored, writeStored } from './storage.ts';
 
@@ -203,7 +204,7 @@ function drawDialog(
           title
             ? html`<div class="modal-header">
                 <h3 class="modal-title">${title}</h3>
-                <button type="button" class="modal-close" id=${closeId ?? nothing} aria-label="Close" @click=${dismiss}>×</button>
+                <button type="button" class="modal-close" id=${closeId ?? nothing} aria-label="Close" @click=${dismiss}>${icon('close')}</button>
               </div>`
             : nothing
         }

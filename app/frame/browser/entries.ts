@@ -1,5 +1,6 @@
 // What the areas offer to the page, known from the start while their screens load when first asked for.
 import { confirmDialog } from './dialogs.ts';
+import type { IconName } from './icons.ts';
 import { publish } from './publish.ts';
 import { request } from './request.ts';
 
@@ -13,7 +14,9 @@ export interface ViewEntry {
   contentId: string;
   /** The heading, and the label in the navigation. */
   title: string;
-  /** Where the sidebar lists it; a view without a group is reached from other screens only. */
+  /** Stands before the title in the sidebar. */
+  icon: IconName;
+  /** Where the sidebar lists it, '' being above all groups; a view without one is reached from other screens only. */
   group?: string;
   /** Shown in the navigation to the installation's primary administrator only. */
   adminOnly?: boolean;

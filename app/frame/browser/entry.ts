@@ -9,6 +9,7 @@ export const entry: AreaEntry = {
       view: 'settings',
       contentId: 'settingsContent',
       title: 'Settings',
+      icon: 'settings',
       group: 'Company',
       load: () => import('./main-app/settings-view.ts'),
     },

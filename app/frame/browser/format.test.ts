@@ -13,7 +13,7 @@ import { formatDate, parseLocalDate, toLocalDateStr } from './local-dates.ts';
 
 test('values look the same on every screen', () => {
   const cases: [unknown, unknown][] = [
-    [formatCurrency(-1234.5), '-$1,234.50'],
+    [formatCurrency(-1234.5), '−$1,234.50'],
     [formatCurrency(null), '$0.00'],
     [formatCurrency(1.005), '$1.01'],
     [formatNumber(1234567.891), '1,234,567.89'],

@@ -20,7 +20,13 @@ export function formatPercent(value: number | string | null | undefined, decimal
 /** The number in a text such as '$1,234.50'; 0 when there is none. */
 export function parseCurrency(text: number | string | null | undefined): number {
   if (typeof text === 'number') return text;
-  return Number.parseFloat(String(text ?? '').replace(/[^\d.-]/g, '')) || 0;
+  return (
+    Number.parseFloat(
+      String(text ?? '')
+        .replaceAll('−', '-')
+        .replace(/[^\d.-]/g, ''),
+    ) || 0
+  );
 }
 
 export function formatAccountNumber(number: number | string, length = 4): string {

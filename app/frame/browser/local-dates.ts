@@ -31,10 +31,19 @@ export function utcDateStr(date: Date): string {
   return dateText(date.getUTCFullYear(), date.getUTCMonth(), date.getUTCDate());
 }
 
-/** In the user's own short form; a text with slashes is one already. */
+/** Two digits for day and month, so that dates below each other line up. */
+const shortDate = new Intl.DateTimeFormat(undefined, {
+  year: 'numeric',
+  month: '2-digit',
+  day: '2-digit',
+  timeZone: 'UTC',
+});
+
+/** In the order that the user's country writes dates; a text with slashes is one already. */
 export function formatDateDisplay(dateText: string | null | undefined): string {
   if (!dateText || dateText.includes('/')) return dateText ?? '';
-  return parseLocalDate(dateText)?.toLocaleDateString() ?? '';
+  const date = parseLocalDate(dateText);
+  return date ? shortDate.format(Date.UTC(date.getFullYear(), date.getMonth(), date.getDate())) : '';
 }
 
 /** '09/01/2025'. */

@@ -4,6 +4,7 @@
 import { confirmDialog, dismissDialog } from './dialogs.ts';
 import { type Content, drawInto, html, nothing } from './draw.ts';
 import { findModal, loadModule } from './entries.ts';
+import { icon } from './icons.ts';
 import { checkAmounts } from './inputs/amount-field.ts';
 import { focusDialog, hideDialog, openDialogs, showDialog } from './modal-stack.ts';
 import { closeNotice, errorNotices, showFailure } from './notice.ts';
@@ -240,7 +241,10 @@ function addMaximizeButton(modal: HTMLElement): void {
   if (!button) {
     const group = drawInto(closeButton.parentElement!, html`<div class="modal-controls"></div>`);
     closeButton.before(group);
-    button = drawInto<HTMLButtonElement>(group, html`<button type="button" class="modal-maximize-btn"></button>`);
+    button = drawInto<HTMLButtonElement>(
+      group,
+      html`<button type="button" class="modal-maximize-btn">${icon('maximize')}</button>`,
+    );
     button.addEventListener('click', () => toggleModalMaximize(box, button!));
     group.append(closeButton);
   }
@@ -249,7 +253,6 @@ function addMaximizeButton(modal: HTMLElement): void {
 
 function setMaximized(box: Element, button: HTMLElement, isMaximized: boolean): void {
   box.classList.toggle('modal-maximized', isMaximized);
-  button.textContent = isMaximized ? '⊟' : '⛶';
   button.title = isMaximized ? 'Restore' : 'Expand';
   button.ariaLabel = button.title;
 }
@@ -269,7 +272,7 @@ function modalTemplate(markup: ModalMarkup) {
           <h2 class="modal-title" id="${id}-title">${title}</h2>
           <p class="modal-subtitle">${subtitle ?? nothing}</p>
         </div>
-        <button type="button" class="modal-close" aria-label="Close">×</button>
+        <button type="button" class="modal-close" aria-label="Close">${icon('close')}</button>
       </div>
       ${save ? html`<form class="modal-form" id=${formId ?? nothing}>${content}</form>` : content}
     </div>

@@ -1,7 +1,8 @@
-// Short notices in the corner of the page. An error stays until it is dismissed, so that nobody misses it.
+// Short notices in the middle of the header. An error stays until it is dismissed, so that nobody misses it.
 import { drawInto, html, nothing } from './draw.ts';
 import { truncate } from './format.ts';
 import { friendlyFetchError, isServiceUnreachableError, showServiceOfflineBanner } from './health/service-notices.ts';
+import { type IconName, icon } from './icons.ts';
 import { publishedFunction } from './publish.ts';
 import { isAborted, RequestError } from './request.ts';
 
@@ -14,7 +15,7 @@ export interface NoticeOptions {
 
 const stayMs: Record<NoticeKind, number | null> = { success: 4000, info: 4000, warning: 5000, error: null };
 const fadeMs = 300;
-const symbols: Record<NoticeKind, string> = { success: '✓', info: 'i', warning: '!', error: '!' };
+const icons: Record<NoticeKind, IconName> = { success: 'complete', info: 'info', warning: 'warning', error: 'warning' };
 
 let heldBack: Parameters<typeof showNotice>[] | null = null;
 
@@ -35,13 +36,13 @@ export function showNotice(
   const notice = drawInto(
     noticeArea(),
     html`<div class="notice notice-${kind}" role=${kind === 'error' ? 'alert' : 'status'}>
-      <span class="notice-symbol" aria-hidden="true">${symbols[kind]}</span>
+      ${icon(icons[kind])}
       <div class="notice-text">
         ${title ? html`<strong>${title}</strong>` : nothing}
         <span>${message}</span>
         ${canReport ? html`<button type="button" class="btn-link notice-report">Report this problem</button>` : nothing}
       </div>
-      <button type="button" class="notice-close" aria-label="Dismiss">×</button>
+      <button type="button" class="notice-close" aria-label="Dismiss">${icon('close')}</button>
     </div>`,
   );
   replaceEqualNotice(notice);

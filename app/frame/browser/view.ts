@@ -1,6 +1,7 @@
 // The main page shows one view at a time. Each is a section whose module loads when it is first shown.
-import { type Content, draw, drawInto, html } from './draw.ts';
+import { type Content, draw, drawInto, html, nothing } from './draw.ts';
 import { allViews, findView, loadModule, type ViewEntry } from './entries.ts';
+import { icon } from './icons.ts';
 import { showFailure } from './notice.ts';
 import { onCompanyChanged, openBooks, state } from './state.ts';
 
@@ -10,6 +11,23 @@ export interface ViewBehaviour {
   onLeave?(): void;
 }
 
+/** The parts of a view from the top down. Each has its place and its look; what the view doesn't have takes no room. */
+export interface ViewMarkup {
+  /** For a view of one record: the view that lists its kind. `nameRecord` then says which record is shown. */
+  parent?: string;
+  /** Buttons beside the title, the filled one last. */
+  actions?: Content;
+  /** What the screen says first, as `figure` of `figures.ts` draws it. */
+  figures?: Content;
+  /** One line of fields that narrow down what stands below. */
+  filters?: Content;
+  /** Buttons of the class `tab`. */
+  tabs?: Content;
+  body: Content;
+  /** Sections with facts beside the tabs and the body. */
+  aside?: Content;
+}
+
 const behaviours = new Map<string, ViewBehaviour>();
 const shownListeners = new Set<(view: string) => void>();
 /** The books that each section was last drawn for. */
@@ -17,20 +35,39 @@ const drawnBooks = new Map<ViewEntry, number>();
 let shown: ViewEntry | null = null;
 let latestCall = 0;
 
-/** Draws a view into its section: its title, what stands beside the title, and the rest below. */
-export function mountView(view: string, { actions, body }: { actions?: Content; body: Content }): HTMLElement {
+/** Draws a view into its section and answers that. Parts that change with the data are drawn again by their class. */
+export function mountView(view: string, markup: ViewMarkup): HTMLElement {
   const entry = findView(view);
   if (!entry) throw new Error(`No area's entry lists the view ${view}`);
+  const { parent, actions, figures, filters, tabs, body, aside } = markup;
   const section = sectionOf(entry);
+  const title = html`<h1 class="content-title" tabindex="-1">${entry.title}</h1>`;
+  const main = html`${tabs ? html`<div class="tabs" role="tablist">${tabs}</div>` : nothing}${body}`;
   draw(
     section,
     html`<header class="content-header">
-        <h1 class="content-title" tabindex="-1">${entry.title}</h1>
+        ${parent ? html`<div class="record-title">${parentLink(parent)}${title}<p class="text-muted"></p></div>` : title}
         <div class="toolbar">${actions}</div>
       </header>
-      <div class="content-body">${body}</div>`,
+      <div class="content-body">
+        ${figures ? html`<dl class="figures">${figures}</dl>` : nothing}
+        ${filters ? html`<div class="toolbar filters" role="search">${filters}</div>` : nothing}
+        ${
+          aside
+            ? html`<div class="with-aside"><div class="stack">${main}</div><aside class="aside">${aside}</aside></div>`
+            : main
+        }
+      </div>`,
   );
   return section;
+}
+
+/** Names the record that a view with a `parent` shows, and below it what else identifies the record. */
+export function nameRecord(view: string, name: string, details?: Content): void {
+  const section = sectionOf(findView(view)!);
+  section.ariaLabel = name;
+  draw(section.querySelector('.content-title')!, name);
+  draw(section.querySelector('.record-title > p')!, details);
 }
 
 export function registerView(view: string, behaviour: ViewBehaviour): void {
@@ -130,6 +167,15 @@ function focusTitle(section: HTMLElement): void {
   const active = document.activeElement;
   if (active?.closest('.modal, input, textarea, select, [contenteditable="true"]')) return;
   section.querySelector<HTMLElement>('.content-title')?.focus({ preventScroll: true });
+}
+
+function parentLink(parent: string): Content {
+  const open = (event: MouseEvent) => {
+    if (event.ctrlKey || event.metaKey) return;
+    event.preventDefault();
+    void showContent(parent);
+  };
+  return html`<a class="parent-view" href=${`?view=${parent}`} @click=${open}>${findView(parent)?.title}${icon('right')}</a>`;
 }
 
 function sectionOf({ contentId, view, title }: ViewEntry): HTMLElement {

@@ -19,6 +19,7 @@ test('what people type becomes whole cents, or nothing at all', () => {
     ['1.250,50', null],
     ['0,125', null],
     ['-5', -500],
+    ['−$1,250.00', -125_000],
     ['.5', 50],
     ['5.', 500],
     ['1000+500', 150_000],
@@ -64,5 +65,5 @@ test('rounding goes by the decimal value, half a cent away from zero', () => {
 
 test('amounts are written as columns and people read them', () => {
   assert.equal(centsToDecimal(-5), '-0.05');
-  assert.equal(formatMoney(-123_456_789), '-$1,234,567.89');
+  assert.equal(formatMoney(-123_456_789), '−$1,234,567.89');
 });

@@ -20,7 +20,10 @@ export function toCents(value: number | string | null | undefined): number | nul
  * separators and blanks are dropped and arithmetic is worked out exactly, then rounded once.
  */
 export function parseAmount(text: string): number | null {
-  const compact = text.replace(/[$\s]/g, '').replace(groupedDigits, (digits) => digits.replaceAll(',', ''));
+  const compact = text
+    .replace(/[$\s]/g, '')
+    .replaceAll('−', '-')
+    .replace(groupedDigits, (digits) => digits.replaceAll(',', ''));
   const value = compact === '' ? null : calculate(compact);
   return value && roundToCents(value);
 }
@@ -78,10 +81,10 @@ export function centsToNumber(cents: number): number {
   return cents / 100;
 }
 
-/** '$1,234.50' and '-$1,234.50', for people. */
+/** '$1,234.50' and '−$1,234.50', for people. */
 export function formatMoney(cents: number, symbol = '$'): string {
   const [whole, decimals] = centsToDecimal(Math.abs(cents)).split('.') as [string, string];
-  return `${cents < 0 ? '-' : ''}${symbol}${whole.replace(/\B(?=(\d{3})+$)/g, ',')}.${decimals}`;
+  return `${cents < 0 ? '−' : ''}${symbol}${whole.replace(/\B(?=(\d{3})+$)/g, ',')}.${decimals}`;
 }
 
 function roundToCents(value: Fraction): number | null {

@@ -109,7 +109,7 @@ const balanceSheet = {
   // 300.00 and 50.00 of change, 529.50 of sales and 15.00 on a slip; less 48.90 and 21.00 spent, and 260.00 banked.
   'Petty Cash': '$564.60',
   Equipment: '$22,500.00',
-  'Accumulated Depreciation': '-$4,100.00',
+  'Accumulated Depreciation': '−$4,100.00',
   'Bank Loan': '$8,000.00',
   // 24,800.00 and the parking of 21.30, less the drawings.
   "Owner's Equity": '$23,621.30',

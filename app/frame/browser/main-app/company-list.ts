@@ -1,6 +1,7 @@
 // The companies that the user may open, as the selector lists them. Long lists can be searched.
 
 import { draw, html, nothing, type TemplateResult } from '../draw.ts';
+import { formatDateDisplay } from '../local-dates.ts';
 import { state } from '../state.ts';
 import { selectCompany } from './company-switch.ts';
 import { moveFocus } from './header-menu.ts';
@@ -70,7 +71,7 @@ function companyRow({ id, name, is_demo: isDemo, ...company }: CompanyEntry): Te
     aria-current=${isOpen ? 'true' : nothing} ?autofocus=${id === companyOfLastTime()} @click=${() => selectCompany(id, name)}>
     <span class="company-name" title=${name}>${isDemo ? html`<span class="badge badge-accent">DEMO</span>` : nothing}
       ${name} ${fundBadge(company)}</span>
-    <span class="text-muted text-small">Created: ${localDate(company.created_at)}</span>
+    <span class="text-muted text-small">Created: ${formatDateDisplay(company.created_at) || 'N/A'}</span>
   </button>`;
 }
 
@@ -79,16 +80,12 @@ function companyOfLastTime(): number | undefined {
   return companies.some(({ id }) => id === last) ? last! : companies[0]?.id;
 }
 
-function localDate(moment: string | null): string {
-  return moment ? new Date(moment).toLocaleDateString() : 'N/A';
-}
-
 /** Funds of one government look alike by name; their type tells them apart. */
 function fundBadge({
   reporting_standard: standard,
   fund_type: fund,
 }: Pick<CompanyEntry, 'reporting_standard' | 'fund_type'>) {
-  return standard === 'gasb' && fund ? html`<span class="badge">🏛 ${fund}</span>` : nothing;
+  return standard === 'gasb' && fund ? html`<span class="badge">${fund}</span>` : nothing;
 }
 
 /** Whoever types on a row looks for a name, and Enter takes the first that is found. */

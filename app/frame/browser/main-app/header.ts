@@ -2,6 +2,7 @@
 import { branding } from '../branding.ts';
 import { draw, drawInto, html, nothing, type TemplateResult } from '../draw.ts';
 import { allQuickActions, findView } from '../entries.ts';
+import { icon } from '../icons.ts';
 import { publishedFunction } from '../publish.ts';
 import { logout } from '../requests/session.ts';
 import { mayWrite, state } from '../state.ts';
@@ -55,16 +56,16 @@ function drawHeader(): void {
   drawInto(
     document.getElementById('appHeader')!,
     html`<div class="app-header">
-      <button type="button" class="header-button mobile-nav-button" aria-label="Menu" @click=${toggleMobileNav}>☰</button>
+      <button type="button" class="header-button mobile-nav-button" aria-label="Menu" @click=${toggleMobileNav}>${icon('menu')}</button>
       <button type="button" id="sidebarExpandBtn" class="header-button" style="display: none" title="Show the sidebar"
-        aria-label="Show the sidebar" @click=${toggleSidebar}>☰</button>
+        aria-label="Show the sidebar" @click=${toggleSidebar}>${icon('menu')}</button>
       <span class="header-brand">
         <img id="headerLogoImg" src=${visuals.logoLight} alt=${app.name} width="24" height="24">
-        <span id="headerLogoText" aria-hidden="true">${app.name}</span>
+        <span id="headerLogoText" hidden>${app.name}</span>
       </span>
       <button type="button" class="header-button company-button" title="Switch company"
         @click=${() => publishedFunction('showCompanySelector')?.()}>
-        <span class="visually-hidden">Switch company:</span><span id="currentCompanyName"></span><span aria-hidden="true">▾</span>
+        <span class="visually-hidden">Switch company:</span><span id="currentCompanyName"></span>${icon('down')}
       </button>
       <span class="spacer"></span>
       <button type="button" id="connectionStatus" class="header-button connection-status local" title="Connection"
@@ -81,7 +82,7 @@ function quickActionMenu(): TemplateResult {
   const actions = allQuickActions();
   return html`<div id="quickActionWrap" class="menu-wrap writes" ?hidden=${actions.length === 0}>
     <button type="button" class="btn btn-primary btn-small" aria-haspopup="menu" aria-expanded="false"
-      @click=${toggleQuickActions}>+ New</button>
+      @click=${toggleQuickActions}>${icon('add')}New</button>
     <div id="quickActionMenu" class="menu" style="display: none">
       ${actions.map(({ label, run }) => menuItem('quickActionMenu', label, run))}
     </div>
@@ -91,7 +92,7 @@ function quickActionMenu(): TemplateResult {
 /** Hidden until something is there to be told: the support center shows it with its count. */
 function bell(): TemplateResult {
   return html`<button type="button" id="supportNotificationBell" class="header-button" aria-label="Notifications" hidden>
-    <span class="bell-icon" aria-hidden="true">🔔</span><span class="bell-pulse-ring"></span>
+    <span class="bell-icon">${icon('bell')}</span><span class="bell-pulse-ring"></span>
     <span id="supportNotificationBadge" class="bell-badge" style="display: none"></span>
   </button>`;
 }

@@ -13,7 +13,8 @@ const page = await openComponent(`
   document.querySelector('main').innerHTML = \`<div id="mainApp" class="screen"><header id="appHeader"></header>
     <div class="main-columns"><nav id="mainSidebar" class="sidebar"></nav><div id="content-area"></div></div></div>\`;
   const view = (name, group, adminOnly) => ({
-    view: name, contentId: name + 'Content', title: name, group, adminOnly, load: async () => mountView(name, { body: name }),
+    view: name, contentId: name + 'Content', title: name, icon: 'journal', group, adminOnly,
+    load: async () => mountView(name, { body: name }),
   });
   const names = ['accounts', 'journal', 'register', 'dashboard', 'transactions', 'time-tracking', 'customers', 'vendors',
     'bills', 'invoices', 'reports', 'payroll', 'systemadmin'];
@@ -21,7 +22,7 @@ const page = await openComponent(`
   addEntries([
     { views: names.map((name, index) => view(name, index < 5 ? 'Books' : 'Business', name === 'systemadmin')) },
     {
-      views: [{ view: 'settings', contentId: 'settingsContent', title: 'settings', group: 'Business',
+      views: [{ view: 'settings', contentId: 'settingsContent', title: 'settings', icon: 'settings', group: 'Business',
         load: () => import('./app/frame/browser/main-app/settings-view.ts') }],
       settings: ['users', 'lock-date', 'my-preferences'].map((section) => ({
         section, title: section + ' block', show: (container) => { shown.push(section); container.textContent = 'of ' + section; },
@@ -49,8 +50,8 @@ beforeEach(async () => {
 
 test('the bar shows as many views as fit, and every link marks the view on screen', async () => {
   assert.deepEqual([(await bar()).length, (await more()).length], [10, 3], 'without the administration');
-  await page.setViewportSize({ width: 700, height: 700 });
-  await page.waitForFunction(() => document.querySelectorAll('.nav-item').length === 4);
+  await page.setViewportSize({ width: 820, height: 700 });
+  await page.waitForFunction(() => document.querySelectorAll('.nav-item').length === 5);
   await page.setViewportSize({ width: 1440, height: 900 });
   await page.waitForFunction(() => document.querySelectorAll('.nav-item').length === 10);
 

@@ -3,6 +3,7 @@
 import { confirmDialog } from '../dialogs.ts';
 import { draw, drawInto, html, nothing, type TemplateResult } from '../draw.ts';
 import type { ViewEntry } from '../entries.ts';
+import { icon } from '../icons.ts';
 import { showNotice } from '../notice.ts';
 import { storage } from '../storage.ts';
 import { listedViews, markShownView, maySee } from './nav-links.ts';
@@ -107,7 +108,7 @@ function barTemplate(): TemplateResult {
       <div id="navVisibleItems" class="nav-items"></div>
       <div id="navMoreDropdown" class="nav-more-dropdown" @keydown=${closeMoreByKey}>
         <button type="button" class="nav-more-button" aria-haspopup="menu" aria-expanded="false"
-          @click=${toggleNavMoreMenu}>More ▾</button>
+          @click=${toggleNavMoreMenu}>More${icon('down')}</button>
         <div id="navMoreMenu" class="menu nav-more-menu"><div id="navMoreItems"></div></div>
       </div>
     </div>
@@ -116,7 +117,7 @@ function barTemplate(): TemplateResult {
       <button type="button" class="btn btn-small btn-primary" @click=${toggleNavCustomizeMode}>Done</button>
     </div>
     <button type="button" class="nav-customize-btn" title="Customize the navigation bar"
-      aria-label="Customize the navigation bar" @click=${toggleNavCustomizeMode}>⚙</button>
+      aria-label="Customize the navigation bar" @click=${toggleNavCustomizeMode}>${icon('settings')}</button>
   </nav>
   <div id="navCustomizeFooter" class="nav-customize-footer" style="display: none">
     Drag an item to its place, or move it with the left and right arrow keys.

@@ -5,9 +5,19 @@ import { currentView } from '../view.ts';
 
 const contractorViews = new Set(['dashboard', 'time-tracking', 'project-profitability', 'settings']);
 
-/** The others are reached from other screens only. */
+/** As money goes through a firm. Groups that are not named here stand before the last one. */
+const groups = ['', 'Sales', 'Purchases', 'Banking', 'Accounting'];
+const lastGroup = 'Company';
+
+/** By groups. Views without one are reached from other screens only. */
 export function listedViews(): ViewEntry[] {
-  return allViews().filter((view) => view.group !== undefined);
+  const place = ({ group }: ViewEntry) => {
+    if (group === lastGroup) return groups.length + 1;
+    return groups.includes(group!) ? groups.indexOf(group!) : groups.length;
+  };
+  return allViews()
+    .filter((view) => view.group !== undefined)
+    .sort((a, b) => place(a) - place(b));
 }
 
 /** Whether the signed-in user has any use for the view in the open company. */

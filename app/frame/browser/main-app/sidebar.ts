@@ -1,6 +1,7 @@
 // The list of all views at the left, by groups that fold. What is folded survives a reload.
 import { draw, html, nothing, type TemplateResult } from '../draw.ts';
 import type { ViewEntry } from '../entries.ts';
+import { icon } from '../icons.ts';
 import { readStored, storage, writeStored } from '../storage.ts';
 import { listedViews, markShownView, maySee } from './nav-links.ts';
 import { navigateView } from './navigation.ts';
@@ -14,7 +15,7 @@ export function showSidebar(): void {
   draw(
     sidebar(),
     html`<div class="sidebar-sections">${[...groups].map(([title, entries]) => sectionTemplate(title, entries))}</div>
-      <button type="button" class="sidebar-fold" @click=${toggleSidebar}>« Hide the sidebar</button>`,
+      <button type="button" class="sidebar-fold" @click=${toggleSidebar}>${icon('first')}Hide the sidebar</button>`,
   );
   restoreSidebarState();
   markShownView();
@@ -44,15 +45,15 @@ export function restoreSidebarSectionStates(): void {
 
 function sectionTemplate(title: string, views: readonly ViewEntry[]): TemplateResult {
   return html`<section class="sidebar-section">
-    <button type="button" class="sidebar-header" aria-expanded="true" @click=${toggleSection}>${title}</button>
+    ${title ? html`<button type="button" class="sidebar-header" aria-expanded="true" @click=${toggleSection}>${title}</button>` : nothing}
     <div class="sidebar-items">${views.map(itemTemplate)}</div>
   </section>`;
 }
 
-function itemTemplate({ view, title }: ViewEntry): TemplateResult {
+function itemTemplate({ view, title, icon: name }: ViewEntry): TemplateResult {
   return html`<a class="sidebar-item" href=${`?view=${view}`} data-section=${view}
     id=${view === 'systemadmin' ? 'systemAdminNav' : nothing}
-    @click=${(event: MouseEvent) => navigateView(event, view)}>${title}</a>`;
+    @click=${(event: MouseEvent) => navigateView(event, view)}>${icon(name)}${title}</a>`;
 }
 
 function toggleSection(event: Event): void {
@@ -63,7 +64,7 @@ function toggleSection(event: Event): void {
 
 function foldSection(section: HTMLElement, isFolded: boolean): void {
   section.classList.toggle('collapsed', isFolded);
-  section.querySelector('.sidebar-header')!.setAttribute('aria-expanded', String(!isFolded));
+  section.querySelector('.sidebar-header')?.setAttribute('aria-expanded', String(!isFolded));
 }
 
 function fold(isFolded: boolean): void {
@@ -73,7 +74,7 @@ function fold(isFolded: boolean): void {
 }
 
 function titleOf(section: HTMLElement): string {
-  return section.querySelector('.sidebar-header')!.textContent!.replace(/[▼▶]/g, '').trim();
+  return section.querySelector('.sidebar-header')?.textContent?.trim() ?? '';
 }
 
 function sections(): HTMLElement[] {

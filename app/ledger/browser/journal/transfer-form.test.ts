@@ -31,7 +31,7 @@ async function choose(label: string, account: AccountName): Promise<void> {
 }
 
 async function openForm(): Promise<void> {
-  await page.getByRole('button', { name: '+ New' }).click();
+  await page.getByRole('button', { name: 'New', exact: true }).click();
   await page.locator('#quickActionMenu').getByText('Transfer', { exact: true }).click();
   await page.locator('#transferFundsModal:not([aria-busy])').waitFor();
 }

@@ -13,7 +13,7 @@ const question = page.locator('#voidConfirmModal');
 const voidIt = () => question.getByRole('button', { name: 'Void Transaction' }).click();
 
 async function openPicker(): Promise<void> {
-  await page.getByRole('button', { name: '+ New' }).click();
+  await page.getByRole('button', { name: 'New', exact: true }).click();
   await page.locator('#quickActionMenu').getByText('Void a transaction').click();
   await page.locator('#voidTransactionModal:not([aria-busy])').waitFor();
 }

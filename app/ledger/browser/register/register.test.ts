@@ -75,9 +75,9 @@ test('entries follow each other by keyboard alone, also while the server is slow
   await lines.nth(2).waitFor();
   await page.unrouteAll();
   assert.deepEqual(await figures(), [
-    '3/2/2026 101 -125.50 -$125.50',
-    '3/2/2026 102 2,000.00 $1,874.50',
-    '3/2/2026 103 -40.00 $1,834.50',
+    '03/02/2026 101 -125.50 −$125.50',
+    '03/02/2026 102 2,000.00 $1,874.50',
+    '03/02/2026 103 -40.00 $1,834.50',
   ]);
   assert.deepEqual(await readBalances(books.companyId), { Checking: 1834.5, Sales: 2000, Rent: 125.5, Travel: 40 });
   const { rows } = await query(
@@ -118,7 +118,7 @@ test('a refused entry comes back with the reason, and what was typed meanwhile s
   await entryRow.first().locator('.excel-edit-date').fill('2026-04-01');
   await entryRow.first().locator('.excel-edit-memo').press('Enter');
   await lines.first().waitFor();
-  assert.deepEqual(await figures(), ['4/1/2026 7 -55.00 -$55.00']);
+  assert.deepEqual(await figures(), ['04/01/2026 7 -55.00 −$55.00']);
   assert.equal(await entryRow.count(), 1);
   assert.equal(await message.count(), 0);
 });
@@ -265,7 +265,7 @@ test('a line is corrected in its place, and everything that the row does not sho
   await edit.locator('.excel-edit-account').fill('Travel');
   await press('Enter');
   await lines.first().and(page.locator(':focus')).waitFor();
-  assert.deepEqual(await figures(), ['5/1/2026 A1 -90.00 -$90.00']);
+  assert.deepEqual(await figures(), ['05/01/2026 A1 -90.00 −$90.00']);
   const { description, entity_type, entries } = await read();
   assert.deepEqual([description, entity_type], ['May\nFlat 2', 'vendor']);
   assert.deepEqual(
@@ -315,7 +315,7 @@ test('balances stay those of all lines under search, filter and order, and the n
   await search.fill('Third');
   await lines.nth(1).waitFor({ state: 'detached' });
   await (await late).finished();
-  assert.deepEqual(await figures(), ['3/5/2026  -50.00 $650.00']);
+  assert.deepEqual(await figures(), ['03/05/2026  -50.00 $650.00']);
 
   await search.fill('nothing like it');
   await page.getByRole('button', { name: 'Show all lines' }).click();
@@ -376,7 +376,7 @@ test('a long register opens at its newest page and lines, and keeps its place wh
   await openRegister('Checking');
   await entryRow.waitFor();
   assert.equal(await lines.count(), 100);
-  assert.equal((await figures()).at(-1), '8/19/2026 230 10.00 $2,300.00');
+  assert.equal((await figures()).at(-1), '08/19/2026 230 10.00 $2,300.00');
   assert.equal(await lines.last().evaluate((row) => row.getBoundingClientRect().bottom < innerHeight), true);
   assert.equal(await page.locator('#registerPageInfo').innerText(), 'Page 1 of 3');
   assert.equal(await page.getByRole('button', { name: 'Newer lines' }).isDisabled(), true);
@@ -393,7 +393,7 @@ test('a long register opens at its newest page and lines, and keeps its place wh
 
   await page.getByRole('button', { name: 'Oldest lines' }).click();
   await page.getByText('Page 3 of 3').waitFor();
-  assert.deepEqual((await figures()).slice(0, 1), ['1/2/2026 1 10.00 $10.00']);
+  assert.deepEqual((await figures()).slice(0, 1), ['01/02/2026 1 10.00 $10.00']);
   assert.equal(await page.getByRole('button', { name: 'Older lines' }).isDisabled(), true);
   await page.getByRole('button', { name: 'Newer lines' }).click();
   await page.getByText('Page 2 of 3').waitFor();
@@ -471,8 +471,8 @@ test('the register is printed with all lines that its filters leave', async () =
   assert.deepEqual(await paper.locator('tr').allInnerTexts(), [
     'Date\tNum\tType\tPayee\tMemo\tDecrease\tIncrease\tBalance',
     'Opening balance\t\t\t$1,000.00',
-    '1/5/2026\t\tGeneral Journal\t\tOffice\t$300.50\t\t$699.50',
-    '1/6/2026\t\tGeneral Journal\t\tTip\t\t$20.00\t$719.50',
+    '01/05/2026\t\tGeneral Journal\t\tOffice\t$300.50\t\t$699.50',
+    '01/06/2026\t\tGeneral Journal\t\tTip\t\t$20.00\t$719.50',
     'Total\t$300.50\t$20.00\t$719.50',
   ]);
   await paper.close();

@@ -47,8 +47,8 @@ test('the good lines of a file are posted once, the others are named with what i
   await dialog.getByText('Ready: 5').waitFor();
   await dialog.getByText('Not imported: 7').waitFor();
   await screenshot('import-preview');
-  assert.equal(await line('Flight'), '2\t3/31/2026\tFlight; Zürich\tTravel\tCash on Hand\t$1,250.50');
-  assert.equal(await line('Deposit'), '4\t4/2/2026\tDeposit\tChecking\tCash on Hand\t$30.00');
+  assert.equal(await line('Flight'), '2\t03/31/2026\tFlight; Zürich\tTravel\tCash on Hand\t$1,250.50');
+  assert.equal(await line('Deposit'), '4\t04/02/2026\tDeposit\tChecking\tCash on Hand\t$30.00');
   const problems: [line: string, problem: string][] = [
     ['6', 'Several accounts are named "Fuel": write Rent:Fuel or Travel:Fuel'],
     ['8', 'The line has no amount'],

@@ -176,7 +176,7 @@ test('viewers read and export, and are offered nothing to write', async () => {
   await signIn(await books.addMember('viewer'), '/?view=transactions');
   await rows.getByRole('checkbox').check();
   const offered = await page.locator('#transactionsContent').getByRole('button').allInnerTexts();
-  assert.equal(offered.join('|'), 'Export CSV|Clear| General Journal|○|✎|Export|«|‹|›|»');
+  assert.equal(offered.join('|'), 'Export CSV|Clear| General Journal|○|✎|Export||||');
 });
 
 test('templates begin a transaction with the accounts of their names', async () => {

@@ -25,14 +25,14 @@ test('administrators move the lock date, others are told that they may not and s
   await setDate('');
   await notice('Please select a lock date');
   await setDate('2024-03-31');
-  await notice('Financial lock date set to 3/31/2024');
-  await status.getByText('Transactions on or before 3/31/2024 are locked.').waitFor();
+  await notice('Financial lock date set to 03/31/2024');
+  await status.getByText('Transactions on or before 03/31/2024 are locked.').waitFor();
   await screenshot('lock-date');
 
   await openSettings(await books.addMember('manager'));
   await setDate('2025-12-31');
   await notice('Only administrators can set the financial lock date');
-  await status.getByText('3/31/2024').waitFor();
+  await status.getByText('03/31/2024').waitFor();
 
   await openSettings(books);
   await page.getByRole('button', { name: 'Remove Lock Date' }).click();

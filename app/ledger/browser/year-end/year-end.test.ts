@@ -87,7 +87,7 @@ test('the prompt closes the ticked years one after the other, and goes on after 
   await screenshot('year-end-prompt');
   assert.deepEqual(await years.allInnerTexts(), [
     `Fiscal Year ${eldest}\nPeriod: 5/2/${eldest} - 12/31/${eldest}\nNet Income: $1,250,000.50 (1 accounts to close)`,
-    `Fiscal Year ${middle}\nPeriod: 1/1/${middle} - 12/31/${middle}\nNet Income: -$800.00 (1 accounts to close)`,
+    `Fiscal Year ${middle}\nPeriod: 1/1/${middle} - 12/31/${middle}\nNet Income: −$800.00 (1 accounts to close)`,
     `Fiscal Year ${last}\nPeriod: 1/1/${last} - 12/31/${last}\nNet Income: $0.00 (2 accounts to close)`,
   ]);
   assert.deepEqual(

@@ -1,0 +1,32 @@
+// Amounts as the screens show them. The currency sign stands at leading figures and totals, not in rows.
+import { formatMoney, toCents } from '../common/money.ts';
+import { type Content, html, nothing, type TemplateResult } from './draw.ts';
+
+type Amount = number | string | null | undefined;
+
+/** One of the `figures` at the top of a view: `figure('Overdue', leadingAmount(overdue), 'text-danger')`. */
+export function figure(label: string, value: Content, className = ''): TemplateResult {
+  return html`<div class=${className || nothing}><dt>${label}</dt><dd>${value}</dd></div>`;
+}
+
+/** '$1,234.50' with smaller cents. */
+export function leadingAmount(amount: Amount): TemplateResult {
+  const text = formatMoney(toCents(amount) ?? 0);
+  return html`${text.slice(0, -3)}<span class="cents">${text.slice(-3)}</span>`;
+}
+
+/** The cell of an amount in a row; nothing is a pale dash. */
+export function amountCell(amount: Amount, className = ''): TemplateResult {
+  const cents = toCents(amount) ?? 0;
+  return html`<td class="amount ${cents === 0 ? 'zero' : ''} ${className}">${cents === 0 ? '–' : inRow(cents)}</td>`;
+}
+
+/** The cell of a balance in a row: there 0.00 says something, if quietly. */
+export function balanceCell(amount: Amount, className = ''): TemplateResult {
+  const cents = toCents(amount) ?? 0;
+  return html`<td class="amount ${cents === 0 ? 'zero' : ''} ${className}">${inRow(cents)}</td>`;
+}
+
+function inRow(cents: number): string {
+  return formatMoney(cents, '');
+}
