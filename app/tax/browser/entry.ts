@@ -13,6 +13,22 @@ import {
 } from './tax-codes.ts';
 
 export const entry: AreaEntry = {
+  modals: [{ id: 'taxCodeModal', load: () => import('./tax-code-settings.ts') }],
+  published: [
+    {
+      names: [
+        'addTaxComponentRow',
+        'deactivateTaxCode',
+        'loadTaxCodesSettings',
+        'openTaxCodeModal',
+        'saveTaxCode',
+        'seedCanadianTaxCodes',
+        'setDefaultTaxCode',
+        'updateTaxCodeCombinedRate',
+      ],
+      load: () => import('./tax-code-settings.ts'),
+    },
+  ],
   publishedAtOnce: {
     formatTaxRate,
     getActiveTaxCodes,
@@ -24,4 +40,11 @@ export const entry: AreaEntry = {
     setTaxCodeSelection,
     splitAmountByTaxCode,
   },
+  settings: [
+    {
+      section: 'sales-tax',
+      title: 'Tax codes',
+      show: async (container) => (await import('./tax-code-settings.ts')).showTaxCodes(container),
+    },
+  ],
 };
