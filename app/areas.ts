@@ -5,6 +5,7 @@ import { schema as adminSchema } from './admin/server/schema.ts';
 import { apiKeyRules } from './connectors/server/api-keys.ts';
 import { routes as connectorRoutes } from './connectors/server/routes.ts';
 import { schema as connectorSchema } from './connectors/server/schema.ts';
+import { schema as documentSchema } from './documents/server/schema.ts';
 import { frameRoutes } from './frame/server/frame-routes.ts';
 import { requestKeyJob, requestKeySchema } from './frame/server/request-keys.ts';
 import type { Area } from './frame/server/server.ts';
@@ -20,9 +21,12 @@ import { schema as practiceSchema } from './practice/server/schema.ts';
 import { schema as purchasesSchema } from './purchases/server/schema.ts';
 import { schema as receivablesSchema } from './receivables/server/schema.ts';
 import { routes as reconciliationRoutes } from './reconciliation/server/routes.ts';
+import { routes as salesRoutes } from './sales/server/routes.ts';
 import { schema as salesSchema } from './sales/server/schema.ts';
 import { routes as taxRoutes } from './tax/server/routes.ts';
 import { schema as taxSchema } from './tax/server/schema.ts';
+import { routes as timeRoutes } from './time/server/routes.ts';
+import { schema as timeSchema } from './time/server/schema.ts';
 import { schema as travelSchema } from './travel/server/schema.ts';
 
 export const areas: Area[] = [
@@ -32,10 +36,12 @@ export const areas: Area[] = [
   { name: 'parties', schema: partySchema, routes: partyRoutes },
   { name: 'inventory', schema: inventorySchema, routes: inventoryRoutes },
   { name: 'tax', schema: taxSchema, routes: taxRoutes },
-  { name: 'sales', schema: salesSchema },
+  { name: 'documents', schema: documentSchema },
+  { name: 'sales', schema: salesSchema, routes: salesRoutes },
   { name: 'receivables', schema: receivablesSchema },
   { name: 'purchases', schema: purchasesSchema },
   { name: 'reconciliation', routes: reconciliationRoutes },
+  { name: 'time', schema: timeSchema, routes: timeRoutes },
   { name: 'travel', schema: travelSchema },
   { name: 'connectors', schema: connectorSchema, routes: connectorRoutes, callers: apiKeyRules },
   { name: 'practice', schema: practiceSchema, callers: remoteCallerRules },

@@ -1,0 +1,27 @@
+// What a line of a customer document can be. Estimates and invoices share the types; a line without one is an item.
+
+export const LINE_TYPES = [
+  'item',
+  'subtotal',
+  'group_header',
+  'info',
+  'discount_percent',
+  'other_charge_percent',
+] as const;
+
+export type LineType = (typeof LINE_TYPES)[number];
+
+/** Whatever is stored or sent that is none of the types counts as an item, so that its money is never lost. */
+export function lineTypeOf(value: unknown): LineType {
+  return LINE_TYPES.find((type) => type === value) ?? 'item';
+}
+
+/** Their unit price is a percentage of the running subtotal. */
+export function isPercentLine(type: LineType): boolean {
+  return type === 'discount_percent' || type === 'other_charge_percent';
+}
+
+/** Dividers, headings and notes: they carry no money and post nothing. */
+export function isTextLine(type: LineType): boolean {
+  return type === 'subtotal' || type === 'group_header' || type === 'info';
+}

@@ -1,0 +1,66 @@
+// What a document's lines come to. Form, server, paper and journal take their figures from here, so that all of them
+// show the same cent: each line is rounded to cents, then summed; the tax is summed unrounded, then rounded once.
+import { priceLine, shareCents, sumPercentages } from '../../frame/common/money.ts';
+import { lineTypeOf } from './line-types.ts';
+
+type Decimal = number | string | null | undefined;
+
+export interface PricedLine {
+  line_type?: string | null;
+  quantity?: Decimal;
+  /** The percentage, on lines that are one. */
+  unit_price?: Decimal;
+  /** Percent. Absent, the line takes the document's rate; 0 leaves it untaxed. */
+  tax_rate?: Decimal;
+}
+
+export interface DocumentTotals {
+  /** One amount for each line, in their order. */
+  lineCents: number[];
+  subtotalCents: number;
+  taxCents: number;
+  discountCents: number;
+  totalCents: number;
+}
+
+/** Unreadable figures count as 0: a form asks for its totals while somebody is still typing. */
+export function documentTotals(lines: readonly PricedLine[], taxRate: Decimal = 0, discountCents = 0): DocumentTotals {
+  const lineCents: number[] = [];
+  const taxed: { cents: number; percent: number | string }[] = [];
+  let running = 0;
+  for (const line of lines) {
+    const type = lineTypeOf(line.line_type);
+    if (type === 'subtotal') running = 0;
+    if (type === 'item') {
+      const cents = priceLine(decimal(line.quantity), decimal(line.unit_price)) ?? 0;
+      lineCents.push(cents);
+      running += cents;
+      taxed.push({ cents, percent: decimal(isGiven(line.tax_rate) ? line.tax_rate : taxRate) });
+    } else if (type === 'discount_percent') {
+      lineCents.push(-percentOf(running, line.unit_price));
+    } else {
+      lineCents.push(type === 'other_charge_percent' ? percentOf(running, line.unit_price) : 0);
+    }
+  }
+  const subtotalCents = lineCents.reduce((sum, cents) => sum + cents, 0);
+  const taxCents = sumPercentages(taxed);
+  return { lineCents, subtotalCents, taxCents, discountCents, totalCents: subtotalCents + taxCents - discountCents };
+}
+
+/** An amount of a document in US dollars, the currency of the books. The rate says how many units one dollar buys. */
+export function dollarCents(cents: number, exchangeRate: Decimal): number {
+  const rate = Number(exchangeRate);
+  return rate > 0 && rate !== 1 ? shareCents(cents, 1, rate) : cents;
+}
+
+function percentOf(cents: number, percent: Decimal): number {
+  return sumPercentages([{ cents, percent: decimal(percent) }]);
+}
+
+function isGiven(value: Decimal): boolean {
+  return value !== null && value !== undefined && value !== '';
+}
+
+function decimal(value: Decimal): number | string {
+  return isGiven(value) && Number.isFinite(Number(value)) ? value! : 0;
+}

@@ -1,0 +1,80 @@
+// What an issued document does to stock and journal. An edit changes both in place, so that reconciliation marks, cost
+// layers and whatever else refers to them stay.
+import type { Transaction } from '../../frame/server/database.ts';
+import { moveDocumentGoods, type StockDocument } from '../../inventory/server/costing/document-goods.ts';
+import type { ClassAndLocation } from '../../ledger/server/dimensions/tags.ts';
+import { createTransaction, type PostedEntry } from '../../ledger/server/journal/journal.ts';
+import { deleteTransaction } from '../../ledger/server/journal/journal-delete.ts';
+import { editEntry } from '../../ledger/server/journal/journal-edit.ts';
+import type { ReopenedYear } from '../../ledger/server/year-end/closings.ts';
+import type { DocumentKind, DocumentRow, WrittenDocument } from './document-kind.ts';
+import type { DocumentCaller, SavedDocument } from './document-writer.ts';
+
+type Posted = Pick<SavedDocument, 'reopenedYears' | 'inventory_warning'>;
+
+/** Brings stock and journal in line with an issued document. */
+export async function postDocument(
+  client: Transaction,
+  kind: DocumentKind,
+  caller: DocumentCaller,
+  { row, lines, tags }: WrittenDocument & { tags: ClassAndLocation },
+): Promise<Posted> {
+  const { posting } = kind;
+  if (!posting?.isIssued(row.status)) return { reopenedYears: [], inventory_warning: null };
+  const { companyId, userId } = caller;
+  // Accounts before stock: whoever creates one may have to wait.
+  const entryLines = await posting.journalLines(client, companyId, { row, lines });
+  const moved = await moveDocumentGoods(client, stockDocument(kind, caller, row), posting.goods, lines);
+  const header = {
+    transaction_date: row[kind.dateColumn],
+    reference_number: row[kind.number.column],
+    transaction_type: posting.entryType,
+    entity_type: kind.party.type,
+    entity_id: row[kind.party.column],
+    ...tags,
+  };
+  const owner = { type: kind.type, id: row.id };
+  const years = row.transaction_id
+    ? await editEntry(client, companyId, row.transaction_id, header, entryLines, owner)
+    : await postFirst(client, kind, row, () =>
+        createTransaction(companyId, userId, { ...header, owner }, entryLines, client),
+      );
+  return { reopenedYears: joinYears(moved.reopenedYears, years), inventory_warning: moved.warnings.join(' ') || null };
+}
+
+/** Takes the document out of stock and journal. */
+export async function unpostDocument(
+  client: Transaction,
+  kind: DocumentKind,
+  caller: DocumentCaller,
+  row: DocumentRow,
+): Promise<ReopenedYear[]> {
+  if (!kind.posting) return [];
+  const moved = await moveDocumentGoods(client, stockDocument(kind, caller, row), kind.posting.goods, []);
+  if (!row.transaction_id) return moved.reopenedYears;
+  await client.query(`UPDATE ${kind.table} SET transaction_id = NULL WHERE id = $1`, [row.id]);
+  const owner = { type: kind.type, id: row.id };
+  const years = await deleteTransaction(row.transaction_id, caller.companyId, { owner, client });
+  return joinYears(moved.reopenedYears, years);
+}
+
+async function postFirst(
+  client: Transaction,
+  { table }: DocumentKind,
+  row: DocumentRow,
+  post: () => Promise<PostedEntry>,
+): Promise<ReopenedYear[]> {
+  const entry = await post();
+  await client.query(`UPDATE ${table} SET transaction_id = $2 WHERE id = $1`, [row.id, entry.id]);
+  row.transaction_id = entry.id;
+  return entry.reopenedYears;
+}
+
+function stockDocument(kind: DocumentKind, { companyId, userId }: DocumentCaller, row: DocumentRow): StockDocument {
+  const owner = { type: kind.type, id: row.id };
+  return { companyId, userId, owner, number: row[kind.number.column], date: row[kind.dateColumn] };
+}
+
+function joinYears(...lists: ReopenedYear[][]): ReopenedYear[] {
+  return [...new Map(lists.flat().map((year) => [year.fiscalYearEnd, year])).values()];
+}

@@ -1,0 +1,177 @@
+// The one way in which documents are saved, whoever makes them: forms, batches, conversions, schedules and imports. Number,
+// lines, tags, stock and journal entry are written in the caller's transaction, or nothing is. A document that isn't
+// issued yet posts nothing. Locks are taken in the order that the whole house keeps: number series, document, stock,
+// then the journal's end.
+import { readText } from '../../frame/common/body-columns.ts';
+import { fieldsOf } from '../../frame/common/field-rules.ts';
+import { centsToDecimal, toCents } from '../../frame/common/money.ts';
+import { type Actor, actorOf } from '../../frame/server/audit.ts';
+import type { Transaction } from '../../frame/server/database.ts';
+import { badRequest } from '../../frame/server/refusal.ts';
+import type { CompanyCall } from '../../frame/server/routes.ts';
+import { type Columns, holdRecord, insertRow, updateRow } from '../../frame/server/rows.ts';
+import { type ClassAndLocation, readTags, saveTags } from '../../ledger/server/dimensions/tags.ts';
+import type { ReopenedYear } from '../../ledger/server/year-end/closings.ts';
+import { documentTotals, dollarCents } from '../common/totals.ts';
+import { readHeader } from './document-header.ts';
+import type { DocumentKind, DocumentLine, DocumentRow } from './document-kind.ts';
+import { completeLines, priceLines, readLines, readStoredLines, storeAccounts, storeLines } from './document-lines.ts';
+import { postDocument, unpostDocument } from './document-posting.ts';
+import { takeNumber } from './numbers.ts';
+
+export interface DocumentCaller {
+  companyId: number;
+  /** Null for a remote accountant and for jobs. */
+  userId: number | null;
+  actor: Actor;
+}
+
+export function callerOf(call: CompanyCall): DocumentCaller {
+  return { companyId: call.companyId, userId: call.localUserId, actor: actorOf(call) };
+}
+
+export interface SavedDocument {
+  id: number;
+  number: string;
+  row: DocumentRow;
+  /** Closed fiscal years that the document's entry opened again. */
+  reopenedYears: ReopenedYear[];
+  /** What the user should know of goods that were sold without being in stock. */
+  inventory_warning: string | null;
+}
+
+const untagged: ClassAndLocation = { class_id: null, location_id: null };
+
+/** Saves a new document from a body with the kind's columns, `items` and tags. */
+export async function createDocument(
+  client: Transaction,
+  kind: DocumentKind,
+  caller: DocumentCaller,
+  body: unknown,
+): Promise<SavedDocument> {
+  const fields = fieldsOf(body);
+  const header = await readHeader(client, kind, caller.companyId, fields, null);
+  header[kind.number.column] = await takeNumber(client, caller.companyId, kind, typedNumber(kind, fields));
+  const lines = readLines(fields.items ?? [], kind);
+  return write(client, kind, caller, null, header, lines, fields);
+}
+
+/**
+ * Changes a document. Columns that the body leaves out keep their value, and without `items` the lines stay. `updated_at`
+ * tells which version the form has read.
+ */
+export async function changeDocument(
+  client: Transaction,
+  kind: DocumentKind,
+  caller: DocumentCaller,
+  id: number,
+  body: unknown,
+): Promise<SavedDocument> {
+  const fields = fieldsOf(body);
+  const { companyId } = caller;
+  const typed = typedNumber(kind, fields);
+  // The series comes before the document, as for new ones: otherwise the two could wait for each other.
+  const number = typed && (await takeNumber(client, companyId, kind, typed, id));
+  const stored = await holdRecord<DocumentRow>(client, kind.table, companyId, id, fields.updated_at);
+  kind.refuseChange?.(stored, fields);
+  const header = await readHeader(client, kind, companyId, fields, stored);
+  if (number) header[kind.number.column] = number;
+  const lines = fields.items === undefined ? await readStoredLines(client, kind, id) : readLines(fields.items, kind);
+  return write(client, kind, caller, stored, header, lines, fields);
+}
+
+/** Brings stock and journal in line with a stored document whose status or accounts have changed, but no amount. */
+export async function repostDocument(
+  client: Transaction,
+  kind: DocumentKind,
+  caller: DocumentCaller,
+  changed: DocumentRow,
+): Promise<SavedDocument> {
+  const { companyId } = caller;
+  const row = (await updateRow<DocumentRow>(client, kind.table, companyId, changed.id, {
+    status: changed.status,
+    updated_at: new Date(),
+  }))!;
+  const lines = await readStoredLines(client, kind, row.id);
+  const unplaced = linesWithoutAccount(kind, row, lines);
+  if (unplaced.length > 0) {
+    await kind.posting!.findAccounts(client, companyId, unplaced);
+    await storeAccounts(client, kind, unplaced);
+  }
+  const tags = kind.tagged ? await readTags(client, companyId, kind.tagged, row.id) : untagged;
+  const posted = await postDocument(client, kind, caller, { row, lines, tags });
+  return { id: row.id, number: row[kind.number.column], row, ...posted };
+}
+
+const longestNumber = 50;
+
+function typedNumber({ number, type }: DocumentKind, fields: Record<string, unknown>): string | null {
+  const typed = readText(fields[number.column]);
+  if (typed && typed.length > longestNumber)
+    throw badRequest(`A number (${type}) has at most ${longestNumber} characters`);
+  return typed;
+}
+
+async function write(
+  client: Transaction,
+  kind: DocumentKind,
+  caller: DocumentCaller,
+  stored: DocumentRow | null,
+  header: Columns,
+  lines: DocumentLine[],
+  fields: Record<string, unknown>,
+): Promise<SavedDocument> {
+  const { companyId } = caller;
+  await completeLines(client, companyId, kind, lines);
+  const row = await writeHeader(client, kind, companyId, stored, header, lines);
+  const unplaced = linesWithoutAccount(kind, row, lines);
+  if (unplaced.length > 0) await kind.posting!.findAccounts(client, companyId, unplaced);
+  await storeLines(client, companyId, kind, row.id, lines, !stored);
+  const tags = kind.tagged
+    ? await saveTags(client, companyId, kind.tagged, row.id, fields, stored ? 'edit' : 'create')
+    : untagged;
+  const posted = await postDocument(client, kind, caller, { row, lines, tags });
+  return { id: row.id, number: row[kind.number.column], row, ...posted };
+}
+
+function linesWithoutAccount({ posting }: DocumentKind, row: DocumentRow, lines: DocumentLine[]): DocumentLine[] {
+  return posting?.isIssued(row.status) ? lines.filter((line) => !line.account_id && Number(line.amount) !== 0) : [];
+}
+
+/** Writes the header with the sums that its lines come to. */
+async function writeHeader(
+  client: Transaction,
+  kind: DocumentKind,
+  companyId: number,
+  stored: DocumentRow | null,
+  header: Columns,
+  lines: DocumentLine[],
+): Promise<DocumentRow> {
+  const { tax_rate, discount_amount, exchange_rate } = { ...stored, ...header } as Record<string, string | null>;
+  const totals = documentTotals(lines, tax_rate, toCents(discount_amount) ?? 0);
+  priceLines(lines, totals);
+  const columns = {
+    ...header,
+    subtotal: centsToDecimal(totals.subtotalCents),
+    tax_amount: centsToDecimal(totals.taxCents),
+    total_amount: centsToDecimal(totals.totalCents),
+    base_currency_total: centsToDecimal(dollarCents(totals.totalCents, exchange_rate)),
+  };
+  if (!stored) return insertRow<DocumentRow>(client, kind.table, companyId, columns);
+  return (await updateRow<DocumentRow>(client, kind.table, companyId, stored.id, {
+    ...columns,
+    updated_at: new Date(),
+  }))!;
+}
+
+/** Takes a document out of the books, the stock and the table. Answers the years that this reopened. */
+export async function deleteDocument(
+  client: Transaction,
+  kind: DocumentKind,
+  caller: DocumentCaller,
+  stored: DocumentRow,
+): Promise<ReopenedYear[]> {
+  const reopenedYears = await unpostDocument(client, kind, caller, stored);
+  await client.query(`DELETE FROM ${kind.table} WHERE id = $1`, [stored.id]);
+  return reopenedYears;
+}

@@ -1,0 +1,92 @@
+// Invoices among the kinds of documents: their columns, their statuses and what they post.
+
+import type { DocumentKind, DocumentRow } from '../../../documents/server/document-kind.ts';
+import { type BodyColumns, readDate, readText } from '../../../frame/common/body-columns.ts';
+import { isEmptyField } from '../../../frame/common/field-rules.ts';
+import { badRequest } from '../../../frame/server/refusal.ts';
+import { readId } from '../../../frame/server/routes.ts';
+import { findIncomeAccounts } from '../income-accounts.ts';
+import { buildInvoiceJournalEntries, type PostedInvoice, type PostedLine } from './invoice-journal.ts';
+
+/** Statuses of invoices that are in nobody's books. All but drafts come from imports. */
+export const unissuedStatuses = ['draft', 'void', 'voided', 'cancelled'];
+
+/** Holds for a row of `invoices` that somebody may still owe: the condition of lists, sums and reminders alike. */
+export const isOwedSql = (alias = 'invoices'): string =>
+  `COALESCE(lower(${alias}.status), 'draft') NOT IN ('draft', 'void', 'voided', 'cancelled')`;
+
+const columns: BodyColumns = {
+  due_date: [readDate],
+  payment_terms: [readText],
+  notes: [readText],
+  internal_notes: [readText],
+  sales_rep_id: [readId],
+  tax_code_id: [readId],
+  class_id: [readId],
+  location_id: [readId],
+  ar_account_id: [readId],
+  template_id: [readId],
+  custom_fields: [readObject],
+  restrict_payment_methods: [readRestriction],
+  pass_processing_fee_to_customer: [(value) => (typeof value === 'boolean' ? value : null)],
+};
+
+export const invoiceKind: DocumentKind = {
+  type: 'invoice',
+  tagged: 'invoice',
+  table: 'invoices',
+  itemTable: 'invoice_items',
+  itemOwner: 'invoice_id',
+  number: { column: 'invoice_number', prefix: 'INV-' },
+  dateColumn: 'invoice_date',
+  party: { column: 'customer_id', table: 'customers', type: 'customer' },
+  columns,
+  itemColumns: { tax_code_id: [readId], from_group_id: [readId], time_entry_id: [readId] },
+  references: {
+    sales_rep_id: 'sales_reps',
+    tax_code_id: 'tax_codes',
+    ar_account_id: 'accounts',
+    from_group_id: 'products',
+    class_id: 'classes',
+    location_id: 'tracking_locations',
+  },
+  statusAfter: (asked, stored) => {
+    if (stored && stored !== 'draft') return stored;
+    if (asked === 'draft' || (asked === undefined && stored)) return 'draft';
+    return 'sent';
+  },
+  refuseChange,
+  posting: {
+    entryType: 'Invoice',
+    goods: 'sold',
+    isIssued: (status) => !unissuedStatuses.includes(status.toLowerCase()),
+    findAccounts: findIncomeAccounts,
+    journalLines: async (client, companyId, { row, lines }) =>
+      (await buildInvoiceJournalEntries(companyId, row as unknown as PostedInvoice, lines as PostedLine[], client))
+        .lines,
+  },
+};
+
+/** What was paid belongs to one customer and is counted in one currency. */
+function refuseChange(stored: DocumentRow, fields: Record<string, unknown>): void {
+  if (unissuedStatuses.includes(stored.status.toLowerCase()) && stored.status !== 'draft')
+    throw badRequest(`A ${stored.status} invoice cannot be changed`);
+  if (fields.status === 'draft' && stored.status !== 'draft')
+    throw badRequest('This invoice is in the books already and cannot become a draft again');
+  if (Number(stored.amount_paid) === 0) return;
+  const customerId = readId(fields.customer_id);
+  const currency = readText(fields.currency ?? fields.currency_code)?.toUpperCase();
+  if ((customerId && customerId !== stored.customer_id) || (currency && currency !== (stored.currency || 'USD')))
+    throw badRequest('An invoice with payments keeps its customer and its currency. Remove the payments first.');
+}
+
+function readObject(value: unknown): string | null {
+  return typeof value === 'object' && value !== null && !Array.isArray(value) ? JSON.stringify(value) : null;
+}
+
+function readRestriction(value: unknown): string | null {
+  if (isEmptyField(value)) return null;
+  if (!['all', 'ach_only', 'card_only'].includes(String(value)))
+    throw badRequest("restrict_payment_methods must be 'all', 'ach_only' or 'card_only'");
+  return String(value);
+}

@@ -1,0 +1,127 @@
+// Writing, finalizing, correcting and deleting invoices.
+
+import { requireOwn } from '../../../documents/server/document-header.ts';
+import type { DocumentRow } from '../../../documents/server/document-kind.ts';
+import {
+  changeDocument,
+  createDocument,
+  type DocumentCaller,
+  deleteDocument,
+  repostDocument,
+  type SavedDocument,
+} from '../../../documents/server/document-writer.ts';
+import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import type { Transaction } from '../../../frame/server/database.ts';
+import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
+import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
+import { readId } from '../../../frame/server/routes.ts';
+import { holdRecord } from '../../../frame/server/rows.ts';
+import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
+import type { ReopenedYear } from '../../../ledger/server/year-end/closings.ts';
+import type { BatchResult, SavedInvoice } from '../../common/invoices.ts';
+import { invoiceKind } from './invoice-kind.ts';
+
+/** Saves a new invoice, once for each form that is sent. */
+export function createInvoice(caller: DocumentCaller, body: unknown): Promise<SavedInvoice> {
+  return journalTransaction((client) =>
+    answerOnce(client, keyedRequest(caller.companyId, body), () => insertInvoice(client, caller, body)),
+  );
+}
+
+/** The same in the transaction of a conversion, a schedule or whatever else bills a customer. */
+export async function insertInvoice(client: Transaction, caller: DocumentCaller, body: unknown): Promise<SavedInvoice> {
+  return answerOf(await createDocument(client, invoiceKind, caller, body));
+}
+
+export function changeInvoice(caller: DocumentCaller, id: number, body: unknown): Promise<SavedInvoice> {
+  return journalTransaction(async (client) => answerOf(await changeDocument(client, invoiceKind, caller, id, body)));
+}
+
+/** Puts a draft into the books as it stands. An invoice that is there already is only brought in line. */
+export function finalizeInvoice(caller: DocumentCaller, id: number): Promise<SavedInvoice> {
+  return journalTransaction(async (client) => {
+    const invoice = await holdRecord<DocumentRow>(client, 'invoices', caller.companyId, id);
+    const status = invoiceKind.statusAfter('sent', invoice.status);
+    return answerOf(await repostDocument(client, invoiceKind, caller, { ...invoice, status }));
+  });
+}
+
+export function removeInvoice(caller: DocumentCaller, id: number): Promise<ReopenedYear[]> {
+  return journalTransaction(async (client) => {
+    const invoice = await holdRecord<DocumentRow>(client, 'invoices', caller.companyId, id);
+    await refuseIfPaid(client, invoice);
+    return deleteDocument(client, invoiceKind, caller, invoice);
+  });
+}
+
+/** Sends the posted line to another income account, too. */
+export async function changeItemAccount(
+  caller: DocumentCaller,
+  itemId: number,
+  accountId: unknown,
+): Promise<SavedInvoice> {
+  const account_id = readId(accountId);
+  if (account_id === null) throw badRequest('Please select an account');
+  return journalTransaction(async (client) => {
+    const { rows } = await client.query<{ invoice_id: number }>(
+      'SELECT invoice_id FROM invoice_items WHERE id = $1 AND company_id = $2',
+      [itemId, caller.companyId],
+    );
+    if (!rows[0]) throw notFound('Invoice line not found');
+    const invoice = await holdRecord<DocumentRow>(client, 'invoices', caller.companyId, rows[0].invoice_id);
+    await requireOwn(client, caller.companyId, [{ account_id }], { account_id: 'accounts' });
+    await client.query('UPDATE invoice_items SET account_id = $2 WHERE id = $1', [itemId, account_id]);
+    return answerOf(await repostDocument(client, invoiceKind, caller, invoice));
+  });
+}
+
+const mostCustomers = 2000;
+
+/** One invoice for each customer, all of the same lines. A customer who can't be billed stops nobody else's invoice. */
+export function createInvoices(caller: DocumentCaller, body: unknown): Promise<BatchResult> {
+  const { customer_ids: customerIds, request_key, ...invoice } = fieldsOf(body);
+  if (!Array.isArray(customerIds) || customerIds.length === 0) throw badRequest('Please select at least one customer');
+  if (customerIds.length > mostCustomers) throw badRequest(`At most ${mostCustomers} customers can be billed at once`);
+  return journalTransaction((client) =>
+    answerOnce(client, keyedRequest(caller.companyId, body), async () => {
+      const result: BatchResult = { created: [], failed: [], reopenedYears: [] };
+      for (const customer_id of new Set(customerIds)) {
+        try {
+          const saved = await client.savepoint(() => insertInvoice(client, caller, { ...invoice, customer_id }));
+          const { id, invoice_number, reopenedYears } = saved;
+          result.created.push({ id, invoice_number, customer_id });
+          if (reopenedYears.length > 0) result.reopenedYears = reopenedYears;
+        } catch (error) {
+          if (!(error instanceof Refusal)) throw error;
+          result.failed.push({ customer_id, error: error.message });
+        }
+      }
+      return result;
+    }),
+  );
+}
+
+/** Money that was received must not lose what it was received for. */
+async function refuseIfPaid(client: Transaction, invoice: DocumentRow): Promise<void> {
+  const { rows } = await client.query<{ name: string }>(
+    `SELECT 'payment of ' || to_char(amount, 'FM999,999,999,990.00') || ' on ' || to_char(payment_date, 'MM/DD/YYYY') AS name
+     FROM invoice_payments WHERE invoice_id = $1 ORDER BY payment_date, id LIMIT 3`,
+    [invoice.id],
+  );
+  if (rows.length === 0 && Number(invoice.amount_paid) === 0) return;
+  const named = rows.map((payment) => payment.name).join(', ') || `payments of ${invoice.amount_paid}`;
+  throw badRequest(`Invoice ${invoice.invoice_number} cannot be deleted: it has a ${named}. Remove the payment first.`);
+}
+
+function answerOf({ id, row, reopenedYears, inventory_warning }: SavedDocument): SavedInvoice {
+  const { invoice_number, status, total_amount, updated_at } = row;
+  return {
+    id,
+    invoice_number,
+    status,
+    total_amount,
+    updated_at: updated_at.toISOString(),
+    reopenedYears,
+    inventory_warning,
+  };
+}
