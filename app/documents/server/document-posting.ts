@@ -2,11 +2,11 @@
 // layers and whatever else refers to them stay.
 import type { Transaction } from '../../frame/server/database.ts';
 import { moveDocumentGoods, type StockDocument } from '../../inventory/server/costing/document-goods.ts';
+import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
 import type { ClassAndLocation } from '../../ledger/server/dimensions/tags.ts';
 import { createTransaction, type PostedEntry } from '../../ledger/server/journal/journal.ts';
 import { deleteTransaction } from '../../ledger/server/journal/journal-delete.ts';
 import { editEntry } from '../../ledger/server/journal/journal-edit.ts';
-import type { ReopenedYear } from '../../ledger/server/year-end/closings.ts';
 import type { DocumentKind, DocumentRow, WrittenDocument } from './document-kind.ts';
 import type { DocumentCaller, SavedDocument } from './document-writer.ts';
 

@@ -1,9 +1,6 @@
 // Invoices as the server answers them.
 
-interface ReopenedYear {
-  year: number;
-  fiscalYearEnd: string;
-}
+import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
 
 /** What a form learns of the invoice that it saved. */
 export interface SavedInvoice {

@@ -1,19 +1,11 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import { readBalances } from '../../../../tools/testing/books.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
-import { query } from '../../../frame/server/database.ts';
+import { readStock } from '../../../../tools/testing/stock.ts';
 
 const server = await startTestServer();
 const owner = await server.register();
-
-/** Balances by account name, without those that are zero. */
-async function balances(companyId: number): Promise<Record<string, number>> {
-  const { rows } = await query<{ account_name: string; balance: string }>(
-    'SELECT account_name, balance FROM accounts WHERE company_id = $1 AND balance <> 0',
-    [companyId],
-  );
-  return Object.fromEntries(rows.map((row) => [row.account_name, Number(row.balance)]));
-}
 
 async function shop() {
   const books = await owner.createCompany();
@@ -34,7 +26,7 @@ test('an invoice is numbered, totalled and posted; an edit moves its entry, a de
   assert.equal(saved.body.invoice_number, 'INV-0001');
   // 3 × 33.335 = 100.005, tax 8.25 % of 100.01 = 8.25
   assert.equal(saved.body.total_amount, '128.26');
-  assert.deepEqual(await balances(books.companyId), {
+  assert.deepEqual(await readBalances(books.companyId), {
     'Accounts Receivable': 128.26,
     'Uncategorized Income': 120.01,
     'Sales Tax Payable': 8.25,
@@ -49,7 +41,7 @@ test('an invoice is numbered, totalled and posted; an edit moves its entry, a de
     (await books.get(`/api/invoices/${saved.body.id}`)).body.items.map((item: { id: number }) => item.id),
     stored.items.map((item: { id: number }) => item.id),
   );
-  assert.deepEqual(await balances(books.companyId), {
+  assert.deepEqual(await readBalances(books.companyId), {
     'Accounts Receivable': 52.75,
     'Uncategorized Income': 53.34,
     'Sales Tax Payable': 2.75,
@@ -61,24 +53,24 @@ test('an invoice is numbered, totalled and posted; an edit moves its entry, a de
   assert.equal((await books.delete(`/api/transactions/${stored.transaction_id}`)).status, 400);
 
   assert.equal((await books.delete(`/api/invoices/${saved.body.id}`)).status, 200);
-  assert.deepEqual(await balances(books.companyId), {});
+  assert.deepEqual(await readBalances(books.companyId), {});
   assert.equal((await books.delete(`/api/customers/${customerId}`)).status, 200);
 });
 
 test('a draft posts nothing until it is finalized, and never becomes one again', async () => {
   const { books, invoice } = await shop();
   const draft = await invoice({ status: 'draft', items: [{ description: 'Room', unit_price: 80 }] });
-  assert.deepEqual(await balances(books.companyId), {});
+  assert.deepEqual(await readBalances(books.companyId), {});
   const path = `/api/invoices/${draft.body.id}`;
   assert.equal((await books.post(`${path}/send`, {})).body.status, 'sent');
   assert.equal((await books.post(`${path}/send`, {})).status, 200);
-  assert.deepEqual(await balances(books.companyId), { 'Accounts Receivable': 80, 'Uncategorized Income': 80 });
+  assert.deepEqual(await readBalances(books.companyId), { 'Accounts Receivable': 80, 'Uncategorized Income': 80 });
   assert.equal((await books.put(path, { status: 'draft' })).status, 400);
 
   const income = (await books.get('/api/accounts')).body.find((each: any) => each.account_type === 'Income');
   const { items } = (await books.get(path)).body;
   await books.patch(`/api/invoice-items/${items[0].id}/account`, { account_id: income.id });
-  assert.deepEqual(await balances(books.companyId), { 'Accounts Receivable': 80, [income.account_name]: 80 });
+  assert.deepEqual(await readBalances(books.companyId), { 'Accounts Receivable': 80, [income.account_name]: 80 });
 });
 
 test('a euro invoice is booked in dollars, and its last cent goes to the largest income line', async () => {
@@ -87,7 +79,10 @@ test('a euro invoice is booked in dollars, and its last cent goes to the largest
   assert.equal((await invoice({ currency: 'EUR', items })).status, 400);
   const saved = await invoice({ currency: 'EUR', exchange_rate: 0.9, items });
   assert.equal(saved.body.total_amount, '30.01');
-  assert.deepEqual(await balances(books.companyId), { 'Accounts Receivable': 33.34, 'Uncategorized Income': 33.34 });
+  assert.deepEqual(await readBalances(books.companyId), {
+    'Accounts Receivable': 33.34,
+    'Uncategorized Income': 33.34,
+  });
 });
 
 test('numbers follow the largest that ends in a counter, and are given once', async () => {
@@ -128,4 +123,21 @@ test('a form that is sent twice bills once; a batch names those it could not bil
     paid: 0,
     open_invoices: 2,
   });
+});
+
+test('goods leave the shelf with the invoice that sells them, and return when it is corrected or deleted', async () => {
+  const { books, invoice } = await shop();
+  const goods = { name: 'Mug', unit_price: 12, cost: 5, track_inventory: true, product_type: 'inventory' };
+  const mug = (await books.post('/api/products', goods)).body;
+  const sold = await invoice({ items: [{ product_id: mug.id, quantity: 6, unit_price: 12 }] });
+  assert.equal(sold.body.inventory_warning, 'Mug: 6 of 6 were not in stock.');
+  assert.deepEqual(await readStock(books.companyId), { Mug: [-6, -30] });
+  const path = `/api/invoices/${sold.body.id}`;
+  const { items } = (await books.get(path)).body;
+  await books.put(path, { items: [{ ...items[0], quantity: 2 }] });
+  assert.deepEqual(await readStock(books.companyId), { Mug: [-2, -10] });
+  assert.equal((await readBalances(books.companyId))['Cost of Goods Sold'], 10);
+  await books.delete(path);
+  assert.deepEqual(await readStock(books.companyId), { Mug: [0, 0] });
+  assert.deepEqual(await readBalances(books.companyId), {});
 });

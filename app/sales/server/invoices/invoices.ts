@@ -16,8 +16,8 @@ import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts'
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { holdRecord } from '../../../frame/server/rows.ts';
+import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
-import type { ReopenedYear } from '../../../ledger/server/year-end/closings.ts';
 import type { BatchResult, SavedInvoice } from '../../common/invoices.ts';
 import { invoiceKind } from './invoice-kind.ts';
 
