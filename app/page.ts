@@ -2,9 +2,9 @@
 import './frame/browser/styles.css';
 import { entry as admin } from './admin/browser/entry.ts';
 import { startPage } from './frame/browser/start.ts';
-import { entry as ledger } from './ledger/browser/entry.ts';
+import { entries as ledger } from './ledger/browser/entry.ts';
 import { entry as parties } from './parties/browser/entry.ts';
 import { entry as reconciliation } from './reconciliation/browser/entry.ts';
 import { entry as tax } from './tax/browser/entry.ts';
 
-startPage([ledger, parties, tax, reconciliation, admin]);
+startPage([...ledger, parties, tax, reconciliation, admin]);

@@ -1,0 +1,69 @@
+// What the chart of accounts and its forms offer to the page.
+import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { type Account, accountList } from '../../../frame/browser/lists.ts';
+import { buildHierarchicalAccountList, filterAccountsForPicker } from './account-candidates.ts';
+import { formatAccountLabel, getAccountSortMode, getShowAccountNumbers } from './account-display.ts';
+import { getAccountFullPath } from './account-path.ts';
+
+export const entry: AreaEntry = {
+  views: [
+    {
+      view: 'accounts',
+      contentId: 'accountsContent',
+      title: 'Chart of Accounts',
+      icon: 'accounts',
+      group: 'Accounting',
+      load: loadChart,
+    },
+  ],
+  modals: [
+    { id: 'newAccountModal', load: () => import('./account-form.ts') },
+    { id: 'editAccountModal', load: () => import('./account-edit.ts') },
+  ],
+  published: [
+    { names: ['openNewAccountModal'], load: () => import('./account-form.ts') },
+    {
+      names: ['deleteCurrentAccount', 'editAccount', 'openEditAccountModal'],
+      load: () => import('./account-edit.ts'),
+    },
+    {
+      names: ['addSubAccount', 'selectAccountItem', 'switchCoaView', 'toggleInactiveAccounts'],
+      load: () => import('./chart-of-accounts.ts'),
+    },
+    { names: ['fillAccountDetailTypeOptions'], load: () => import('./account-detail-types.ts') },
+    { names: ['openAccountDisplaySettings'], load: () => import('./account-display-settings.ts') },
+    { names: ['moveAccountInOrder'], load: () => import('./chart-multi-select.ts') },
+  ],
+  settings: [
+    {
+      section: 'my-preferences',
+      title: 'Accounts in lists',
+      show: async (container) => (await import('./account-display-settings.ts')).showAccountDisplaySettings(container),
+    },
+  ],
+  publishedAtOnce: {
+    buildHierarchicalAccountList,
+    filterAccountsForPicker,
+    formatAccountLabel,
+    getAccountFullPath,
+    getAccountSortMode,
+    getShowAccountNumbers,
+    loadAccounts,
+  },
+};
+
+/** Reads the accounts again, for callers who go on with those known before when that fails. */
+async function loadAccounts(): Promise<Account[]> {
+  try {
+    return await accountList.reload();
+  } catch (error) {
+    console.error('The accounts could not be read:', error);
+    return accountList.current();
+  }
+}
+
+/** The accounts are on their way while the screen is, which then waits for the same answer and shows its failure. */
+function loadChart(): Promise<unknown> {
+  accountList.load(true).catch(() => {});
+  return import('./chart-of-accounts.ts');
+}

@@ -1,0 +1,22 @@
+// What the account register offers to the page.
+import type { AreaEntry } from '../../../frame/browser/entries.ts';
+
+export const entry: AreaEntry = {
+  views: [
+    {
+      view: 'register',
+      contentId: 'registerContent',
+      title: 'Account Register',
+      icon: 'journal',
+      load: () => import('./register.ts'),
+    },
+  ],
+  published: [
+    { names: ['goBackToAccounts', 'openAccountRegister'], load: () => import('./register.ts') },
+    { names: ['loadRegisterTransactions'], load: () => import('./register-loading.ts') },
+    {
+      names: ['printAccountRegisterReport', 'printAccountRegisterReportSimple'],
+      load: () => import('./register-print.ts'),
+    },
+  ],
+};
