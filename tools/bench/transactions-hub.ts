@@ -21,7 +21,7 @@ export async function measureTransactionsHub(
     { what: 'an exact amount', field: 'amountExact', value: '55' },
   ];
   const page = await openPage(browser, `${url}/?view=transactions`, company);
-  await page.locator('.transaction-row').first().waitFor();
+  await page.locator('#transactionsTableBody > [data-id]').first().waitFor();
   for (const { what, field, value } of filters) {
     const times: number[] = [];
     for (let run = 0; run < runs; run++) {
@@ -37,7 +37,7 @@ export async function measureTransactionsHub(
 function timeFilter(page: Page, field: string, value: string): Promise<number> {
   return page.evaluate(
     async ([field, value]) => {
-      const readCount = () => document.querySelector('#transactionsPages [role="status"]')!.textContent;
+      const readCount = () => document.querySelector('#transactionsContent .table-foot > [role="status"]')!.textContent;
       const nextFrame = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
       const countBefore = readCount();
       const control = document.getElementById(field) as HTMLInputElement;

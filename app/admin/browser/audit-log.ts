@@ -1,7 +1,7 @@
 // The block of the settings in which a company's audit log is searched.
 import { addStyles, draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { capitalize, formatNumber } from '../../frame/browser/format.ts';
-import { pageControls } from '../../frame/browser/pagination.ts';
+import { pageControls } from '../../frame/browser/records/pagination.ts';
 import { request } from '../../frame/browser/request.ts';
 import { formatAuditChanges } from '../common/audit-changes.ts';
 import styles from './audit-log.css' with { type: 'text' };

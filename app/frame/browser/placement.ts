@@ -16,3 +16,16 @@ export function toPagePixels(windowPixels: number): number {
   // The zoom of the browser or of a desktop window is none of the page's.
   return windowPixels / (Number(document.body.style.zoom) || 1);
 }
+
+const edgeGap = 8;
+
+/** Puts what floats at one edge of the element that opened it: below it, or above where there is more room. */
+export function placeBelow(floating: HTMLElement, opener: Element, edge: 'left' | 'right'): void {
+  const { left, right, top, bottom } = placeOf(opener);
+  const { width, height } = placeOf(floating);
+  const page = windowSize();
+  const start = edge === 'left' ? left : right - width;
+  const opensUp = bottom + height + edgeGap > page.height && top > height;
+  floating.style.left = `${Math.max(edgeGap, Math.min(start, page.width - width - edgeGap))}px`;
+  floating.style.top = `${opensUp ? top - height : bottom}px`;
+}

@@ -10,10 +10,10 @@ export interface Pagination extends Paging {
   totalPages: number;
 }
 
-/** Reads `page` and `pageSize`; what can't be read is the first page of the usual size. */
+/** Reads `page` and `pageSize`, which lists also call `limit`; what can't be read is the first page of the usual size. */
 export function readPaging(query: Record<string, string | undefined>, usualSize = 50, largestSize = 500): Paging {
   const page = Number.parseInt(query.page ?? '', 10);
-  const pageSize = Number.parseInt(query.pageSize ?? '', 10);
+  const pageSize = Number.parseInt(query.pageSize ?? query.limit ?? '', 10);
   return {
     page: Math.max(page || 1, 1),
     pageSize: Math.min(Math.max(Number.isNaN(pageSize) ? usualSize : pageSize, 10), largestSize),

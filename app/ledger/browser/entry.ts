@@ -23,7 +23,7 @@ const shared: AreaEntry = {
     },
     {
       names: ['clearMultiSelection', 'toggleBulkSelectAll', 'toggleItemSelection', 'updateBulkCount'],
-      load: () => import('./bulk-selection.ts'),
+      load: () => import('../../frame/browser/records/bulk-selection.ts'),
     },
   ],
 };

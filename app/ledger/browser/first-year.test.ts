@@ -133,7 +133,7 @@ const notice = (text: string) => page.locator('.notice-text', { hasText: text })
 const press = (name: string) => page.getByRole('button', { name, exact: true }).press('Enter');
 const answer = (name: string) => page.getByRole('dialog').getByRole('button', { name, exact: true }).press('Enter');
 const registerLine = page.locator('.register-line');
-const transaction = (text: string) => page.locator('.transaction-row', { hasText: text });
+const transaction = (text: string) => page.locator('#transactionsTableBody > tr', { hasText: text });
 
 /** The accounts with a balance, as the chart shows them; null as long as others than the wanted ones do. */
 function readChart(wanted?: string[]): string[] | null {

@@ -5,7 +5,7 @@ import { openComponent } from '../../../tools/testing/component.ts';
 const page = await openComponent(`
   import { draw, html } from './app/frame/browser/draw.ts';
   import { customerList } from './app/frame/browser/lists.ts';
-  import { bulkBar } from './app/ledger/browser/bulk-selection.ts';
+  import { bulkBar } from './app/frame/browser/records/bulk-selection.ts';
   import { toggleMultiSelect } from './app/parties/browser/party-multi-select.ts';
 
   draw(document.body, html\`

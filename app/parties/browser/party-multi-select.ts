@@ -9,7 +9,7 @@ import {
   setMultiSelect,
   takeSelection,
   updateBulkCount,
-} from '../../ledger/browser/bulk-selection.ts';
+} from '../../frame/browser/records/bulk-selection.ts';
 
 export type PartySection = 'customers' | 'vendors';
 

@@ -4,9 +4,9 @@ import { complainAbout, field } from '../../frame/browser/form.ts';
 import { type Vendor, vendorList } from '../../frame/browser/lists.ts';
 import { confirmDialog, mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
+import { deleteFromList } from '../../frame/browser/records/list-deletion.ts';
 import { request } from '../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../frame/browser/state.ts';
-import { deleteFromList } from '../../ledger/browser/dimensions/list-deletion.ts';
 import type { SalesRep } from '../common/sales-rep.ts';
 
 const modalId = 'salesRepModal';

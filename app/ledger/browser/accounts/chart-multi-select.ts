@@ -5,8 +5,8 @@ import { html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import type { PlacedAccount } from '../../../frame/browser/inputs/account-order.ts';
 import { type Account, accountList } from '../../../frame/browser/lists.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
+import { multiSelectState } from '../../../frame/browser/records/bulk-selection.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { multiSelectState } from '../bulk-selection.ts';
 import { accountCategories } from './account-categories.ts';
 import { compareAccountsByOrder } from './account-display.ts';
 import {

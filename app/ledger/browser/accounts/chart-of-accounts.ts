@@ -3,10 +3,16 @@ import { addStyles, drawInPlace, html, type TemplateResult } from '../../../fram
 import { accountList } from '../../../frame/browser/lists.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { publishedFunction } from '../../../frame/browser/publish.ts';
+import {
+  bulkBar,
+  selectAll,
+  setMultiSelect,
+  toggleItemSelection,
+  updateBulkCount,
+} from '../../../frame/browser/records/bulk-selection.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
 import { readStored, writeStored } from '../../../frame/browser/storage.ts';
 import { currentView, mountView, registerView } from '../../../frame/browser/view.ts';
-import { bulkBar, selectAll, setMultiSelect, toggleItemSelection, updateBulkCount } from '../bulk-selection.ts';
 import { onJournalChanged } from '../journal/journal-changes.ts';
 import { accountCategories } from './account-categories.ts';
 import { detailedView, organizedView, quickListView } from './account-tree.ts';

@@ -3,6 +3,7 @@ import { draw, drawInPlace, html, nothing } from '../../../frame/browser/draw.ts
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
+import { deleteFromList } from '../../../frame/browser/records/list-deletion.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { mayWrite } from '../../../frame/browser/state.ts';
 import type { TrackingSettings } from '../../common/dimensions.ts';
@@ -18,7 +19,6 @@ import {
 } from './class-location-fields.ts';
 import { loadTrackingDimensions } from './dimensions.ts';
 import { possibleParents } from './hierarchy.ts';
-import { deleteFromList } from './list-deletion.ts';
 
 const modalId = 'classLocationModal';
 

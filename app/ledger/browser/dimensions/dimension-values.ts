@@ -3,13 +3,13 @@ import { draw, drawInPlace, html, nothing } from '../../../frame/browser/draw.ts
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
+import { deleteFromList } from '../../../frame/browser/records/list-deletion.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
 import type { DimensionValue } from '../../common/dimensions.ts';
 import { reloadTracking } from './class-location-fields.ts';
 import { dpFormatHierLabel, dpInvalidateValuesCache } from './dimension-pickers.ts';
 import { pathTo, possibleParents } from './hierarchy.ts';
-import { deleteFromList } from './list-deletion.ts';
 
 const modalId = 'dimensionValueModal';
 /** A value stands at most on the third level, so the third has none below it. */

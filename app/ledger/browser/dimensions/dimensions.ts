@@ -4,6 +4,7 @@ import { addStyles, draw, drawInPlace, html, nothing } from '../../../frame/brow
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
+import { deleteFromList } from '../../../frame/browser/records/list-deletion.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { mayWrite, onCompanyChanged } from '../../../frame/browser/state.ts';
 import type { Dimension } from '../../common/dimensions.ts';
@@ -11,7 +12,6 @@ import { reloadTracking } from './class-location-fields.ts';
 import type { DimensionList } from './dimension-pickers.ts';
 import { loadDimensionValues, openDimensionValueModal } from './dimension-values.ts';
 import styles from './dimensions.css' with { type: 'text' };
-import { deleteFromList } from './list-deletion.ts';
 
 addStyles(styles);
 

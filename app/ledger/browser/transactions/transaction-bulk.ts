@@ -5,21 +5,20 @@ import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { checkReconciledLock } from '../../../reconciliation/browser/reconciled-guard.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
-import { clearMultiSelection, multiSelectState } from '../bulk-selection.ts';
 import { announceReopenedYears, confirmClosedYear } from '../journal/closed-year.ts';
 import { journalChanged } from '../journal/journal-changes.ts';
 import { exportSelectedTransactions } from './transaction-export.ts';
-import { tickedTransactions } from './transaction-table.ts';
+import { transactionList } from './transactions-hub.ts';
 
 /** In the order in which they are offered, under the names that the server knows. */
 const operations = ['Delete Selected', 'Mark as Reviewed', 'Export Selected', 'Duplicate Selected'];
 
 /** Asks in words what to do with the selection, for callers that can't press the buttons below the list. */
 export async function bulkOperations(): Promise<void> {
-  const { size } = multiSelectState.transactions.selected;
-  if (size === 0) return askForSelection();
+  const { length: count } = transactionList.ticked();
+  if (count === 0) return askForSelection();
   const offered = operations.map((name, index) => `${index + 1}. ${name}`).join('\n');
-  const answer = await promptUser(`Selected ${size} transactions.\n\nChoose operation:\n${offered}`, '', {
+  const answer = await promptUser(`Selected ${count} transactions.\n\nChoose operation:\n${offered}`, '', {
     title: 'Bulk Operation',
   });
   const operation = operations[Number.parseInt(answer ?? '', 10) - 1];
@@ -27,7 +26,7 @@ export async function bulkOperations(): Promise<void> {
 }
 
 export async function executeBulkOperation(operation: string): Promise<void> {
-  const transactionIds = [...multiSelectState.transactions.selected];
+  const transactionIds = transactionList.ticked().map(({ id }) => id);
   if (transactionIds.length === 0) return askForSelection();
   if (operation === 'Export Selected') return exportSelectedTransactions();
   if (!(await isAgreed(operation))) return;
@@ -36,7 +35,7 @@ export async function executeBulkOperation(operation: string): Promise<void> {
       operation,
       transactionIds,
     });
-    clearMultiSelection('transactions');
+    transactionList.tick([]);
     journalChanged();
     showNotice(`Bulk operation "${operation}" completed successfully!`, 'success');
     announceReopenedYears(answer);
@@ -53,7 +52,7 @@ async function isAgreed(operation: string): Promise<boolean> {
   // The copies are dated today.
   if (operation === 'Duplicate Selected') return confirmClosedYear([todayLocal()], 'create');
   if (operation !== 'Delete Selected') return true;
-  const entries = tickedTransactions();
+  const entries = transactionList.ticked();
   const locks = await Promise.all(entries.map(({ id }) => checkReconciledLock(id)));
   const reconciled = locks.filter(({ locked }) => locked).length;
   const agrees = await confirmDialog({

@@ -6,8 +6,7 @@ import { hideLoading, showLoading, tellProgress } from '../../../frame/browser/l
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { isAborted, request, requestText } from '../../../frame/browser/request.ts';
-import { multiSelectState } from '../bulk-selection.ts';
-import { readFilters } from './transaction-filters.ts';
+import { transactionList } from './transactions-hub.ts';
 
 interface ExportedTransaction {
   id: number;
@@ -37,7 +36,7 @@ const formulaStart = /^[=+\-@\t\r]/;
 
 /** Exports everything that matches the fields above the list, however much it is. */
 export async function exportTransactions(): Promise<void> {
-  const query = new URLSearchParams({ ...readFilters(), export: 'true' });
+  const query = new URLSearchParams([...transactionList.readFilters(), ['export', 'true']]);
   await exportWith(async (add) => {
     let rest = '';
     const reader = (await requestText(`/api/transactions?${query}`)).getReader();
@@ -51,7 +50,7 @@ export async function exportTransactions(): Promise<void> {
 }
 
 export async function exportSelectedTransactions(): Promise<void> {
-  const ids = [...multiSelectState.transactions.selected];
+  const ids = transactionList.ticked().map(({ id }) => id);
   if (ids.length === 0) {
     showNotice('No transactions selected for export', 'error');
     return;

@@ -11,11 +11,12 @@ import { createTransaction } from '../../server/journal/journal.ts';
 const owner = await (await startTestServer()).register();
 const { page, signIn, screenshot, notice } = await openBrowser();
 
-const rows = page.locator('.transaction-row');
+const view = page.locator('#transactionsContent');
+const rows = page.locator('#transactionsTableBody > [data-id]');
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const field = (name: string) => page.getByLabel(name, { exact: true });
 const dialog = page.locator('#confirmModal');
-const descriptions = () => page.locator('.transaction-row td:nth-child(6)').allInnerTexts();
+const descriptions = () => rows.locator('td:nth-child(6)').allInnerTexts();
 
 let books: CompanySession;
 let accounts: Record<AccountName, number>;
@@ -40,7 +41,7 @@ async function post(description: string, debit: AccountName, amount: number, tra
 
 async function openHub(): Promise<void> {
   await signIn(books, '/?view=transactions');
-  await page.locator('#transactionsPages button').first().waitFor();
+  await view.locator('.record-list:not(.unread)').waitFor();
 }
 
 test('pages, filters and the search show what they say', async () => {
@@ -55,7 +56,7 @@ test('pages, filters and the search show what they say', async () => {
   const { body: vendor } = await books.post('/api/vendors', { vendorName: 'Rail & Co' });
   await query("UPDATE transactions SET entity_type = 'vendor', entity_id = $1 WHERE id = $2", [vendor.vendorId, train]);
   await openHub();
-  const place = page.locator('#transactionsPages [role="status"]');
+  const place = view.locator('.table-foot > [role="status"]');
   assert.equal(await place.innerText(), '1–100 of 121');
   assert.equal(await rows.count(), 100);
 
@@ -63,6 +64,7 @@ test('pages, filters and the search show what they say', async () => {
   await page.getByText('101–121 of 121').waitFor();
   assert.deepEqual((await descriptions()).slice(-2), ['Delivery 1', 'Train to Zürich']);
 
+  await button('Amount').click();
   const cases: [change: () => Promise<unknown>, found: string][] = [
     [() => field('Search transactions').fill('ZÜRICH'), '1–1 of 1'],
     [() => field('Search transactions').fill('delivery 1'), '1–32 of 32'],
@@ -77,7 +79,7 @@ test('pages, filters and the search show what they say', async () => {
     const answered = page.waitForResponse((answer) => answer.url().includes('/api/transactions?'));
     await change();
     await answered;
-    await page.locator('#transactionsPages', { hasText: found }).waitFor();
+    await place.getByText(found, { exact: true }).waitFor();
   }
   await button('Clear the filters').click();
   await page.getByText('1–100 of 121').waitFor();
@@ -98,11 +100,11 @@ test('pages, filters and the search show what they say', async () => {
 test('what is ticked on the page is reviewed, copied and deleted at once', async () => {
   for (const description of ['One', 'Two', 'Three']) await post(description, 'Rent', 10);
   await openHub();
-  await field('Select all transactions of this page').check();
-  const count = page.locator('#transactionsBulkBar [role="status"]');
-  assert.equal(await count.innerText(), '3 selected on this page');
+  await field('Select all on this page').check();
+  const count = view.locator('.bulk-bar [role="status"]');
+  assert.equal(await count.innerText(), '3 selected');
   await rows.filter({ hasText: 'Two' }).getByRole('checkbox').uncheck();
-  assert.equal(await count.innerText(), '2 selected on this page');
+  assert.equal(await count.innerText(), '2 selected');
   await screenshot('hub-selection');
 
   await button('Mark reviewed').click();
@@ -123,13 +125,13 @@ test('what is ticked on the page is reviewed, copied and deleted at once', async
   await rows.nth(4).waitFor();
   assert.deepEqual(await readBalances(books.companyId), { Checking: -50, Rent: 50 });
 
-  const [copy] = await rows.evaluateAll((rows) => rows.map((row) => row.dataset.transactionId));
+  const [copy] = await rows.evaluateAll((rows) => rows.map((row) => (row as HTMLElement).dataset.id));
   await query("UPDATE transactions SET owner_type = 'invoice', reference_number = 'INV-7' WHERE id = $1", [copy]);
-  await field('Select all transactions of this page').check();
+  await field('Select all on this page').check();
   await button('Delete').last().click();
   await dialog.getByRole('button', { name: 'Delete 5' }).click();
   await notice('Error: This transaction belongs to invoice INV-7');
-  assert.equal(await count.innerText(), '5 selected on this page');
+  assert.equal(await count.innerText(), '5 selected');
 
   await rows.first().getByRole('checkbox').uncheck();
   await button('Delete').last().click();
@@ -164,7 +166,8 @@ test('a transaction is opened, marked and deleted from its row, unless the books
   await rows.first().getByRole('button', { name: 'Void' }).click();
   await dialog.getByText('If you VOID it').waitFor();
   await page.keyboard.press('Escape');
-  await rows.first().getByRole('button', { name: 'Delete' }).click();
+  await rows.first().getByRole('button', { name: 'More' }).click();
+  await page.getByRole('menuitem', { name: 'Delete' }).click();
   await dialog.getByRole('button', { name: 'Continue' }).click();
   await dialog.getByRole('button', { name: 'Delete' }).click();
   await page.getByText('1–1 of 1').waitFor();
@@ -175,8 +178,10 @@ test('viewers read and export, and are offered nothing to write', async () => {
   await post('Office rent', 'Rent', 800);
   await signIn(await books.addMember('viewer'), '/?view=transactions');
   await rows.getByRole('checkbox').check();
-  const offered = await page.locator('#transactionsContent').getByRole('button').allInnerTexts();
-  assert.equal(offered.join('|'), 'Export CSV|Clear| General Journal|○|✎|Export||||');
+  const aroundRows = view.locator('.content-header, .filters, .bulk-bar').getByRole('button');
+  assert.deepEqual(await aroundRows.allInnerTexts(), ['Export CSV', 'Amount', 'Clear', 'Export', 'Clear selection']);
+  await rows.getByRole('button', { name: 'More' }).click();
+  assert.deepEqual(await page.getByRole('menuitem').allInnerTexts(), ['Edit', 'Open with all lines']);
 });
 
 test('templates begin a transaction with the accounts of their names', async () => {
@@ -217,6 +222,7 @@ test('an export holds all that matches, and no spreadsheet runs what is in it', 
   );
   await post('Not wanted', 'Rent', 10);
   await openHub();
+  await button('Amount').click();
   await field('Exact amount').fill('150');
   await page.getByText('1–1 of 1').waitFor();
   const download = page.waitForEvent('download');

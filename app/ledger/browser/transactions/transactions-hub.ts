@@ -1,100 +1,71 @@
 // All transactions of the open company, newest first: finding them, and everything that is done with them.
-import { addStyles, drawInPlace, html, type TemplateResult } from '../../../frame/browser/draw.ts';
+import { addStyles } from '../../../frame/browser/draw.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
-import { type Pagination, pageControls } from '../../../frame/browser/pagination.ts';
 import { publishValue } from '../../../frame/browser/publish.ts';
+import { mountRecordList } from '../../../frame/browser/record-list.ts';
+import type { Pagination } from '../../../frame/browser/records/pagination.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { onCompanyChanged, state } from '../../../frame/browser/state.ts';
-import { selectTableRow, watchRowKeys, workOnce } from '../../../frame/browser/table-rows.ts';
-import { currentView, mountView, registerView } from '../../../frame/browser/view.ts';
+import { state } from '../../../frame/browser/state.ts';
+import { currentView } from '../../../frame/browser/view.ts';
 import { advanceMark } from '../../../reconciliation/browser/reconciliation-marks.ts';
-import { multiSelectState, selectAll, takeSelection } from '../bulk-selection.ts';
 import { onJournalChanged } from '../journal/journal-changes.ts';
-import { executeBulkOperation } from './transaction-bulk.ts';
 import { deleteTransaction, editTransaction, openAdvancedTransactionEditor } from './transaction-editing.ts';
-import { exportTransactions } from './transaction-export.ts';
 import {
-  areAmountsReadable,
-  emptyFilters,
   filterFields,
   populateEntityFilters,
-  readFilters,
   type TransactionFilters,
   wireFilterFields,
 } from './transaction-filters.ts';
-import { drawTransactions, type ListedTransaction, tableHead } from './transaction-table.ts';
+import { type ListedTransaction, nameOf, transactionColumns } from './transaction-table.ts';
 import styles from './transactions-hub.css' with { type: 'text' };
 
 addStyles(styles);
 
-const pageSize = 100;
-const filterDelayMs = 100;
-
-/** What the list shows. */
-const shown = { filters: {} as TransactionFilters, page: 1 };
-/** Rises with each request: of overlapping ones only the newest answer is drawn. */
-let latestRequest = 0;
-let filterTimer: ReturnType<typeof setTimeout> | undefined;
-
-mountView('transactions', {
-  actions: html`
-    <button type="button" class="btn btn-quiet writes" @click=${() => newQuickEntry('cash-sale')}>Cash sale</button>
-    <button type="button" class="btn btn-quiet writes" @click=${() => newQuickEntry('expense')}>Expense</button>
-    <button type="button" class="btn writes" @click=${openImport}>Import CSV</button>
-    <button type="button" class="btn" @click=${exportTransactions}>Export CSV</button>
-    <button type="button" class="btn btn-primary writes" @click=${newTransaction}>New Transaction</button>`,
-  body: html`
-    <div id="transactionFilters" class="toolbar" role="search" @input=${filterSoon} @change=${filterSoon}>
-      ${filterFields}
-      <button type="button" class="btn btn-quiet" @click=${clearTransactionFilters}>Clear</button>
-    </div>
-    <div class="table-wrap fills-view" id="transactionsScroll">
-      <table class="table" id="transactionsTable">
-        <thead @change=${() => toggleAllTransactions()}>${tableHead()}</thead>
-        <tbody id="transactionsTableBody" @click=${handleClick} @dblclick=${openByDoubleClick}
-          @change=${updateSelectedTransactions}></tbody>
-      </table>
-    </div>
-    <div class="toolbar">
-      <div id="transactionsBulkBar" class="toolbar" role="group" aria-label="Selected transactions">
-        <span role="status"><span id="transactionsBulkCount"></span> on this page</span>
-        ${bulkButton('Mark reviewed', 'Mark as Reviewed', 'writes')}
-        ${bulkButton('Duplicate', 'Duplicate Selected', 'writes')}${bulkButton('Export', 'Export Selected')}
-        ${bulkButton('Delete', 'Delete Selected', 'writes')}
-      </div>
-      <span class="spacer"></span>
-      <nav id="transactionsPages" class="toolbar" aria-label="Pages"></nav>
-    </div>`,
+/** It reads itself anew after every change of the journal, so its actions don't ask for that. */
+export const transactionList = mountRecordList<ListedTransaction>('transactions', {
+  records: 'transactions',
+  columns: transactionColumns,
+  nameOf,
+  rowClass: (entry) => (entry.is_voided ? 'voided' : ''),
+  search: { id: 'transactionSearch' },
+  filters: filterFields,
+  onShow: () => void populateEntityFilters(),
+  read: readTransactions,
+  open: ({ id }) => editTransaction(id),
+  rowActions: [
+    { text: 'Edit', icon: 'edit', reads: true, run: ({ id }) => editTransaction(id) },
+    { text: 'Void', icon: 'void', isOffered: (entry) => !entry.is_voided, run: ({ id }) => voidTransaction(id) },
+    { text: 'Open with all lines', icon: 'journal', reads: true, run: ({ id }) => openAdvancedTransactionEditor(id) },
+    { text: 'Delete', icon: 'delete', run: async ({ id }) => void (await deleteTransaction(id)) },
+  ],
+  bulkActions: [
+    { text: 'Mark reviewed', icon: 'complete', run: () => runOnTicked('Mark as Reviewed') },
+    { text: 'Duplicate', icon: 'copy', run: () => runOnTicked('Duplicate Selected') },
+    { text: 'Export', icon: 'download', reads: true, run: () => runOnTicked('Export Selected') },
+    { text: 'Delete', icon: 'delete', run: () => runOnTicked('Delete Selected') },
+  ],
+  create: { text: 'New Transaction', icon: 'add', run: newTransaction },
+  buttons: [
+    { text: 'Cash sale', icon: 'cash', fillsList: true, run: () => newQuickEntry('cash-sale') },
+    { text: 'Expense', icon: 'payment', fillsList: true, run: () => newQuickEntry('expense') },
+    { text: 'Import CSV', icon: 'upload', fillsList: true, run: openImport },
+    { text: 'Export CSV', icon: 'download', reads: true, run: exportAll },
+  ],
+  empty: { icon: 'journal', title: 'No transactions found.', text: 'Click "New Transaction" to get started!' },
+  ids: { body: 'transactionsTableBody', tickAll: 'selectAllTransactions' },
+  tickClass: 'transaction-checkbox',
 });
 wireFilterFields();
-const body = document.getElementById('transactionsTableBody')!;
-watchRowKeys(body, '.transaction-row', {
-  Enter: '[data-action="edit"]',
-  Delete: '[data-action="delete"]',
-  ' ': '.transaction-checkbox',
-});
-publishValue('selectedTransactions', () => [...multiSelectState.transactions.selected]);
-
-registerView('transactions', {
-  async onShow() {
-    void populateEntityFilters();
-    await showPage(shown.page);
-  },
-});
+publishValue('selectedTransactions', () => transactionList.ticked().map(({ id }) => id));
 onJournalChanged(() => {
-  if (currentView() === 'transactions') void showPage(shown.page);
-});
-onCompanyChanged(() => {
-  emptyFilters();
-  Object.assign(shown, { filters: {}, page: 1 });
+  if (currentView() === 'transactions') void transactionList.load();
 });
 
 /** Lists the transactions that match, all of them without filters. It never fails: the user is told by a notice. */
 export async function loadTransactions(filters: TransactionFilters = {}): Promise<[] | undefined> {
   if (state.companyId === null) return [];
-  shown.filters = filters;
   try {
-    await showPage(1);
+    await transactionList.filter(filters);
   } catch (error) {
     showFailure(error);
   }
@@ -103,101 +74,55 @@ export async function loadTransactions(filters: TransactionFilters = {}): Promis
 
 /** Draws an answer of the list's route: a page of it, or the bare transactions. */
 export function displayTransactions(answer: unknown): void {
-  const transactions = Array.isArray(answer) ? answer : (answer as { transactions?: unknown } | null)?.transactions;
-  const isList = Array.isArray(transactions);
-  drawTransactions(
-    isList ? (transactions as ListedTransaction[]) : [],
-    isList ? emptyList() : html`Error loading transactions. Please try again.`,
-  );
+  const { transactions, pagination } = (Array.isArray(answer) ? { transactions: answer } : (answer ?? {})) as {
+    transactions?: ListedTransaction[];
+    pagination?: Pagination;
+  };
+  if (Array.isArray(transactions)) transactionList.show({ rows: transactions, pagination });
+  else showNotice('Error loading transactions. Please try again.', 'error');
 }
 
 /** Lists what matches the fields above the list. */
-export async function applyTransactionFilters(): Promise<void> {
-  clearTimeout(filterTimer);
-  await loadTransactions(readFilters());
-}
-
-export async function clearTransactionFilters(): Promise<void> {
-  clearTimeout(filterTimer);
-  emptyFilters();
-  await loadTransactions();
-}
+export const applyTransactionFilters = () => loadTransactions(Object.fromEntries(transactionList.readFilters()));
+export const clearTransactionFilters = () => loadTransactions();
 
 /** Ticks or unticks all transactions of the page. */
 export function toggleAllTransactions(
   box = document.getElementById('selectAllTransactions') as HTMLInputElement | null,
 ): void {
-  if (box) selectAll('transactions', box.checked);
+  if (box) transactionList.tick(box.checked ? transactionList.rows : []);
 }
 
-export function updateSelectedTransactions(): void {
-  takeSelection('transactions');
-}
+export const updateSelectedTransactions = () => transactionList.takeTicks();
 
 /** Goes on to the next status of the transaction's bank lines: not reconciled, pending, reconciled, and around. */
 export async function toggleReconciliationStatus(transactionId: number, currentStatus: number): Promise<void> {
   const updated = await advanceMark(`/api/transactions/${transactionId}/reconciliation-status`, currentStatus);
   if (updated === 0) showNotice('This transaction has no line on an account with statements', 'info');
-  if (updated) await showPage(shown.page);
+  if (updated) await transactionList.load();
 }
 
-async function showPage(page: number): Promise<void> {
-  latestRequest += 1;
-  const ownRequest = latestRequest;
-  const query = new URLSearchParams({ ...shown.filters, page: String(page), limit: String(pageSize) });
-  const answer = await request<{ pagination: Pagination }>('GET', `/api/transactions?${query}`);
-  if (ownRequest !== latestRequest) return;
-  const { totalPages } = answer.pagination;
-  // The last page went with its last transaction.
-  if (page > Math.max(totalPages, 1)) return showPage(totalPages || 1);
-  if (page !== shown.page) document.getElementById('transactionsScroll')!.scrollTop = 0;
-  shown.page = page;
-  displayTransactions(answer);
-  drawInPlace(document.getElementById('transactionsPages')!, pageControls(answer.pagination, showPage));
+async function readTransactions(query: URLSearchParams) {
+  // An exact amount stands above a range.
+  if (query.has('amountExact')) for (const name of ['amountFrom', 'amountTo']) query.delete(name);
+  type Answer = { transactions: ListedTransaction[]; pagination: Pagination };
+  const { transactions, pagination } = await request<Answer>('GET', `/api/transactions?${query}`);
+  return { rows: transactions, pagination };
 }
 
-/** Waits for the next key, and does nothing where a field only ends up as it was. */
-function filterSoon(): void {
-  clearTimeout(filterTimer);
-  filterTimer = setTimeout(() => {
-    const filters = readFilters();
-    const isShown = Object.entries(filters).every(([name, value]) => value === (shown.filters[name as 'search'] ?? ''));
-    if (!isShown && areAmountsReadable()) void loadTransactions(filters);
-  }, filterDelayMs);
+async function runOnTicked(operation: string): Promise<void> {
+  const { executeBulkOperation } = await import('./transaction-bulk.ts');
+  await executeBulkOperation(operation);
 }
 
-function emptyList(): TemplateResult {
-  return Object.values(shown.filters).some(Boolean)
-    ? html`No transactions found. <button type="button" class="btn" @click=${clearTransactionFilters}>Clear the filters</button>`
-    : html`No transactions found. Click "New Transaction" to get started!`;
+async function exportAll(): Promise<void> {
+  const { exportTransactions } = await import('./transaction-export.ts');
+  await exportTransactions();
 }
 
-const actions: Record<string, (id: number, row: HTMLElement) => unknown> = {
-  edit: editTransaction,
-  advanced: openAdvancedTransactionEditor,
-  delete: deleteTransaction,
-  void: async (id) => (await import('../journal/void-entry.ts')).selectTransactionToVoid(id),
-  mark: (id, row) => toggleReconciliationStatus(id, Number(row.dataset.status)),
-};
-
-function handleClick({ target }: Event): void {
-  const pressed = target as Element;
-  const row = pressed.closest<HTMLTableRowElement>('.transaction-row');
-  if (!row) return;
-  const action = pressed.closest<HTMLElement>('[data-action]')?.dataset.action;
-  if (action) void workOnce(row, () => actions[action]!(Number(row.dataset.transactionId), row));
-  else if (!pressed.closest('button, input, .cell-type')) selectTableRow(row);
-}
-
-function openByDoubleClick({ target }: Event): void {
-  const row = (target as Element).closest('.transaction-row');
-  if (!(target as Element).closest('button, input')) row?.querySelector<HTMLElement>('[data-action="edit"]')?.click();
-}
-
-function bulkButton(label: string, operation: string, marker = ''): TemplateResult {
-  const run = ({ currentTarget }: Event) =>
-    workOnce((currentTarget as HTMLElement).parentElement!, () => executeBulkOperation(operation));
-  return html`<button type="button" class="btn btn-small ${marker}" @click=${run}>${label}</button>`;
+async function voidTransaction(id: number): Promise<void> {
+  const { selectTransactionToVoid } = await import('../journal/void-entry.ts');
+  await selectTransactionToVoid(id);
 }
 
 async function newTransaction(): Promise<void> {

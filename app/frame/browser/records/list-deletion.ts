@@ -1,7 +1,7 @@
 // Deleting an entry of a list that records may name.
-import { confirmDialog } from '../../../frame/browser/dialogs.ts';
-import { showNotice } from '../../../frame/browser/notice.ts';
-import { RequestError, request } from '../../../frame/browser/request.ts';
+import { confirmDialog } from '../dialogs.ts';
+import { showNotice } from '../notice.ts';
+import { RequestError, request } from '../request.ts';
 
 interface Deletion {
   path: string;

@@ -18,22 +18,27 @@ export async function workOnce(place: HTMLElement, work: () => unknown): Promise
 }
 
 /**
- * Makes the rows of a list one stop for Tab: the arrow keys, Home and End lead from row to row, and `buttons` says which
- * button of the row a further key presses. Each row has a tabindex, the first one 0 and the others -1.
+ * Makes the rows of a list one stop for Tab: the arrow keys, Home and End lead from row to row, and `keys` says which
+ * button of the row a further key presses, or what else it does. Each row has a tabindex, the first one 0 and the others -1.
  */
-export function watchRowKeys(list: HTMLElement, rowSelector: string, buttons: Record<string, string>): void {
+export function watchRowKeys(
+  list: HTMLElement,
+  rowSelector: string,
+  keys: Record<string, string | ((row: HTMLElement) => void)>,
+): void {
   list.addEventListener('keydown', (event) => {
     const row = event.target as HTMLElement;
     if (!row.matches(rowSelector) || event.ctrlKey || event.metaKey || event.altKey) return;
     const rows = [...list.querySelectorAll<HTMLElement>(rowSelector)];
     const index = rows.indexOf(row);
     const next = { ArrowDown: index + 1, ArrowUp: index - 1, Home: 0, End: rows.length - 1 }[event.key];
-    const selector = buttons[event.key];
-    if (next === undefined && !selector) return;
+    const action = keys[event.key];
+    if (next === undefined && !action) return;
     event.preventDefault();
     if (next !== undefined) rows[next]?.focus();
+    else if (typeof action === 'function') action(row);
     else {
-      const button = row.querySelector<HTMLElement>(selector!);
+      const button = row.querySelector<HTMLElement>(action!);
       if (button?.checkVisibility()) button.click();
     }
   });

@@ -1,14 +1,13 @@
 // Lists whose rows can be ticked, to do something with many records at once.
-import { html, type TemplateResult } from '../../frame/browser/draw.ts';
-import { accountList, customerList, vendorList } from '../../frame/browser/lists.ts';
-import { showNotice } from '../../frame/browser/notice.ts';
-import { publish } from '../../frame/browser/publish.ts';
-import { request } from '../../frame/browser/request.ts';
+import { html, type TemplateResult } from '../draw.ts';
+import { accountList, customerList, vendorList } from '../lists.ts';
+import { showNotice } from '../notice.ts';
+import { publish } from '../publish.ts';
+import { request } from '../request.ts';
 
 /** The lists whose records can be made active or inactive. */
 const recordLists = { accounts: accountList, customers: customerList, vendors: vendorList };
 export type RecordSection = keyof typeof recordLists;
-export type BulkSection = RecordSection | 'transactions';
 
 interface BulkState {
   /** Whether the list shows its boxes. */
@@ -20,18 +19,16 @@ interface BulkState {
 const namedAtMost = 5;
 
 /** The elements that hold the rows with their boxes. */
-const containerIds: Record<BulkSection, string> = {
+const containerIds: Record<RecordSection, string> = {
   accounts: 'accountTreeContainer',
   customers: 'customersMultiSelectView',
   vendors: 'vendorsMultiSelectView',
-  transactions: 'transactionsTable',
 };
 
-export const multiSelectState: Record<BulkSection, BulkState> = {
+export const multiSelectState: Record<RecordSection, BulkState> = {
   accounts: { active: false, selected: new Set() },
   customers: { active: false, selected: new Set() },
   vendors: { active: false, selected: new Set() },
-  transactions: { active: true, selected: new Set() },
 };
 
 publish({ multiSelectState });
@@ -55,28 +52,28 @@ export function setMultiSelect(section: RecordSection, isActive: boolean): void 
   clearMultiSelection(section);
 }
 
-export function toggleItemSelection(section: BulkSection, id: number): void {
+export function toggleItemSelection(section: RecordSection, id: number): void {
   const { selected } = multiSelectState[section];
   if (!selected.delete(id)) selected.add(id);
   updateBulkCount(section);
 }
 
 /** Ticks or unticks every row of the list, as its box for all of them says. */
-export function toggleBulkSelectAll(section: BulkSection): void {
+export function toggleBulkSelectAll(section: RecordSection): void {
   selectAll(section, selectAllBox(section)?.checked === true);
 }
 
-export function clearMultiSelection(section: BulkSection): void {
+export function clearMultiSelection(section: RecordSection): void {
   selectAll(section, false);
 }
 
-export function selectAll(section: BulkSection, isSelected: boolean): void {
+export function selectAll(section: RecordSection, isSelected: boolean): void {
   for (const box of rowBoxes(section)) box.checked = isSelected;
   takeSelection(section);
 }
 
 /** Selects exactly the records whose rows are ticked on screen. */
-export function takeSelection(section: BulkSection): void {
+export function takeSelection(section: RecordSection): void {
   const { selected } = multiSelectState[section];
   selected.clear();
   for (const box of rowBoxes(section)) if (box.checked) selected.add(rowId(box));
@@ -84,7 +81,7 @@ export function takeSelection(section: BulkSection): void {
 }
 
 /** Says how many records are selected; the boxes that stand for all rows follow. */
-export function updateBulkCount(section: BulkSection): void {
+export function updateBulkCount(section: RecordSection): void {
   const count = document.getElementById(`${section}BulkCount`);
   if (count) count.textContent = `${multiSelectState[section].selected.size} selected`;
   const rows = rowBoxes(section);
@@ -123,24 +120,24 @@ function listNames(accounts: readonly { account_name: string }[]): string {
 }
 
 /** The boxes of the rows, and those that stand for all of them: in the table's head and in the bar. */
-function allBoxes(section: BulkSection): HTMLInputElement[] {
+function allBoxes(section: RecordSection): HTMLInputElement[] {
   const container = document.getElementById(containerIds[section]);
   const inTable = container?.querySelectorAll<HTMLInputElement>('input[type="checkbox"]') ?? [];
   const inBar = selectAllBox(section);
   return inBar ? [...inTable, inBar] : [...inTable];
 }
 
-function rowBoxes(section: BulkSection): HTMLInputElement[] {
+function rowBoxes(section: RecordSection): HTMLInputElement[] {
   return allBoxes(section).filter(rowId);
 }
 
-function selectAllBox(section: BulkSection): HTMLInputElement | null {
+function selectAllBox(section: RecordSection): HTMLInputElement | null {
   return document.getElementById(`${section}SelectAll`) as HTMLInputElement | null;
 }
 
 /** 0 for a box that stands for no record of its own. */
 function rowId(box: HTMLElement): number {
-  const row = box.closest<HTMLElement>('[data-account-id], [data-item-id], [data-transaction-id]');
-  const { accountId, itemId, transactionId } = row?.dataset ?? {};
-  return Number(accountId ?? itemId ?? transactionId ?? 0);
+  const row = box.closest<HTMLElement>('[data-account-id], [data-item-id]');
+  const { accountId, itemId } = row?.dataset ?? {};
+  return Number(accountId ?? itemId ?? 0);
 }

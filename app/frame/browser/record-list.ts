@@ -1,0 +1,389 @@
+// One way to show a list of records: figures, a line of filters, rows, and a foot that keeps count, leads to the other
+// pages and offers what can be done with the ticked rows. A screen says what it lists; how lists behave stands here.
+import { parseAmount } from '../common/money.ts';
+import { addStyles, type Content, draw, drawInPlace, html, nothing, repeat, type TemplateResult } from './draw.ts';
+import { fillForm, readForm } from './form.ts';
+import type { IconName } from './icons.ts';
+import styles from './record-list.css' with { type: 'text' };
+import {
+  bulkBarTemplate,
+  emptyTemplate,
+  type Figure,
+  figuresTemplate,
+  headerButtons,
+  searchField,
+  tickAllTemplate,
+} from './records/list-templates.ts';
+import { type Pagination, pageControls } from './records/pagination.ts';
+import {
+  headTemplate,
+  type ListedRecord,
+  offeredActions,
+  type RowAction,
+  type RowParts,
+  rowTemplate,
+} from './records/record-rows.ts';
+import { openRowMenu } from './records/row-menu.ts';
+import { selectTableRow, watchRowKeys, workOnce } from './records/table-rows.ts';
+import { RequestError } from './request.ts';
+import { mayWrite, onCompanyChanged } from './state.ts';
+import { mountView, registerView } from './view.ts';
+
+export type { Figure } from './records/list-templates.ts';
+export { filterPanel } from './records/list-templates.ts';
+export type { Column, RowAction } from './records/record-rows.ts';
+
+addStyles(styles);
+
+export interface RecordListOptions<Row extends ListedRecord, Summary = unknown> extends RowParts<Row> {
+  /** What the list holds: 'invoices'. */
+  records: string;
+  /** Reads a page. The query holds `page`, `limit`, and each filter that is set under its field's name. */
+  read(query: URLSearchParams): Promise<ListAnswer<Row, Summary>>;
+  /** What the list says first, from the answer's summary. */
+  figures?: readonly Figure<Summary>[];
+  /** A field to search in, which the query calls `search`. */
+  search?: { id?: string };
+  /** Further fields, each with a `name`. Those that are empty set no condition. */
+  filters?: Content;
+  /** What can be done with ticked rows. Without it there is nothing to tick. */
+  bulkActions?: readonly BulkAction<Row>[];
+  /** Of a row, for the sum of the ticked ones. */
+  amountOf?(row: Row): string | number;
+  /** What stands in place of an empty list, above the buttons that fill it. */
+  empty: { icon: IconName; title: string; text: string };
+  /** The one filled button, which begins a new record. */
+  create?: ListButton;
+  /** Quiet buttons beside it. */
+  buttons?: readonly ListButton[];
+  /** Runs each time the view shows, for what else it needs: the choices of a filter. */
+  onShow?(): unknown;
+  /** By which other code finds the body of the table and the box that stands for all rows. */
+  ids?: { body?: string; tickAll?: string };
+}
+
+export interface ListAnswer<Row, Summary = unknown> {
+  rows: readonly Row[];
+  /** Left out by a route that answers all rows at once: the list makes the pages itself. */
+  pagination?: Pagination;
+  summary?: Summary;
+}
+
+export interface ListButton {
+  text: string;
+  icon: IconName;
+  run(): unknown;
+  /** It changes nothing, so viewers are offered it too. */
+  reads?: true;
+  /** An empty list offers it too. */
+  fillsList?: true;
+}
+
+/** It resolves to true when it has changed the rows: they are read anew, and none is ticked any more. */
+export interface BulkAction<Row> {
+  text: string;
+  icon: IconName;
+  run(rows: Row[]): unknown;
+  /** It changes nothing, so viewers are offered it too. */
+  reads?: true;
+}
+
+const pageSize = 100;
+const filterDelayMs = 100;
+
+/** Makes a view of one list. Its filters and its page are as they were when the user comes back to it. */
+export function mountRecordList<Row extends ListedRecord, Summary = unknown>(
+  view: string,
+  options: RecordListOptions<Row, Summary>,
+): RecordList<Row, Summary> {
+  const section = mountView(view, { actions: headerButtons(options), body: null });
+  const list = new RecordList(section.querySelector<HTMLElement>('.content-body')!, options);
+  registerView(view, {
+    async onShow() {
+      await Promise.all([options.onShow?.(), list.load()]);
+    },
+  });
+  onCompanyChanged(() => list.reset());
+  return list;
+}
+
+export class RecordList<Row extends ListedRecord, Summary = unknown> {
+  /** Those of the page on screen. */
+  rows: readonly Row[] = [];
+  private readonly container: HTMLElement;
+  private readonly options: RecordListOptions<Row, Summary>;
+  private readonly tickedIds = new Set<number>();
+  private pagination: Pagination = { page: 1, pageSize, totalCount: 0, totalPages: 0 };
+  /** What was last asked for: the filters as a query. */
+  private askedFilters = '';
+  /** Rises with each request: of overlapping ones only the newest answer is drawn. */
+  private latestRequest = 0;
+  private filterTimer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(container: HTMLElement, options: RecordListOptions<Row, Summary>) {
+    this.container = container;
+    this.options = options;
+    container.classList.add('record-list', 'unread');
+    draw(container, this.frameTemplate());
+    this.drawFigures();
+    watchRowKeys(this.part('tbody'), 'tr[data-id]', {
+      Enter: '.row-link',
+      ' ': '.col-tick > input',
+      Delete: (row) =>
+        this.runRowAction(
+          row,
+          this.options.rowActions?.find(({ icon }) => icon === 'delete'),
+        ),
+    });
+  }
+
+  /** Reads the page on screen anew, or another one. */
+  async load(page = this.pagination.page): Promise<void> {
+    clearTimeout(this.filterTimer);
+    this.latestRequest += 1;
+    const ownRequest = this.latestRequest;
+    const filters = this.readFilters();
+    const isOtherList = filters.toString() !== this.askedFilters || page !== this.pagination.page;
+    this.askedFilters = filters.toString();
+    const body = this.part('tbody');
+    body.ariaBusy = 'true';
+    try {
+      const query = new URLSearchParams([...filters, ['page', String(page)], ['limit', String(pageSize)]]);
+      const answer = await this.options.read(query);
+      if (ownRequest !== this.latestRequest) return;
+      const shown = pageOf(answer, page);
+      const { totalPages } = shown.pagination;
+      // The last page went with its last row.
+      if (page > Math.max(totalPages, 1)) return await this.load(totalPages || 1);
+      this.show(shown);
+      if (isOtherList) this.part('.table-wrap').scrollTop = 0;
+    } catch (error) {
+      if (ownRequest !== this.latestRequest) return;
+      // Without an answer the rows on screen are better than none.
+      if (!(error instanceof RequestError)) throw error;
+      drawInPlace(body, this.failureTemplate());
+    } finally {
+      if (ownRequest === this.latestRequest) {
+        body.ariaBusy = null;
+        this.container.classList.remove('unread');
+      }
+    }
+  }
+
+  /** Fills the fields above the list, those that aren't named with nothing, and lists what matches. */
+  async filter(filters: Record<string, string> = {}): Promise<void> {
+    const form = this.container.querySelector<HTMLFormElement>('.filters');
+    if (form) fillForm(form, filters);
+    await this.load(1);
+  }
+
+  /** What is set above the list. */
+  readFilters(): URLSearchParams {
+    const form = this.container.querySelector('.filters');
+    const fields = Object.entries(form ? readForm(form) : {});
+    return new URLSearchParams(fields.filter(([, value]) => value).map(([name, value]) => [name, String(value)]));
+  }
+
+  /** The rows whose boxes are ticked. */
+  ticked(): Row[] {
+    return this.rows.filter(({ id }) => this.tickedIds.has(id));
+  }
+
+  /** Ticks these rows of the page and no others. */
+  tick(rows: readonly Row[]): void {
+    this.tickedIds.clear();
+    for (const { id } of rows) this.tickedIds.add(id);
+    this.drawRows();
+  }
+
+  /** Follows boxes that were ticked or unticked. */
+  takeTicks(): void {
+    const boxes = this.container.querySelectorAll<HTMLInputElement>('tbody .col-tick > :checked');
+    const ids = new Set([...boxes].map((box) => Number(box.value)));
+    this.tick(this.rows.filter(({ id }) => ids.has(id)));
+  }
+
+  /** Draws a page as the server answers it. */
+  show(answer: ListAnswer<Row, Summary>): void {
+    const { rows, pagination, summary } = pageOf(answer, this.pagination.page);
+    this.rows = rows;
+    this.pagination = pagination;
+    const listedIds = new Set(rows.map(({ id }) => id));
+    for (const id of this.tickedIds) if (!listedIds.has(id)) this.tickedIds.delete(id);
+    this.container.classList.toggle('nothing-yet', pagination.totalCount === 0 && this.askedFilters === '');
+    this.drawFigures(summary);
+    this.drawRows();
+  }
+
+  /** Forgets what belongs to the books that were open. */
+  reset(): void {
+    clearTimeout(this.filterTimer);
+    this.latestRequest += 1;
+    this.container.querySelector<HTMLFormElement>('.filters')?.reset();
+    this.tickedIds.clear();
+    this.pagination = { ...this.pagination, page: 1 };
+  }
+
+  private drawFigures(summary?: Summary): void {
+    const { figures } = this.options;
+    if (figures) drawInPlace(this.part('.figures'), figuresTemplate(figures, summary));
+  }
+
+  private drawRows(): void {
+    const { options, rows, tickedIds } = this;
+    const body = this.part('tbody');
+    const elements = () => [...body.querySelectorAll<HTMLElement>('tr[data-id]')];
+    const focusedIndex = elements().findIndex((row) => row.contains(document.activeElement));
+    const isTicked = (row: Row) => (options.bulkActions ? tickedIds.has(row.id) : undefined);
+    const rowTemplates = repeat(
+      rows,
+      ({ id }) => id,
+      (row) => rowTemplate(options, row, isTicked(row)),
+    );
+    drawInPlace(body, rows.length > 0 ? rowTemplates : this.noMatchTemplate());
+    // The keyboard goes on beside a row that is gone, and Tab always finds a row.
+    const near = elements()[focusedIndex] ?? elements().at(-1);
+    if (focusedIndex >= 0 && !body.contains(document.activeElement)) near?.focus();
+    if (!body.querySelector('tr[tabindex="0"]')) elements()[0]?.setAttribute('tabindex', '0');
+    this.drawFoot();
+  }
+
+  private drawFoot(): void {
+    const { options } = this;
+    const ticked = this.ticked();
+    const bulkBar = () =>
+      bulkBarTemplate(options, {
+        rows: ticked,
+        run: (action) => this.runBulkAction(action),
+        clear: () => this.tick([]),
+      });
+    const tickAll = this.container.querySelector<HTMLInputElement>('thead .col-tick > input');
+    if (tickAll) {
+      tickAll.checked = ticked.length > 0 && ticked.length === this.rows.length;
+      tickAll.indeterminate = ticked.length > 0 && ticked.length < this.rows.length;
+    }
+    drawInPlace(
+      this.part('.table-foot'),
+      html`${options.bulkActions ? bulkBar() : nothing}<span class="spacer"></span>
+        ${pageControls(this.pagination, (page) => this.load(page))}`,
+    );
+  }
+
+  private async runBulkAction(action: BulkAction<Row>): Promise<void> {
+    if ((await action.run(this.ticked())) !== true) return;
+    this.tickedIds.clear();
+    await this.load();
+  }
+
+  /** Waits for the next key, and does nothing where a field only ends up as it was. */
+  private filterSoon(): void {
+    clearTimeout(this.filterTimer);
+    this.filterTimer = setTimeout(() => {
+      const amounts = [...this.container.querySelectorAll<HTMLInputElement>('.filters .amount-field')];
+      const isHalfTyped = amounts.some(({ value }) => value.trim() !== '' && parseAmount(value) === null);
+      if (!isHalfTyped && this.readFilters().toString() !== this.askedFilters) void this.load(1);
+    }, filterDelayMs);
+  }
+
+  private press(event: PointerEvent): void {
+    const { open, rowActions } = this.options;
+    const element = (event.target as Element).closest<HTMLTableRowElement>('tr[data-id]');
+    if (!element) return;
+    const button = (event.target as Element).closest<HTMLElement>('button, a, input');
+    if (button?.ariaHasPopup) this.openMenu(element, button);
+    else if (button?.dataset.action) this.runRowAction(element, rowActions![Number(button.dataset.action)]);
+    // Under a finger the whole row is the link.
+    else if (open && (button ? button.matches('.row-link') : event.pointerType === 'touch')) this.openRow(element);
+    else if (!button) selectTableRow(element);
+  }
+
+  private openByDoubleClick({ target }: Event): void {
+    const element = (target as Element).closest<HTMLElement>('tr[data-id]');
+    if (element && !(target as Element).closest('button, a, input')) this.openRow(element);
+  }
+
+  private openRow(element: HTMLElement): void {
+    void workOnce(element, () => this.options.open?.(this.rowOf(element)));
+  }
+
+  private runRowAction(element: HTMLElement, action: RowAction<Row> | undefined): void {
+    if (!action || !this.offeredActions(element).includes(action)) return;
+    void workOnce(element, async () => {
+      if ((await action.run(this.rowOf(element))) === true) await this.load();
+    });
+  }
+
+  private openMenu(element: HTMLElement, button: HTMLElement): void {
+    const items = this.offeredActions(element).map((action) => ({
+      ...action,
+      run: () => this.runRowAction(element, action),
+    }));
+    openRowMenu(button, items);
+  }
+
+  private offeredActions(element: HTMLElement): RowAction<Row>[] {
+    return offeredActions(this.options.rowActions, this.rowOf(element)).filter(({ reads }) => reads || mayWrite());
+  }
+
+  private rowOf(element: HTMLElement): Row {
+    return this.rows.find(({ id }) => id === Number(element.dataset.id))!;
+  }
+
+  private part<Kind extends HTMLElement = HTMLElement>(selector: string): Kind {
+    return this.container.querySelector<Kind>(selector)!;
+  }
+
+  private frameTemplate(): TemplateResult {
+    const { options } = this;
+    const { records, search, filters, figures, ids, bulkActions } = options;
+    const filterSoon = () => this.filterSoon();
+    const submit = (event: Event) => {
+      event.preventDefault();
+      void this.load(1);
+    };
+    const tickAll = (isTicked: boolean) => this.tick(isTicked ? this.rows : []);
+    return html`${figures ? html`<dl class="figures"></dl>` : nothing}
+      ${
+        search || filters
+          ? html`<form class="toolbar filters" role="search" @input=${filterSoon} @change=${filterSoon} @submit=${submit}>
+              ${search ? searchField(records, search.id) : nothing}${filters}
+              <button type="button" class="btn btn-quiet" @click=${() => this.filter()}>Clear</button></form>`
+          : nothing
+      }
+      <div class="table-wrap fills-view"><table class="table">
+        <thead>${headTemplate(options, bulkActions ? tickAllTemplate(ids?.tickAll, tickAll) : null)}</thead>
+        <tbody id=${ids?.body ?? nothing} @click=${(event: PointerEvent) => this.press(event)}
+          @dblclick=${(event: Event) => this.openByDoubleClick(event)} @change=${() => this.takeTicks()}></tbody>
+      </table></div>
+      <footer class="table-foot"></footer>
+      ${emptyTemplate(options)}`;
+  }
+
+  private noMatchTemplate(): TemplateResult {
+    return this.inPlaceOfRows(html`<strong>No ${this.options.records} match</strong>
+      <button type="button" class="btn" @click=${() => this.filter()}>Clear the filters</button>`);
+  }
+
+  private failureTemplate(): TemplateResult {
+    return this.inPlaceOfRows(html`<strong class="text-danger">Failed to load ${this.options.records}</strong>
+      <button type="button" class="btn" @click=${() => this.load()}>Try again</button>`);
+  }
+
+  private inPlaceOfRows(content: TemplateResult): TemplateResult {
+    const heads = [...this.container.querySelectorAll('th')].filter((head) => head.checkVisibility());
+    return html`<tr><td colspan=${heads.length}><div class="empty-state">${content}</div></td></tr>`;
+  }
+}
+
+interface ListPage<Row, Summary> extends ListAnswer<Row, Summary> {
+  pagination: Pagination;
+}
+
+/** A page of an answer that holds everything. */
+function pageOf<Row, Summary>(answer: ListAnswer<Row, Summary>, page: number): ListPage<Row, Summary> {
+  const { rows, pagination } = answer;
+  if (pagination) return { ...answer, pagination };
+  const totalPages = Math.ceil(rows.length / pageSize);
+  const shown = rows.slice((page - 1) * pageSize, page * pageSize);
+  return { ...answer, rows: shown, pagination: { page, pageSize, totalCount: rows.length, totalPages } };
+}
