@@ -1,4 +1,5 @@
 import type { Route } from '../../frame/server/routes.ts';
 import { productRoutes } from './products/product-routes.ts';
+import { inventoryRoutes } from './stock/inventory-routes.ts';
 
-export const routes: Route[] = [...productRoutes];
+export const routes: Route[] = [...productRoutes, ...inventoryRoutes];

@@ -20,6 +20,7 @@ type Amounts = Map<number, number>;
 export async function replaceCostEntry(
   client: Transaction,
   document: StockDocument,
+  description?: string,
 ): Promise<{ costCents: number; reopenedYears: ReopenedYear[] }> {
   const { companyId, owner, number, date } = document;
   const { rows: stored } = await client.query<{ id: number }>(
@@ -29,8 +30,8 @@ export async function replaceCostEntry(
   const ids = stored.map((entry) => entry.id);
   const deleted = await deleteEntries(client, companyId, ids, owner);
   const { amounts, costCents } = await sumUpCosts(client, document);
-  const description = costCents < 0 ? 'Cost of goods returned' : 'Cost of goods sold';
-  const header = { transaction_date: date, reference_number: number, description, owner };
+  const usual = costCents < 0 ? 'Cost of goods returned' : 'Cost of goods sold';
+  const header = { transaction_date: date, reference_number: number, description: description ?? usual, owner };
   const posted = await postCosts(client, document, [{ header, amounts }]);
   return { costCents, reopenedYears: [...deleted, ...posted] };
 }

@@ -22,43 +22,45 @@ export async function readGoods(
   productIds: readonly number[],
   movedIds: readonly number[] = [],
 ): Promise<Map<number, Goods>> {
-  const read = async () => {
-    const { rows } = await client.query<Goods>(
-      `SELECT product.id, product.name,
-         COALESCE(product.cost, product.current_cost, 0) AS "standardCost",
-         COALESCE(product.current_cost, product.cost, 0) AS "lastCost",
-         COALESCE(own_asset.id, usual_asset.id) AS "inventoryAccountId",
-         COALESCE(own_cost.id, usual_cost.id) AS "cogsAccountId"
-       FROM products product
-       LEFT JOIN inventory_settings settings ON settings.company_id = product.company_id
-       LEFT JOIN accounts own_asset ON own_asset.id = product.asset_account_id AND own_asset.is_active IS NOT FALSE
-       LEFT JOIN accounts own_cost ON own_cost.id = product.cogs_account_id AND own_cost.is_active IS NOT FALSE
-       LEFT JOIN accounts usual_asset
-         ON usual_asset.id = settings.inventory_asset_account_id AND usual_asset.is_active IS NOT FALSE
-       LEFT JOIN accounts usual_cost ON usual_cost.id = settings.cogs_account_id AND usual_cost.is_active IS NOT FALSE
-       WHERE product.company_id = $1 AND product.id = ANY ($2)
-         AND (product.track_inventory OR product.id = ANY ($3))`,
-      [companyId, [...new Set([...productIds, ...movedIds])], movedIds],
-    );
-    return rows;
-  };
-  let goods = await read();
+  const { rows: goods } = await client.query<Goods>(
+    `SELECT product.id, product.name,
+       COALESCE(product.cost, product.current_cost, 0) AS "standardCost",
+       COALESCE(product.current_cost, product.cost, 0) AS "lastCost",
+       COALESCE(own_asset.id, usual_asset.id) AS "inventoryAccountId",
+       COALESCE(own_cost.id, usual_cost.id) AS "cogsAccountId"
+     FROM products product
+     LEFT JOIN inventory_settings settings ON settings.company_id = product.company_id
+     LEFT JOIN accounts own_asset ON own_asset.id = product.asset_account_id AND own_asset.is_active IS NOT FALSE
+     LEFT JOIN accounts own_cost ON own_cost.id = product.cogs_account_id AND own_cost.is_active IS NOT FALSE
+     LEFT JOIN accounts usual_asset
+       ON usual_asset.id = settings.inventory_asset_account_id AND usual_asset.is_active IS NOT FALSE
+     LEFT JOIN accounts usual_cost ON usual_cost.id = settings.cogs_account_id AND usual_cost.is_active IS NOT FALSE
+     WHERE product.company_id = $1 AND product.id = ANY ($2)
+       AND (product.track_inventory OR product.id = ANY ($3))`,
+    [companyId, [...new Set([...productIds, ...movedIds])], movedIds],
+  );
   if (goods.some((each) => !each.inventoryAccountId || !each.cogsAccountId)) {
-    await chooseUsualAccounts(client, companyId);
-    goods = await read();
+    const usual = await chooseUsualAccounts(client, companyId);
+    for (const each of goods) {
+      each.inventoryAccountId ??= usual.inventoryAccountId;
+      each.cogsAccountId ??= usual.cogsAccountId;
+    }
   }
   return new Map(goods.map((each) => [each.id, each]));
 }
 
 /** Finds or creates the accounts that the settings lack, and keeps them there. */
-async function chooseUsualAccounts(client: Transaction, companyId: number): Promise<void> {
-  const assetId = await findOrCreateAccount(client, companyId, {
+async function chooseUsualAccounts(
+  client: Transaction,
+  companyId: number,
+): Promise<Pick<Goods, 'inventoryAccountId' | 'cogsAccountId'>> {
+  const inventoryAccountId = await findOrCreateAccount(client, companyId, {
     name: 'Inventory',
     type: 'Inventory',
     number: 1300,
     servesToo: "account_type = 'Inventory'",
   });
-  const costId = await findOrCreateAccount(client, companyId, {
+  const cogsAccountId = await findOrCreateAccount(client, companyId, {
     name: 'Cost of Goods Sold',
     type: 'Cost of Goods Sold',
     number: 5000,
@@ -70,8 +72,9 @@ async function chooseUsualAccounts(client: Transaction, companyId: number): Prom
        inventory_asset_account_id = COALESCE(
          (SELECT id FROM accounts WHERE id = settings.inventory_asset_account_id AND is_active IS NOT FALSE), $2),
        cogs_account_id = COALESCE((SELECT id FROM accounts WHERE id = settings.cogs_account_id AND is_active IS NOT FALSE), $3)`,
-    [companyId, assetId, costId],
+    [companyId, inventoryAccountId, cogsAccountId],
   );
+  return { inventoryAccountId, cogsAccountId };
 }
 
 /** The location that the settings name, else the default one, else the oldest. A company without any gets its first. */

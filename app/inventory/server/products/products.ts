@@ -72,8 +72,8 @@ export async function readProduct(
   return rows[0];
 }
 
-const productIsMissing = notFound('Product not found');
-const skuIsTaken = badRequest('A product with this SKU already exists');
+export const productIsMissing = notFound('Product not found');
+export const skuIsTaken = badRequest('A product with this SKU already exists');
 
 export function createProduct(companyId: number, body: unknown, actor: Actor): Promise<Product> {
   const columns: Columns = readColumns({ name: null, unit_price: null, ...fieldsOf(body) }, productColumns);
@@ -138,7 +138,7 @@ export async function deleteProduct(companyId: number, id: number, actor: Actor)
   );
 }
 
-async function noteChange(
+export async function noteChange(
   client: Transaction,
   companyId: number,
   { id, name }: Pick<Product, 'id' | 'name'>,

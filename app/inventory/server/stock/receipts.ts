@@ -1,0 +1,205 @@
+// Goods that come in without a bill: they are on the shelf and in the books at once.
+import { readText } from '../../../frame/common/body-columns.ts';
+import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
+import { centsToDecimal } from '../../../frame/common/money.ts';
+import type { Runner, Transaction } from '../../../frame/server/database.ts';
+import { badRequest, notFound } from '../../../frame/server/refusal.ts';
+import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
+import { readId } from '../../../frame/server/routes.ts';
+import { insertRow } from '../../../frame/server/rows.ts';
+import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
+import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
+import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
+import { postEntry } from '../../../ledger/server/journal/journal.ts';
+import { deleteEntriesOf } from '../../../ledger/server/journal/journal-delete.ts';
+import { assertPeriodOpenForDate, localUserId } from '../../../ledger/server/year-end/period-lock.ts';
+import { moveGoods } from '../costing/moves.ts';
+import { readMovements } from '../costing/shelf-store.ts';
+import type { StockDocument } from '../costing/stock-document.ts';
+import { requireRecords } from '../products/references.ts';
+import { takeNextNumber } from './numbers.ts';
+import { lineRecords, readStockDate, readStockLines, type StockLine } from './stock-lines.ts';
+
+export interface InventoryReceipt {
+  id: number;
+  company_id: number;
+  vendor_id: number | null;
+  receipt_date: string;
+  reference_number: string;
+  notes: string | null;
+  total_value: string;
+  transaction_id: number | null;
+  created_by: number | null;
+}
+
+export function receiveInventory(
+  companyId: number,
+  userId: number | null,
+  body: unknown,
+): Promise<InventoryReceipt & { reopenedYears: ReopenedYear[] }> {
+  return journalTransaction((client) =>
+    answerOnce(client, keyedRequest(companyId, body), () => receive(client, companyId, userId, body)),
+  );
+}
+
+interface ReceivedLine extends StockLine {
+  locationId: number;
+}
+
+async function receive(client: Transaction, companyId: number, userId: number | null, body: unknown) {
+  const fields = fieldsOf(body);
+  const lines = await readReceivedLines(client, companyId, fields.items);
+  const receipt = await insertReceipt(client, companyId, userId, fields, lines);
+  const creditAccountId = await findCreditAccount(client, companyId, receipt);
+  const document = documentOf(receipt, userId);
+  const moves = lines.map((line) => ({ ...line, movementType: 'receipt', costAccountId: null }));
+  const moved = await moveGoods(client, document, moves);
+  const entry = await postReceipt(client, document, receipt, lines, creditAccountId);
+  const reopenedYears = [...moved.reopenedYears, ...(entry?.reopenedYears ?? [])];
+  return { ...receipt, transaction_id: entry?.id ?? null, reopenedYears };
+}
+
+async function readReceivedLines(client: Transaction, companyId: number, items: unknown): Promise<ReceivedLine[]> {
+  const lines = (await readStockLines(client, companyId, items, 'quantity')).map(({ fields, ...line }) => ({
+    ...line,
+    locationId: readId(fields.location_id) ?? 0,
+  }));
+  if (lines.some((line) => line.quantity < 0)) throw badRequest('Every quantity must be above zero');
+  await requireRecords(client, companyId, { inventory_locations: lines.map((line) => line.locationId) });
+  return lines;
+}
+
+async function insertReceipt(
+  client: Transaction,
+  companyId: number,
+  userId: number | null,
+  fields: Record<string, unknown>,
+  lines: readonly ReceivedLine[],
+): Promise<InventoryReceipt> {
+  const receiptDate = readStockDate(fields.receipt_date, 'receipt');
+  await assertPeriodOpenForDate(companyId, receiptDate, client);
+  const vendorId = isEmptyField(fields.vendor_id) ? null : (readId(fields.vendor_id) ?? 0);
+  await requireRecords(client, companyId, { vendors: [vendorId] });
+  const series = { table: 'inventory_receipts', column: 'reference_number', prefix: 'REC-' } as const;
+  const receipt = await insertRow<InventoryReceipt>(client, 'inventory_receipts', companyId, {
+    vendor_id: vendorId,
+    receipt_date: receiptDate,
+    reference_number: readText(fields.reference_number) ?? (await takeNextNumber(client, companyId, series)),
+    notes: readText(fields.notes),
+    total_value: centsToDecimal(lines.reduce((sum, line) => sum + line.cents, 0)),
+    created_by: localUserId(userId),
+  });
+  await client.query(
+    `INSERT INTO inventory_receipt_items (company_id, receipt_id, product_id, location_id, quantity, unit_cost)
+     SELECT $1, $2, product_id, location_id, quantity, unit_cost FROM json_to_recordset($3)
+       AS line (position integer, product_id integer, location_id integer, quantity numeric, unit_cost numeric)
+     ORDER BY position`,
+    [companyId, receipt.id, lineRecords(lines)],
+  );
+  return receipt;
+}
+
+/**
+ * Goods of a vendor wait there for their bill, which debits the account; payables would never be paid off. Others raise
+ * what the owners have put in.
+ */
+function findCreditAccount(client: Transaction, companyId: number, receipt: InventoryReceipt): Promise<number> {
+  return findOrCreateAccount(
+    client,
+    companyId,
+    receipt.vendor_id === null
+      ? { name: 'Inventory Adjustments', type: 'Equity', number: 3200 }
+      : { name: 'Received, not billed', type: 'Other Current Liability', number: 2050 },
+  );
+}
+
+const documentOf = (receipt: InventoryReceipt, userId: number | null): StockDocument => ({
+  companyId: receipt.company_id,
+  userId,
+  owner: { type: 'receipt', id: receipt.id },
+  number: receipt.reference_number,
+  date: receipt.receipt_date,
+});
+
+/** Goods that cost nothing need no entry. */
+async function postReceipt(
+  client: Transaction,
+  { companyId, userId, owner, number, date }: StockDocument,
+  receipt: InventoryReceipt,
+  lines: readonly ReceivedLine[],
+  creditAccountId: number,
+) {
+  if (lines.every((line) => line.cents === 0)) return null;
+  const party = receipt.vendor_id === null ? {} : { entity_type: 'vendor', entity_id: receipt.vendor_id };
+  const header = {
+    ...{ transaction_date: date, transaction_type: 'Inventory Receipt', reference_number: number?.slice(0, 100) },
+    ...{ description: 'Inventory received', owner, ...party },
+  };
+  const debits = Map.groupBy(lines, (line) => line.goods.inventoryAccountId);
+  const entry = await postEntry(client, {
+    companyId,
+    userId,
+    header,
+    lines: [
+      ...[...debits].map(([account_id, its]) => ({ account_id, debit: sumUp(its) })),
+      { account_id: creditAccountId, credit: sumUp(lines), ...party },
+    ],
+  });
+  await client.query('UPDATE inventory_receipts SET transaction_id = $2 WHERE id = $1', [receipt.id, entry.id]);
+  return entry;
+}
+
+const sumUp = (lines: readonly StockLine[]) => centsToDecimal(lines.reduce((sum, line) => sum + line.cents, 0));
+
+export async function readReceipts(client: Runner, companyId: number): Promise<object[]> {
+  const { rows } = await client.query(
+    `SELECT receipt.*, vendor.vendor_name,
+       (SELECT count(*) FROM inventory_receipt_items WHERE receipt_id = receipt.id) AS item_count
+     FROM inventory_receipts receipt LEFT JOIN vendors vendor ON vendor.id = receipt.vendor_id
+     WHERE receipt.company_id = $1
+     ORDER BY receipt.receipt_date DESC, receipt.id DESC`,
+    [companyId],
+  );
+  return rows;
+}
+
+const receiptIsMissing = notFound('Receipt not found');
+
+export async function readReceipt(client: Runner, companyId: number, id: number): Promise<object> {
+  const { rows } = await client.query(
+    `SELECT receipt.*, vendor.vendor_name, person.username AS created_by_name, ARRAY(
+       SELECT to_json(line) FROM (
+         SELECT item.*, product.name AS product_name, product.sku, location.location_name
+         FROM inventory_receipt_items item
+         JOIN products product ON product.id = item.product_id
+         JOIN inventory_locations location ON location.id = item.location_id
+         WHERE item.receipt_id = receipt.id ORDER BY item.id
+       ) line
+     ) AS items
+     FROM inventory_receipts receipt
+     LEFT JOIN vendors vendor ON vendor.id = receipt.vendor_id
+     LEFT JOIN users person ON person.id = receipt.created_by
+     WHERE receipt.id = $1 AND receipt.company_id = $2`,
+    [id, companyId],
+  );
+  if (!rows[0]) throw receiptIsMissing;
+  return rows[0];
+}
+
+/** What was sold of its goods meanwhile was sold short then. */
+export function deleteReceipt(companyId: number, userId: number | null, id: number): Promise<ReopenedYear[]> {
+  return journalTransaction(async (client) => {
+    const { rows } = await client.query<InventoryReceipt>(
+      'SELECT * FROM inventory_receipts WHERE id = $1 AND company_id = $2 FOR UPDATE',
+      [id, companyId],
+    );
+    const [receipt] = rows;
+    if (!receipt) throw receiptIsMissing;
+    await assertPeriodOpenForDate(companyId, receipt.receipt_date, client, 'delete');
+    const document = documentOf(receipt, userId);
+    const moved = await moveGoods(client, document, [], await readMovements(client, document));
+    await client.query('DELETE FROM inventory_receipts WHERE id = $1', [id]);
+    const deleted = await deleteEntriesOf(client, companyId, document.owner);
+    return [...moved.reopenedYears, ...deleted];
+  });
+}
