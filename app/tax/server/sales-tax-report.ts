@@ -35,18 +35,23 @@ export async function readSalesTaxReport(
   const { rows } = await client.query<
     Record<keyof TaxFigures, string> & Omit<SalesTaxReport['rows'][0], keyof TaxFigures>
   >(
-    `WITH line AS (
-       SELECT account_id, transaction_id, debit, credit, memo LIKE '%Sales tax - %' AS is_sale,
+    `WITH line AS MATERIALIZED (
+       -- Summed up first: there are few different memos to be taken apart.
+       SELECT account_id, memo, sum(debit) AS debit, sum(credit) AS credit
+       FROM transaction_entries line
+       JOIN transactions entry ON entry.id = line.transaction_id AND NOT entry.is_voided
+       WHERE line.company_id = $1 AND line.transaction_date BETWEEN $2 AND $3 AND ${isTaxLineSql}
+       GROUP BY account_id, memo
+     ), named AS (
+       SELECT *, memo LIKE '%Sales tax - %' AS is_sale,
          COALESCE(substring(memo FROM 'Sales tax - (.+%|manual rate)'), substring(memo FROM '^(.+%) paid')) AS component
-       FROM transaction_entries
-       WHERE company_id = $1 AND transaction_date BETWEEN $2 AND $3 AND ${isTaxLineSql}
+       FROM line
      ), tax AS (
        SELECT account_id, account_name, component,
          COALESCE(sum(credit) FILTER (WHERE is_sale), 0) AS collected,
          COALESCE(sum(debit) FILTER (WHERE is_sale), 0) AS taken_back,
          COALESCE(sum(debit - credit) FILTER (WHERE NOT is_sale), 0) AS claimed
-       FROM line
-       JOIN transactions entry ON entry.id = transaction_id AND NOT entry.is_voided
+       FROM named
        JOIN accounts account ON account.id = account_id
        -- Tax that was booked as income or as a cost isn't owed to anybody.
        WHERE component IS NOT NULL
