@@ -14,7 +14,7 @@ export interface Goods {
 
 /**
  * The goods among these products. What a document has moved already is among them, even if its stock is no longer kept.
- * To be called before stock rows are locked, since it may create the first accounts.
+ * To be called before stock rows are locked: it may create the first accounts, and keeps products from being deleted.
  */
 export async function readGoods(
   client: Transaction,
@@ -36,7 +36,8 @@ export async function readGoods(
        ON usual_asset.id = settings.inventory_asset_account_id AND usual_asset.is_active IS NOT FALSE
      LEFT JOIN accounts usual_cost ON usual_cost.id = settings.cogs_account_id AND usual_cost.is_active IS NOT FALSE
      WHERE product.company_id = $1 AND product.id = ANY ($2)
-       AND (product.track_inventory OR product.id = ANY ($3))`,
+       AND (product.track_inventory OR product.id = ANY ($3))
+     ORDER BY product.id FOR KEY SHARE OF product`,
     [companyId, [...new Set([...productIds, ...movedIds])], movedIds],
   );
   if (goods.some((each) => !each.inventoryAccountId || !each.cogsAccountId)) {

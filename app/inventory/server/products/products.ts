@@ -123,11 +123,6 @@ export async function deleteProduct(companyId: number, id: number, actor: Actor)
   const inUse = 'This product is used by documents, stock or other products. Mark it as inactive instead.';
   await refuseInUse(badRequest(inUse), () =>
     transaction(async (client) => {
-      // Whoever moves goods locks their stock first, and only then names the product.
-      await client.query(
-        'SELECT FROM inventory_stock WHERE product_id = $1 AND company_id = $2 ORDER BY location_id FOR UPDATE',
-        [id, companyId],
-      );
       const { rows } = await client.query<Product>(
         'DELETE FROM products WHERE id = $1 AND company_id = $2 RETURNING id, name',
         [id, companyId],

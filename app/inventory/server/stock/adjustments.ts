@@ -2,6 +2,7 @@
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
+import { type Actor, auditAfterCommit } from '../../../frame/server/audit.ts';
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
@@ -34,7 +35,7 @@ export interface InventoryAdjustment {
 const adjustmentIsMissing = notFound('Adjustment not found');
 
 /** Saves a draft. */
-export function adjustInventory(companyId: number, userId: number | null, body: unknown): Promise<InventoryAdjustment> {
+export function adjustInventory(companyId: number, body: unknown, actor: Actor): Promise<InventoryAdjustment> {
   const fields = fieldsOf(body);
   return transaction((client) =>
     answerOnce(client, keyedRequest(companyId, body), async () => {
@@ -50,7 +51,7 @@ export function adjustInventory(companyId: number, userId: number | null, body: 
         reference_number: readText(fields.reference_number),
         notes: readText(fields.notes),
         total_value: centsToDecimal(lines.reduce((sum, line) => sum + line.cents, 0)),
-        created_by: localUserId(userId),
+        created_by: localUserId(actor.id),
       });
       await client.query(
         `INSERT INTO inventory_adjustment_items (adjustment_id, product_id, quantity_change, unit_cost)
@@ -67,8 +68,8 @@ export function adjustInventory(companyId: number, userId: number | null, body: 
 /** Goods that were found are worth the cost of their line, those that are missing what their layers say. */
 export function postAdjustment(
   companyId: number,
-  userId: number | null,
   id: number,
+  actor: Actor,
 ): Promise<{ adjustment: InventoryAdjustment; reopenedYears: ReopenedYear[] }> {
   return journalTransaction(async (client) => {
     const adjustment = await holdAdjustment(client, companyId, id);
@@ -81,7 +82,7 @@ export function postAdjustment(
     const lines = await readStockLines(client, companyId, items, 'quantity_change');
     const accounts = await findAdjustmentAccounts(client, companyId);
     const { location_id: locationId, adjustment_number: number, adjustment_date: date } = adjustment;
-    const document = { companyId, userId, owner: { type: 'adjustment', id }, number, date };
+    const document = { companyId, userId: localUserId(actor.id), owner: { type: 'adjustment', id }, number, date };
     const moves = lines.map((line) => ({
       ...{ ...line, locationId, movementType: 'adjustment', cents: Math.max(line.cents, 0) },
       costAccountId: line.quantity > 0 ? accounts.found : accounts.missing,
@@ -93,6 +94,8 @@ export function postAdjustment(
       `UPDATE inventory_adjustments SET status = 'posted', total_value = $2, updated_at = now() WHERE id = $1 RETURNING *`,
       [id, centsToDecimal(-costCents)],
     );
+    const summary = `Inventory adjustment posted: ${number} (${rows[0]!.total_value})`;
+    auditAfterCommit(client, companyId, actor, 'inventory_adjustment', id, 'post', summary);
     return { adjustment: rows[0]!, reopenedYears: [...moved.reopenedYears, ...reopenedYears] };
   });
 }

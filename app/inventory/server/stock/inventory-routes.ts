@@ -76,7 +76,7 @@ export const inventoryRoutes: Route[] = [
   {
     method: 'POST',
     path: '/api/inventory/receive',
-    handle: ({ companyId, localUserId, body }) => receiveInventory(companyId, localUserId, body),
+    handle: (call) => receiveInventory(call.companyId, call.body, actorOf(call)),
   },
   {
     method: 'GET',
@@ -92,7 +92,7 @@ export const inventoryRoutes: Route[] = [
     method: 'DELETE',
     path: '/api/inventory/receipts/:id',
     handle: async (call) => {
-      const reopenedYears = await deleteReceipt(call.companyId, call.localUserId, receiptId(call));
+      const reopenedYears = await deleteReceipt(call.companyId, receiptId(call), actorOf(call));
       return { message: 'Receipt deleted successfully', reopenedYears };
     },
   },
@@ -109,8 +109,8 @@ export const inventoryRoutes: Route[] = [
   {
     method: 'POST',
     path: '/api/inventory/adjustments',
-    handle: async ({ companyId, localUserId, body }) => {
-      const adjustment = await adjustInventory(companyId, localUserId, body);
+    handle: async (call) => {
+      const adjustment = await adjustInventory(call.companyId, call.body, actorOf(call));
       return created({ ...adjustment, adjustmentId: adjustment.id });
     },
   },
@@ -118,7 +118,7 @@ export const inventoryRoutes: Route[] = [
     method: 'POST',
     path: '/api/inventory/adjustments/:id/post',
     handle: async (call) => {
-      const posted = await postAdjustment(call.companyId, call.localUserId, adjustmentId(call));
+      const posted = await postAdjustment(call.companyId, adjustmentId(call), actorOf(call));
       return { message: 'Adjustment posted successfully', ...posted };
     },
   },

@@ -2,6 +2,7 @@
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
+import { type Actor, auditAfterCommit } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
@@ -34,11 +35,11 @@ export interface InventoryReceipt {
 
 export function receiveInventory(
   companyId: number,
-  userId: number | null,
   body: unknown,
+  actor: Actor,
 ): Promise<InventoryReceipt & { reopenedYears: ReopenedYear[] }> {
   return journalTransaction((client) =>
-    answerOnce(client, keyedRequest(companyId, body), () => receive(client, companyId, userId, body)),
+    answerOnce(client, keyedRequest(companyId, body), () => receive(client, companyId, body, actor)),
   );
 }
 
@@ -46,16 +47,17 @@ interface ReceivedLine extends StockLine {
   locationId: number;
 }
 
-async function receive(client: Transaction, companyId: number, userId: number | null, body: unknown) {
+async function receive(client: Transaction, companyId: number, body: unknown, actor: Actor) {
   const fields = fieldsOf(body);
   const lines = await readReceivedLines(client, companyId, fields.items);
-  const receipt = await insertReceipt(client, companyId, userId, fields, lines);
+  const receipt = await insertReceipt(client, companyId, fields, lines, actor);
   const creditAccountId = await findCreditAccount(client, companyId, receipt);
-  const document = documentOf(receipt, userId);
+  const document = documentOf(receipt, actor);
   const moves = lines.map((line) => ({ ...line, movementType: 'receipt', costAccountId: null }));
   const moved = await moveGoods(client, document, moves);
   const entry = await postReceipt(client, document, receipt, lines, creditAccountId);
   const reopenedYears = [...moved.reopenedYears, ...(entry?.reopenedYears ?? [])];
+  noteChange(client, receipt, actor, 'create');
   return { ...receipt, transaction_id: entry?.id ?? null, reopenedYears };
 }
 
@@ -72,9 +74,9 @@ async function readReceivedLines(client: Transaction, companyId: number, items: 
 async function insertReceipt(
   client: Transaction,
   companyId: number,
-  userId: number | null,
   fields: Record<string, unknown>,
   lines: readonly ReceivedLine[],
+  actor: Actor,
 ): Promise<InventoryReceipt> {
   const receiptDate = readStockDate(fields.receipt_date, 'receipt');
   await assertPeriodOpenForDate(companyId, receiptDate, client);
@@ -87,7 +89,7 @@ async function insertReceipt(
     reference_number: readText(fields.reference_number) ?? (await takeNextNumber(client, companyId, series)),
     notes: readText(fields.notes),
     total_value: centsToDecimal(lines.reduce((sum, line) => sum + line.cents, 0)),
-    created_by: localUserId(userId),
+    created_by: localUserId(actor.id),
   });
   await client.query(
     `INSERT INTO inventory_receipt_items (company_id, receipt_id, product_id, location_id, quantity, unit_cost)
@@ -113,9 +115,9 @@ function findCreditAccount(client: Transaction, companyId: number, receipt: Inve
   );
 }
 
-const documentOf = (receipt: InventoryReceipt, userId: number | null): StockDocument => ({
+const documentOf = (receipt: InventoryReceipt, actor: Actor): StockDocument => ({
   companyId: receipt.company_id,
-  userId,
+  userId: localUserId(actor.id),
   owner: { type: 'receipt', id: receipt.id },
   number: receipt.reference_number,
   date: receipt.receipt_date,
@@ -187,7 +189,7 @@ export async function readReceipt(client: Runner, companyId: number, id: number)
 }
 
 /** What was sold of its goods meanwhile was sold short then. */
-export function deleteReceipt(companyId: number, userId: number | null, id: number): Promise<ReopenedYear[]> {
+export function deleteReceipt(companyId: number, id: number, actor: Actor): Promise<ReopenedYear[]> {
   return journalTransaction(async (client) => {
     const { rows } = await client.query<InventoryReceipt>(
       'SELECT * FROM inventory_receipts WHERE id = $1 AND company_id = $2 FOR UPDATE',
@@ -196,10 +198,21 @@ export function deleteReceipt(companyId: number, userId: number | null, id: numb
     const [receipt] = rows;
     if (!receipt) throw receiptIsMissing;
     await assertPeriodOpenForDate(companyId, receipt.receipt_date, client, 'delete');
-    const document = documentOf(receipt, userId);
+    const document = documentOf(receipt, actor);
     const moved = await moveGoods(client, document, [], await readMovements(client, document));
     await client.query('DELETE FROM inventory_receipts WHERE id = $1', [id]);
     const deleted = await deleteEntriesOf(client, companyId, document.owner);
+    noteChange(client, receipt, actor, 'delete');
     return [...moved.reopenedYears, ...deleted];
   });
+}
+
+function noteChange(
+  client: Transaction,
+  { id, company_id: companyId, reference_number: number, total_value: value }: InventoryReceipt,
+  actor: Actor,
+  action: 'create' | 'delete',
+): void {
+  const summary = `Inventory receipt ${action}d: ${number} (${value})`;
+  auditAfterCommit(client, companyId, actor, 'inventory_receipt', id, action, summary);
 }
