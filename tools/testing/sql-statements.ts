@@ -67,6 +67,8 @@ interface Module {
   imports: Map<string, { from: string; name: string }>;
   /** Names that templates put in. */
   parts: Set<string>;
+  /** The same of properties, such as `table` for `kind.table`. */
+  properties: Set<string>;
 }
 
 /** A constant that describes one kind of record. */
@@ -79,12 +81,14 @@ interface Kind {
 type Kinds = Map<number, Kind[]>;
 
 function readModule(source: SourceFile): Module {
-  const module: Module = { source, constants: new Map(), imports: new Map(), parts: new Set() };
+  const module: Module = { source, constants: new Map(), imports: new Map(), parts: new Set(), properties: new Set() };
   visit(source, (node) => {
     if (isVariableDeclaration(node) && isIdentifier(node.name) && node.initializer) {
       module.constants.set(node.name.text, node.initializer);
     } else if (isTemplateSpan(node) && isIdentifier(node.expression)) {
       module.parts.add(node.expression.text);
+    } else if (isTemplateSpan(node) && isPropertyAccessExpression(node.expression)) {
+      module.properties.add(node.expression.name.text);
     } else if (isImportDeclaration(node) && isStringLiteral(node.moduleSpecifier)) {
       const names = node.importClause?.namedBindings;
       if (!names || !isNamedImports(names)) return;
@@ -99,11 +103,17 @@ function readModule(source: SourceFile): Module {
 
 function findKinds(modules: Map<string, Module>, checker: Checker): Kinds {
   const kinds: Kinds = new Map();
+  const wanted = new Set([...modules.values()].flatMap((module) => [...module.parts, ...module.properties]));
+  // Each question to the compiler is a trip to its process, so it is asked about likely constants only.
+  const isLikely = (node: ObjectLiteralExpression) =>
+    node.properties.some((property) => isPropertyAssignment(property) && wanted.has(property.name.getText()));
   for (const module of modules.values()) {
     const see = (node: Node): void => {
       if (isFunctionLike(node)) return;
-      const type = isObjectLiteralExpression(node) ? symbolId(checker.getContextualType(node)) : undefined;
-      if (type !== undefined) kinds.set(type, [...(kinds.get(type) ?? []), { literal: node as never, module }]);
+      if (isObjectLiteralExpression(node) && isLikely(node)) {
+        const type = symbolId(checker.getContextualType(node));
+        if (type !== undefined) kinds.set(type, [...(kinds.get(type) ?? []), { literal: node, module }]);
+      }
       node.forEachChild(see);
     };
     see(module.source);
@@ -121,10 +131,12 @@ function statementsOf(file: string, module: Module, code: Code): SqlStatement[] 
   const found: SqlStatement[] = [];
   visit(module.source, (node) => {
     if (parts.has(node)) return;
-    const text = constantText(node, module, code);
-    const texts = text === null && isTemplateExpression(node) ? textsByKind(node, module, code) : [text ?? ''];
+    const constant = constantText(node, module, code);
+    const texts = constant === null && isTemplateExpression(node) ? textsByKind(node, module, code) : [constant ?? ''];
+    const statements = new Set(texts.filter((text) => beginsStatement.test(text)));
+    if (statements.size === 0) return;
     const line = module.source.text.slice(0, node.getStart(module.source)).split('\n').length;
-    for (const text of new Set(texts)) if (beginsStatement.test(text)) found.push({ file, line, text });
+    for (const text of statements) found.push({ file, line, text });
   });
   return found;
 }
@@ -134,7 +146,7 @@ function constantText(node: Node | undefined, module: Module, code: Code): strin
   if (!node) return null;
   if (isStringLiteral(node) || isNoSubstitutionTemplateLiteral(node)) return node.text;
   if (!isTemplateExpression(node)) return null;
-  return fillTemplate(node, (part) => (isIdentifier(part) ? namedText(part.text, module, code) : null));
+  return fillTemplate(node, (part) => namedText(part, module, code));
 }
 
 function fillTemplate(template: TemplateExpression, textOf: (part: Node) => string | null): string | null {
@@ -147,8 +159,8 @@ function fillTemplate(template: TemplateExpression, textOf: (part: Node) => stri
   return text;
 }
 
-function namedText(name: string, module: Module, code: Code): string | null {
-  const constant = findConstant(name, module, code);
+function namedText(part: Node, module: Module, code: Code): string | null {
+  const constant = isIdentifier(part) ? findConstant(part.text, module, code) : null;
   return constant && constantText(constant.node, constant.module, code);
 }
 
@@ -162,9 +174,10 @@ function findConstant(name: string, module: Module, code: Code): { node: Node; m
 
 /** The template once for each kind of record that its function serves; nothing where other parts are unknown, too. */
 function textsByKind(template: TemplateExpression, module: Module, code: Code): string[] {
+  if (!/^\s*(SELECT|WITH|INSERT|UPDATE|DELETE|MERGE)\s/.test(template.head.text)) return [];
   const owners = new Map<string, Kind[]>();
   for (const { expression } of template.templateSpans) {
-    if (constantText(expression, module, code) !== null) continue;
+    if (namedText(expression, module, code) !== null) continue;
     const property = findProperty(expression, code.checker);
     if (property) owners.set(property.owner, code.kinds.get(property.type) ?? []);
   }
@@ -175,7 +188,7 @@ function textsByKind(template: TemplateExpression, module: Module, code: Code): 
   return choices
     .map((choice) =>
       fillTemplate(template, (part) => {
-        const text = isIdentifier(part) ? namedText(part.text, module, code) : null;
+        const text = namedText(part, module, code);
         const property = text === null ? findProperty(part, code.checker) : null;
         const kind = property && choice.get(property.owner);
         return kind ? textOfProperty(kind.literal, property.path, kind.module, code) : text;
