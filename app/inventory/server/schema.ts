@@ -174,6 +174,12 @@ export const schema: SchemaSection[] = [
         created_by INTEGER REFERENCES users ON DELETE SET NULL,
         created_at TIMESTAMPTZ NOT NULL DEFAULT now()
       );
+      -- The document's class and location, which its cost entries carry too.
+      ALTER TABLE inventory_movements ADD COLUMN IF NOT EXISTS class_id INTEGER REFERENCES classes;
+      ALTER TABLE inventory_movements ADD COLUMN IF NOT EXISTS tracking_location_id INTEGER REFERENCES tracking_locations;
+      CREATE INDEX IF NOT EXISTS inventory_movements_by_class ON inventory_movements (class_id) WHERE class_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS inventory_movements_by_tracking_location ON inventory_movements (tracking_location_id)
+        WHERE tracking_location_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS inventory_movements_by_date ON inventory_movements (company_id, movement_date, id);
       CREATE INDEX IF NOT EXISTS inventory_movements_by_product
         ON inventory_movements (product_id, location_id, movement_date, id);

@@ -8,7 +8,7 @@ import { type EntryHeader, type Posting, postEntries } from '../../../ledger/ser
 import { deleteEntries } from '../../../ledger/server/journal/journal-delete.ts';
 import { readGoods } from './goods.ts';
 import type { OpenShelf } from './shelf-store.ts';
-import { ownerOf, referenceTypeOf, type StockDocument } from './stock-document.ts';
+import { costHeaderOf, markOf, type StockDocument } from './stock-document.ts';
 
 /** Tells a document's cost entries from its own entry. */
 const costEntryType = 'Cost of Goods Sold';
@@ -22,7 +22,7 @@ export async function replaceCostEntry(
   document: StockDocument,
   description?: string,
 ): Promise<{ costCents: number; reopenedYears: ReopenedYear[] }> {
-  const { companyId, owner, number, date } = document;
+  const { companyId, owner } = document;
   const { rows: stored } = await client.query<{ id: number }>(
     'SELECT id FROM transactions WHERE owner_id = $1 AND owner_type = $2 AND company_id = $3 AND transaction_type = $4',
     [owner.id, owner.type, companyId, costEntryType],
@@ -31,7 +31,7 @@ export async function replaceCostEntry(
   const deleted = await deleteEntries(client, companyId, ids, owner);
   const { amounts, costCents } = await sumUpCosts(client, document);
   const usual = costCents < 0 ? 'Cost of goods returned' : 'Cost of goods sold';
-  const header = { transaction_date: date, reference_number: number, description: description ?? usual, owner };
+  const header = { ...costHeaderOf(markOf(document)), description: description ?? usual };
   const posted = await postCosts(client, document, [{ header, amounts }]);
   return { costCents, reopenedYears: [...deleted, ...posted] };
 }
@@ -40,6 +40,7 @@ async function sumUpCosts(
   client: Transaction,
   document: StockDocument,
 ): Promise<{ amounts: Amounts; costCents: number }> {
+  const { referenceId, referenceType } = markOf(document);
   const { rows } = await client.query<{ account_id: number; is_cost: boolean; amount: string }>(
     `WITH movement AS (
        SELECT id, cost_account_id, value FROM inventory_movements
@@ -54,7 +55,7 @@ async function sumUpCosts(
      SELECT cost_account_id AS account_id, true AS is_cost, sum(cost) AS amount FROM cost GROUP BY cost_account_id
      UNION ALL
      SELECT asset_account_id, false, -sum(cost) FROM cost GROUP BY asset_account_id`,
-    [document.owner.id, referenceTypeOf(document), document.companyId],
+    [referenceId, referenceType, document.companyId],
   );
   const amounts: Amounts = new Map();
   let costCents = 0;
@@ -74,13 +75,13 @@ export async function postCorrections(
 ): Promise<ReopenedYear[]> {
   const entries = new Map<string, CostEntry>();
   for (const { movement, assetAccountId, cents } of shelves.flatMap(({ shelf }) => shelf.corrections)) {
-    const owner = ownerOf(movement);
+    const date = [movement.date, document.date].sort().at(-1)!;
+    const header = { ...costHeaderOf({ ...movement, date }), description: 'Cost of goods sold' };
+    const { owner } = header;
     // What the document itself moves stands in its own cost entry.
     if (owner.type === document.owner.type && owner.id === document.owner.id) continue;
-    const date = [movement.date, document.date].sort().at(-1)!;
     const key = `${owner.type} ${owner.id} ${date}`;
-    const header = { transaction_date: date, reference_number: movement.referenceNumber, owner };
-    const entry = entries.get(key) ?? { header: { ...header, description: 'Cost of goods sold' }, amounts: new Map() };
+    const entry = entries.get(key) ?? { header, amounts: new Map() };
     entries.set(key, entry);
     addTo(entry.amounts, movement.costAccountId!, cents);
     addTo(entry.amounts, assetAccountId, -cents);

@@ -37,10 +37,11 @@ async function openShop(method: CostingMethod = 'FIFO') {
   return {
     companyId,
     products,
-    sell: (id: number, lines: Lines, date = '2025-03-01') =>
-      journalTransaction((client) =>
-        moveDocumentGoods(client, documentOf('invoice', id, date), 'sold', linesOf(lines)),
-      ),
+    sell: (id: number, lines: Lines, date = '2025-03-01', class_id: number | null = null) =>
+      journalTransaction((client) => {
+        const document = { ...documentOf('invoice', id, date), tags: { class_id, location_id: null } };
+        return moveDocumentGoods(client, document, 'sold', linesOf(lines));
+      }),
     takeBack: (id: number, lines: Lines, date = '2025-03-01') =>
       journalTransaction((client) =>
         moveDocumentGoods(client, documentOf('credit memo', id, date), 'returned', linesOf(lines)),
@@ -100,26 +101,33 @@ test('goods leave by the costing method, and an edited sale changes only what it
 
 test('goods sold before they came in cost what the next ones do, in the books of their own sale', async () => {
   const { companyId, buy, sell, stock, costOfGoods } = await openShop();
+  const { rows: classes } = await query<{ id: number }>(
+    "INSERT INTO classes (company_id, name) VALUES ($1, 'Shop'), ($1, 'Online') RETURNING id",
+    [companyId],
+  );
+  const [shop, online] = classes.map((each) => each.id) as [number, number];
   await buy(1, [['Mug', 3, 30]]);
-  const { warnings, costCents } = await sell(7, [['Mug', '5.5']]);
+  const { warnings, costCents } = await sell(7, [['Mug', '5.5']], '2025-03-01', shop);
   assert.deepEqual([warnings, costCents], [['Mug: 2.5 of 5.5 were not in stock.'], 5500]);
   assert.deepEqual(await stock(), { Mug: [-2.5, -25] });
   await buy(2, [['Mug', 2, 24]], '2025-04-01');
   await buy(3, [['Mug', 4, 40]], '2025-04-02');
   assert.deepEqual([await stock(), await costOfGoods()], [{ Mug: [3.5, 35] }, 59]);
 
-  const { rows } = await query(
-    `SELECT transaction_date, reference_number, total_amount FROM transactions
-     WHERE company_id = $1 AND owner_type = 'invoice' ORDER BY id`,
-    [companyId],
-  );
-  assert.deepEqual(
-    rows.map((entry) => [entry.transaction_date, entry.reference_number, entry.total_amount]),
-    [
-      ['2025-03-01', 'INVOICE-7', '55.00'],
-      ['2025-04-01', 'INVOICE-7', '4.00'],
-    ],
-  );
+  const costEntries = async () => {
+    const { rows } = await query(
+      `SELECT transaction_date, reference_number, total_amount, class_id FROM transactions
+       WHERE company_id = $1 AND owner_type = 'invoice' ORDER BY id`,
+      [companyId],
+    );
+    return rows.map((entry) => Object.values(entry));
+  };
+  assert.deepEqual(await costEntries(), [
+    ['2025-03-01', 'INVOICE-7', '55.00', shop],
+    ['2025-04-01', 'INVOICE-7', '4.00', shop],
+  ]);
+  await sell(7, [['Mug', '5.5']], '2025-03-02', online);
+  assert.deepEqual(await costEntries(), [['2025-03-02', 'INVOICE-7', '59.00', online]]);
   await sell(7, []);
   assert.deepEqual([await stock(), await costOfGoods()], [{ Mug: [9, 94] }, 0]);
 });

@@ -1,5 +1,5 @@
 // What documents do to stock: invoices and receipts sell goods, credit memos take them back, bills receive them.
-import { centsToNumber, priceLine, toCents } from '../../../frame/common/money.ts';
+import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
@@ -7,7 +7,7 @@ import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { openPostingDate } from '../../../ledger/server/year-end/period-lock.ts';
 import { quantityText, toTenThousandths } from '../../common/quantities.ts';
 import { replaceCostEntry } from './cost-entries.ts';
-import { findUsualLocation, type Goods, readGoods } from './goods.ts';
+import { findUsualLocation, type Goods, readGoods, worthOf } from './goods.ts';
 import { type Move, type Moved, moveGoods } from './moves.ts';
 import { readMovements } from './shelf-store.ts';
 import type { StockDocument } from './stock-document.ts';
@@ -98,20 +98,23 @@ function planSale(
   return [...quantities]
     .filter(([, quantity]) => quantity !== 0)
     .map(([productId, quantity]) => {
-      const { standardCost, cogsAccountId } = goods.get(productId)!;
-      const [movementType, cents] =
-        quantity < 0 ? ['sale', 0] : ['return', priceLine(quantityText(quantity), standardCost)!];
-      const cost = { unitCost: standardCost, cents, costAccountId: cogsAccountId };
-      return { productId, locationId, goods: goods.get(productId)!, movementType, quantity, ...cost } as Move;
+      const sold = goods.get(productId)!;
+      const { standardCost: unitCost, cogsAccountId: costAccountId } = sold;
+      const kind =
+        quantity < 0
+          ? { movementType: 'sale', cents: 0 }
+          : { movementType: 'return', cents: worthOf(quantity, unitCost) };
+      return { productId, locationId, goods: sold, quantity, unitCost, costAccountId, ...kind };
     });
 }
 
 function planPurchase(lines: readonly GoodsLine[], goods: ReadonlyMap<number, Goods>, locationId: number): Move[] {
   return lines.flatMap(({ product_id: id, quantity: given, amount }) => {
     const received = id === null ? undefined : goods.get(id);
+    if (!received) return [];
     const quantity = readQuantity(given);
     const cents = toCents(amount) ?? 0;
-    if (!received || (quantity === 0 && cents === 0)) return [];
+    if (quantity === 0 && cents === 0) return [];
     if (quantity <= 0 || cents < 0)
       throw badRequest(`"${received.name}" needs a quantity above zero and a cost to come into stock`);
     const cost = { unitCost: null, cents, costAccountId: null };

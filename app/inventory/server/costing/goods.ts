@@ -1,6 +1,9 @@
 // Which products are goods whose stock is kept, which accounts carry them, and where they lie when nobody says.
+import { priceLine } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
+import { badRequest } from '../../../frame/server/refusal.ts';
 import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
+import { quantityText } from '../../common/quantities.ts';
 
 export interface Goods {
   id: number;
@@ -10,6 +13,13 @@ export interface Goods {
   lastCost: string;
   inventoryAccountId: number;
   cogsAccountId: number;
+}
+
+/** What so many ten-thousandths are worth at that cost for one, in cents. */
+export function worthOf(quantity: number, unitCost: string): number {
+  const cents = priceLine(quantityText(quantity), unitCost);
+  if (cents === null) throw badRequest('An amount is too large');
+  return cents;
 }
 
 /**

@@ -1,16 +1,16 @@
 // Moves the goods of a whole document at once: stock, layers and what the goods cost, on the caller's transaction. Whatever
 // moves goods comes through here.
-import { centsToDecimal, priceLine } from '../../../frame/common/money.ts';
+import { centsToDecimal } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
-import { badRequest } from '../../../frame/server/refusal.ts';
+import { badRequest, type Refusal } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { localUserId } from '../../../ledger/server/year-end/period-lock.ts';
 import { quantityText } from '../../common/quantities.ts';
 import { postCorrections } from './cost-entries.ts';
-import type { Goods } from './goods.ts';
+import { type Goods, worthOf } from './goods.ts';
 import type { Layer, Movement } from './shelf.ts';
 import { holdStock, openShelves, type Place, placeKey, writeShelves } from './shelf-store.ts';
-import { referenceTypeOf, type StockDocument } from './stock-document.ts';
+import { type DocumentMark, markOf, type StockDocument } from './stock-document.ts';
 
 export interface Move extends Place {
   goods: Goods;
@@ -43,24 +43,22 @@ export async function moveGoods(
   stored: readonly Movement[] = [],
   { refusesSoldGoods = false } = {},
 ): Promise<Moved> {
-  const { added, kept, undone } = compare(moves, stored);
-  const isRenamed = kept.some((each) => each.date !== document.date || each.referenceNumber !== document.number);
-  if (isRenamed) await renameMovements(client, document, kept);
-  if (added.length + undone.length === 0) return { isChanged: isRenamed, missing: new Map(), reopenedYears: [] };
+  const mark = markOf(document);
+  const { added, undone, remarked } = compare(moves, stored, mark);
+  const missing = new Map<Move, number>();
+  if (added.length + undone.length + remarked.length === 0) return { isChanged: false, missing, reopenedYears: [] };
 
-  await holdStock(client, document.companyId, [...added, ...undone]);
+  await holdStock(client, document.companyId, [...added, ...undone, ...remarked]);
+  if (remarked.length > 0) await remarkMovements(client, remarked, mark);
+  if (added.length + undone.length === 0) return { isChanged: true, missing, reopenedYears: [] };
   const shelves = await openShelves(client, added, undone);
   const shelfOf = (place: Place) => shelves.get(placeKey(place))!.shelf;
-  if (refusesSoldGoods)
-    await refuseSoldGoods(
-      client,
-      undone.filter((each) => shelfOf(each).isTouched(each)),
-    );
+  const sold = refusesSoldGoods ? undone.find((each) => shelfOf(each).isTouched(each)) : undefined;
+  if (sold) throw await soldGoodsRefusal(client, sold);
   for (const movement of undone) shelfOf(movement).undo(movement);
-  const missing = new Map<Move, number>();
   for (const { move, movement, layer } of await storeMoves(client, document, added)) {
     const { lastCost, inventoryAccountId } = move.goods;
-    const estimate = (quantity: number) => priceLine(quantityText(quantity), lastCost)!;
+    const estimate = (quantity: number) => worthOf(quantity, lastCost);
     if (layer) shelfOf(move).add(layer);
     else missing.set(move, shelfOf(move).take(movement, inventoryAccountId, estimate));
   }
@@ -70,7 +68,7 @@ export async function moveGoods(
   return { isChanged: true, missing, reopenedYears };
 }
 
-function compare(moves: readonly Move[], stored: readonly Movement[]) {
+function compare(moves: readonly Move[], stored: readonly Movement[], mark: DocumentMark) {
   const undone = new Set(stored);
   const isSame = (move: Move, movement: Movement) =>
     placeKey(move) === placeKey(movement) &&
@@ -80,17 +78,24 @@ function compare(moves: readonly Move[], stored: readonly Movement[]) {
     const same = undone.values().find((movement) => isSame(move, movement));
     return !same || !undone.delete(same);
   });
-  return { added, undone: [...undone], kept: stored.filter((movement) => !undone.has(movement)) };
+  const isRemarked = (movement: Movement) =>
+    Object.entries(mark).some(([name, value]) => movement[name as keyof DocumentMark] !== value);
+  const remarked = stored.filter((movement) => !undone.has(movement) && isRemarked(movement));
+  return { added, undone: [...undone], remarked };
 }
 
-/** The document has another date or number now. */
-async function renameMovements(client: Transaction, { date, number }: StockDocument, movements: readonly Movement[]) {
+/** The document has another date, number or tag now. */
+async function remarkMovements(
+  client: Transaction,
+  movements: readonly Movement[],
+  { date, referenceNumber, classId, trackingLocationId }: DocumentMark,
+): Promise<void> {
   const ids = movements.map((movement) => movement.id);
-  await client.query('UPDATE inventory_movements SET movement_date = $2, reference_number = $3 WHERE id = ANY ($1)', [
-    ids,
-    date,
-    number,
-  ]);
+  await client.query(
+    `UPDATE inventory_movements SET movement_date = $2, reference_number = $3, class_id = $4, tracking_location_id = $5
+     WHERE id = ANY ($1)`,
+    [ids, date, referenceNumber, classId, trackingLocationId],
+  );
   await client.query('UPDATE inventory_layers SET receipt_date = $2, layer_date = $2 WHERE movement_id = ANY ($1)', [
     ids,
     date,
@@ -105,7 +110,7 @@ interface StoredMove {
 }
 
 async function storeMoves(client: Transaction, document: StockDocument, moves: readonly Move[]): Promise<StoredMove[]> {
-  const { companyId, userId, owner, number, date } = document;
+  const mark = markOf(document);
   const { rows } = await client.query<{ id: number; layer_id: number | null }>(
     `WITH given AS MATERIALIZED (
        SELECT nextval('inventory_movements_id_seq')::integer AS id,
@@ -118,9 +123,10 @@ async function storeMoves(client: Transaction, document: StockDocument, moves: r
      ), movement AS (
        INSERT INTO inventory_movements (
          id, company_id, product_id, location_id, movement_type, quantity, unit_cost, value, cost_account_id,
-         reference_type, reference_id, reference_number, movement_date, created_by
+         reference_type, reference_id, reference_number, movement_date, class_id, tracking_location_id, created_by
        )
-       SELECT id, $2, product_id, location_id, movement_type, quantity, unit_cost, value, cost_account_id, $3, $4, $5, $6, $7
+       SELECT id, $2, product_id, location_id, movement_type, quantity, unit_cost, value, cost_account_id,
+         $3, $4, $5, $6, $7, $8, $9
        FROM given
      ), layer AS (
        INSERT INTO inventory_layers (
@@ -133,21 +139,22 @@ async function storeMoves(client: Transaction, document: StockDocument, moves: r
      SELECT id, layer_id FROM given ORDER BY position`,
     [
       JSON.stringify(moves.map(moveRecord)),
-      companyId,
-      referenceTypeOf(document),
-      owner.id,
-      number,
-      date,
-      localUserId(userId),
+      document.companyId,
+      mark.referenceType,
+      mark.referenceId,
+      mark.referenceNumber,
+      mark.date,
+      mark.classId,
+      mark.trackingLocationId,
+      localUserId(document.userId),
     ],
   );
   return moves.map((move, index) => {
     const { id, layer_id: layerId } = rows[index]!;
     const { productId, locationId, quantity, cents, costAccountId } = move;
-    const reference = { referenceType: referenceTypeOf(document), referenceId: owner.id, referenceNumber: number };
-    const movement = { id, productId, locationId, quantity, cents, costAccountId, ...reference, date };
+    const movement = { id, productId, locationId, quantity, cents, costAccountId, ...mark };
     const assetAccountId = move.goods.inventoryAccountId;
-    const layer = layerId ? { id: layerId, movementId: id, date, quantity, cents, assetAccountId } : null;
+    const layer = layerId ? { id: layerId, movementId: id, date: mark.date, quantity, cents, assetAccountId } : null;
     return { move, movement, layer };
   });
 }
@@ -180,12 +187,9 @@ async function noteLastCosts(client: Transaction, moves: readonly Move[]): Promi
   );
 }
 
-async function refuseSoldGoods(client: Transaction, movements: readonly Movement[]): Promise<void> {
-  if (movements.length === 0) return;
-  const { rows } = await client.query<{ name: string }>('SELECT name FROM products WHERE id = $1', [
-    movements[0]!.productId,
-  ]);
-  throw badRequest(
+async function soldGoodsRefusal(client: Transaction, { productId }: Place): Promise<Refusal> {
+  const { rows } = await client.query<{ name: string }>('SELECT name FROM products WHERE id = $1', [productId]);
+  return badRequest(
     `"${rows[0]!.name}" was sold meanwhile. Its line keeps product, quantity and cost, and the document can't be deleted.`,
   );
 }

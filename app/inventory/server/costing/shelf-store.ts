@@ -5,7 +5,7 @@ import type { Transaction } from '../../../frame/server/database.ts';
 import type { CostingMethod } from '../../common/products.ts';
 import { quantityText, toTenThousandths } from '../../common/quantities.ts';
 import { type Layer, type LayerUse, type Movement, Shelf } from './shelf.ts';
-import { referenceTypeOf, type StockDocument } from './stock-document.ts';
+import { markOf, type StockDocument } from './stock-document.ts';
 
 export interface Place {
   productId: number;
@@ -145,9 +145,10 @@ async function readUses(
 
 /** The movements that a document made. */
 export async function readMovements(client: Transaction, document: StockDocument): Promise<Movement[]> {
+  const { referenceId, referenceType } = markOf(document);
   const { rows } = await client.query(
     'SELECT * FROM inventory_movements WHERE reference_id = $1 AND reference_type = $2 AND company_id = $3 ORDER BY id',
-    [document.owner.id, referenceTypeOf(document), document.companyId],
+    [referenceId, referenceType, document.companyId],
   );
   return rows.map(movementOf);
 }
@@ -164,6 +165,8 @@ function movementOf(row: any): Movement {
     referenceId: row.reference_id,
     referenceNumber: row.reference_number,
     date: row.movement_date,
+    classId: row.class_id,
+    trackingLocationId: row.tracking_location_id,
   };
 }
 

@@ -3,9 +3,10 @@
 // Nothing here knows of the database.
 import { shareCents } from '../../../frame/common/money.ts';
 import type { CostingMethod } from '../../common/products.ts';
+import type { DocumentMark } from './stock-document.ts';
 
 /** A change of stock. Quantities are ten-thousandths, above 0 into the location. */
-export interface Movement {
+export interface Movement extends DocumentMark {
   id: number;
   productId: number;
   locationId: number;
@@ -14,10 +15,6 @@ export interface Movement {
   cents: number;
   /** Carries what the goods cost; none where the document's own entry does. */
   costAccountId: number | null;
-  referenceType: string;
-  referenceId: number;
-  referenceNumber: string | null;
-  date: string;
 }
 
 /** Goods that came in together. */

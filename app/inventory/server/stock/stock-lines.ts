@@ -1,13 +1,12 @@
 // The lines of receipts and adjustments as requests bring them.
 import { readDecimal } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, validateDate } from '../../../frame/common/field-rules.ts';
-import { priceLine } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { todayLocal } from '../../../frame/server/today.ts';
 import { quantityText, toTenThousandths } from '../../common/quantities.ts';
-import { type Goods, readGoods } from '../costing/goods.ts';
+import { type Goods, readGoods, worthOf } from '../costing/goods.ts';
 
 export interface StockLine {
   productId: number;
@@ -32,8 +31,7 @@ export async function readStockLines(
     if (!quantity) throw badRequest('Every item needs a quantity, with at most four decimals');
     const unitCost = readDecimal(fields.unit_cost ?? 0, { digits: 19, decimals: 6 });
     if (unitCost === null || unitCost.startsWith('-')) throw badRequest('A unit cost must be a number, not below zero');
-    const cents = priceLine(quantityText(quantity), unitCost);
-    if (cents === null) throw badRequest('An amount is too large');
+    const cents = worthOf(quantity, unitCost);
     return { fields, productId: readId(fields.product_id) ?? 0, quantity, unitCost, cents };
   });
   const goods = await readGoods(
