@@ -31,14 +31,22 @@ function refusalOf(error: unknown): Refusal | null {
   if (isConnectionError(error))
     return new Refusal(503, 'The database cannot be reached at the moment. Please try again in a few seconds.');
   // Only the HTTP layer's own refusals: what another service answered to this server says nothing about the caller.
-  if (code.startsWith('FST_') && statusCode && statusCode < 500)
-    return new Refusal(statusCode, unreadable[statusCode] ?? 'The request could not be read.');
+  if (code.startsWith('FST_') && statusCode && statusCode < 500) {
+    // A 401 or 403 would end the session of somebody whose request was only damaged.
+    const status = statusCode === 401 || statusCode === 403 ? 400 : statusCode;
+    return new Refusal(status, unreadable[status] ?? 'The request could not be read.');
+  }
   // Texts too long, also for an index, numbers out of range, texts that are no number or date, bytes that no text may
   // hold, and pages before the first.
-  if (/^(54000|22(001|003|007|008|P02|P05|021|01W|01X))$/.test(code))
+  if (isObjectWithoutText(error) || /^(54000|22(001|003|007|008|P02|P05|021|01W|01X))$/.test(code))
     return new Refusal(400, 'A value in the request is not valid.');
   // Deletions say by themselves what still uses a record. This is mostly somebody who saved while another one deleted.
   if (code === '23503')
     return new Refusal(409, 'A record that this names was deleted meanwhile, or this one is still in use.');
   return null;
+}
+
+/** Only JSON from outside has objects such as `{ "toString": 1 }`, which fail wherever a text or number was expected. */
+function isObjectWithoutText(error: unknown): boolean {
+  return error instanceof TypeError && error.message === 'Cannot convert object to primitive value';
 }

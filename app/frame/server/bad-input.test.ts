@@ -20,7 +20,21 @@ const fieldNames = new Set(
 );
 const everyField = (value: unknown) => Object.fromEntries([...fieldNames].map((name) => [name, value]));
 
-const strangeValues = [{}, [{}], [null], null, true, -1, 1e300, '', '7', '2026-02-31', 'x'.repeat(300), '\u0000'];
+const strangeValues: unknown[] = [
+  {},
+  { toString: 1 },
+  [{}],
+  [null],
+  null,
+  true,
+  -1,
+  1e300,
+  '',
+  '7',
+  '2026-02-31',
+  'x'.repeat(300),
+  '\u0000',
+];
 const secret = 'for no stranger';
 const strangeIds = ['1', '99999999999', 'abc'];
 
@@ -90,7 +104,7 @@ async function send(caller: CompanySession, method: Route['method'], path: strin
     { length: Math.ceil(names.length / 500) },
     (_, index) =>
       new URLSearchParams(
-        names.slice(index * 500, (index + 1) * 500).map((name) => [name, String(value).slice(0, 12)]),
+        names.slice(index * 500, (index + 1) * 500).map((name) => [name, JSON.stringify(value).slice(0, 12)]),
       ),
   );
   return Promise.all(searches.map((search) => caller.get(`${path}?${search}`)));

@@ -19,10 +19,11 @@ let lastCheck = 0;
 /** First connection and failover are each done once, however many statements wait for them. */
 let settling: Promise<pg.Pool | null> | null = null;
 
-/** The pool in use; it is made on first use. In dual mode this is also the moment to return to the primary. */
+/** The pool in use; it is made on first use. In dual mode this is also the moment to look for the primary again. */
 export async function currentPool(): Promise<pg.Pool> {
   if (!pool) await settle(initializePool);
-  else if (active === 'fallback') await checkAndSwitchConnection();
+  // Nobody waits for an address that may not answer.
+  else if (active === 'fallback') void checkAndSwitchConnection();
   return pool as pg.Pool;
 }
 
@@ -95,7 +96,8 @@ async function initializePool(): Promise<pg.Pool> {
 async function checkAndSwitchConnection(): Promise<void> {
   if (Date.now() - lastCheck < CONNECTION_CHECK_INTERVAL) return;
   lastCheck = Date.now();
-  if (!(await testConnection(settingsOf('primary'), 'Primary (LAN) re-check')) || active === 'primary') return;
+  const checked = pool;
+  if (!(await testConnection(settingsOf('primary'), 'Primary (LAN) re-check')) || pool !== checked) return;
   console.log('Primary (LAN) is back online, switching...');
   switchTo('primary');
 }
@@ -135,7 +137,7 @@ function prepareConnection(client: pg.ClientBase): void {
 }
 
 async function testConnection(settings: pg.ClientConfig, label: string): Promise<boolean> {
-  const client = new pg.Client({ ...settings, connectionTimeoutMillis: testTimeoutMs });
+  const client = new pg.Client({ ...settings, connectionTimeoutMillis: testTimeoutMs, query_timeout: testTimeoutMs });
   client.on('error', () => {});
   try {
     await client.connect();

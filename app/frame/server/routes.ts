@@ -116,8 +116,8 @@ export function acceptedBody<Body>(checked: CheckedBody<Body>): Body {
 
 /** A record's id as paths, queries and bodies carry it, or null when it can be nobody's id. */
 export function readId(value: unknown): number | null {
-  const id =
-    typeof value === 'number' ? value : /^\s*\d{1,10}\s*$/.test(String(value ?? '')) ? Number(value) : Number.NaN;
+  const isId = typeof value === 'number' || (typeof value === 'string' && /^\s*\d{1,10}\s*$/.test(value));
+  const id = isId ? Number(value) : Number.NaN;
   return Number.isInteger(id) && id > 0 && id <= 2_147_483_647 ? id : null;
 }
 

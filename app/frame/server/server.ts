@@ -41,6 +41,8 @@ export interface ServerOptions {
   host?: string;
   /** The folder with the built pages; without it only the API answers. */
   pages?: string;
+  /** How long nothing may arrive of a request that has begun. */
+  patienceMs?: number;
 }
 
 const bodyLimit = 5 * 1024 * 1024;
@@ -61,7 +63,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
 
 /** Answers the port. What it opens is closed in reverse order: the database last. */
 async function start(
-  { areas, port, host = '::', pages }: ServerOptions,
+  { areas, port, host = '::', pages, patienceMs = 60_000 }: ServerOptions,
   release: AsyncDisposableStack,
 ): Promise<number> {
   release.defer(captureConsole());
@@ -70,7 +72,7 @@ async function start(
   await initJwtSecret(query);
   await initEncryptionKey(query);
   configureMail();
-  const app = await createApp(areas, pages);
+  const app = await createApp(areas, patienceMs, pages);
   release.defer(() => app.close());
   release.defer(attachEvents(app.server));
   await app.listen({ port, host });
@@ -80,8 +82,18 @@ async function start(
   return typeof address === 'object' && address ? address.port : port;
 }
 
-async function createApp(areas: readonly Area[], pages?: string): Promise<FastifyInstance> {
-  const app = fastify({ bodyLimit, forceCloseConnections: true, routerOptions: { ignoreTrailingSlash: true } });
+async function createApp(areas: readonly Area[], patienceMs: number, pages?: string): Promise<FastifyInstance> {
+  const app = fastify({
+    bodyLimit,
+    forceCloseConnections: true,
+    routerOptions: { ignoreTrailingSlash: true },
+    // Addresses that can't even be decoded.
+    frameworkErrors: (error, _request, reply) => void sendFailure(reply, error),
+    trustProxy: process.env.TRUSTED_PROXIES || false,
+    connectionTimeout: patienceMs,
+    http: { headersTimeout: patienceMs },
+  });
+  dropStalledRequests(app);
   acceptEmptyJson(app);
   app.setErrorHandler((error, _request, reply) => sendFailure(reply, error));
   app.setNotFoundHandler((_request, reply) => reply.status(404).send({ error: 'There is nothing at this address.' }));
@@ -157,6 +169,15 @@ function lastValues(query: Record<string, string | string[]>): Record<string, st
   return Object.fromEntries(
     Object.entries(query).map(([name, value]) => [name, Array.isArray(value) ? value.at(-1) : value]),
   );
+}
+
+/** Those that have stopped on their way. An upload may take as long as it moves, and an answer as long as it needs. */
+function dropStalledRequests(app: FastifyInstance): void {
+  app.addHook('onRequest', async (request, reply) => {
+    // Of a request, this event says that it has not arrived whole.
+    request.raw.on('timeout', () => request.raw.destroy());
+    reply.raw.on('timeout', () => {});
+  });
 }
 
 /** Pages announce JSON with every request, also where they send nothing. */

@@ -1,6 +1,6 @@
 // The sales taxes of all Canadian provinces as ready-made codes, which a company adds at once and then changes at will.
 import { type Actor, logAuditEvent } from '../../frame/server/audit.ts';
-import { database, type Transaction, transaction } from '../../frame/server/database.ts';
+import { type Transaction, transaction } from '../../frame/server/database.ts';
 import { getOrCreateItcAccount } from './tax-accounts.ts';
 import { type ComponentFields, insertTaxCode, type TaxCodeFields } from './tax-codes.ts';
 
@@ -48,19 +48,19 @@ export async function seedCanadianTaxCodes(
   companyId: number,
   actor: Actor,
 ): Promise<{ created: number; skipped: number }> {
-  const { rows } = await database.query<{ id: number; code: string }>(
-    'SELECT id, code FROM tax_codes WHERE company_id = $1',
-    [companyId],
-  );
-  const ids = new Map(rows.map(({ id, code }) => [code, id]));
   let created = 0;
   for (const fields of CANADIAN_TAX_PRESETS) {
-    const id = ids.get(fields.code);
     await transaction(async (client) => {
-      if (id === undefined) await insertTaxCode(client, companyId, fields);
-      else await bringUpToDate(client, companyId, id, fields);
+      // Two people may ask for the codes at once.
+      await client.query("SELECT pg_advisory_xact_lock(hashtext('tax codes'), $1)", [companyId]);
+      const { rows } = await client.query<{ id: number }>(
+        'SELECT id FROM tax_codes WHERE company_id = $1 AND code = $2',
+        [companyId, fields.code],
+      );
+      if (rows[0]) return bringUpToDate(client, companyId, rows[0].id, fields);
+      await insertTaxCode(client, companyId, fields);
+      created += 1;
     });
-    if (id === undefined) created += 1;
   }
   const summary = `Canadian tax codes seeded (${created} added)`;
   await logAuditEvent(companyId, actor.id, 'tax_code', 0, 'create', { summary }, actor.ip);

@@ -13,7 +13,7 @@ test('pages of the own network are served, others are not', () => {
   process.env.CORS_ALLOWED_ORIGINS = ' https://demo.example , ,https://www.example/';
   const origins: Array<[string | undefined, boolean]> = [
     [undefined, true],
-    ['null', true],
+    ['null', false],
     ['https://books.example:8443', true],
     ['https://books.example', false],
     ['https://demo.example', true],

@@ -22,9 +22,12 @@ export async function guardOrigins(app: FastifyInstance): Promise<void> {
   });
 }
 
-/** Whether a request with this Origin may be served. Page loads, the desktop window and programs send none. */
+/**
+ * Whether a request with this Origin may be served. Page loads, the desktop window and programs send none; 'null' is what
+ * frames without an origin of their own send, such as those that a foreign page has sandboxed.
+ */
 export function isAllowedOrigin(origin: string | undefined, request: Pick<IncomingMessage, 'headers'>): boolean {
-  if (!origin || origin === 'null' || configuredOrigins().includes(origin)) return true;
+  if (!origin || configuredOrigins().includes(origin)) return true;
   if (!URL.canParse(origin)) return false;
   const { host, hostname } = new URL(origin);
   return host === request.headers.host || isPrivateHostname(hostname);

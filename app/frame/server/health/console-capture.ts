@@ -8,6 +8,7 @@ export interface LogEntry {
 }
 
 const MAX_SERVER_LOGS = 1000;
+const longestMessage = 2000;
 
 /** Oldest first. */
 export const serverLogBuffer: LogEntry[] = [];
@@ -35,7 +36,7 @@ export function captureConsole(): () => void {
 }
 
 export function captureServerLog(level: LogEntry['level'], args: readonly unknown[]): void {
-  const entry = { timestamp: new Date().toISOString(), level, message: args.map(textOf).join(' ') };
+  const entry = { timestamp: new Date().toISOString(), level, message: messageOf(args) };
   serverLogBuffer.push(entry);
   if (serverLogBuffer.length > MAX_SERVER_LOGS) serverLogBuffer.splice(0, serverLogBuffer.length - MAX_SERVER_LOGS);
   for (const listener of listeners) listener(entry);
@@ -45,6 +46,16 @@ export function captureServerLog(level: LogEntry['level'], args: readonly unknow
 export function onServerLog(listener: (entry: LogEntry) => void): () => void {
   listeners.add(listener);
   return () => listeners.delete(listener);
+}
+
+/**
+ * One line, and further ones set in, so that nobody's text can pass for a line of its own. The text is copied: a mere cut
+ * would keep all of a long one in memory.
+ */
+function messageOf(args: readonly unknown[]): string {
+  const start = args.map(textOf).join(' ').slice(0, longestMessage);
+  const message = start.replace(/\r\n|[\n\v\f\r\x85\u2028\u2029]/g, '\n    ');
+  return Buffer.from(message.slice(0, longestMessage)).toString();
 }
 
 function textOf(argument: unknown): string {

@@ -41,3 +41,24 @@ test('an exception that nothing caught is recorded and reported, and ends the pr
   );
   assert.deepEqual([reports.length, reports[0].level, reports[0].error.name], [1, 'fatal', 'RangeError']);
 });
+
+test('lines that nobody reads any more do not end the process', async () => {
+  const code = `
+    const { handleCrashes } = await import(${JSON.stringify(join(import.meta.dirname, 'crash.ts'))});
+    handleCrashes();
+    let lines = 0;
+    const write = () => {
+      console.log('to nobody');
+      console.error('to nobody');
+      lines += 1;
+      if (lines === 20) process.exit(7);
+    };
+    process.stdin.once('data', () => setInterval(write, 10));
+    console.log('ready');`;
+  const program = spawn(process.execPath, ['--input-type=module', '--eval', code]);
+  await once(program.stdout, 'data');
+  program.stdout.destroy();
+  program.stderr.destroy();
+  program.stdin.write('go');
+  assert.deepEqual(await once(program, 'exit'), [7, null]);
+});

@@ -5,6 +5,8 @@ import { logError } from './error-log.ts';
 const reportTimeoutMs = 2000;
 
 export function handleCrashes(): void {
+  // Lines that nobody can read any more, since the disk is full or the reader gone, are no reason to end.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
   process.once('uncaughtException', async (error) => {
     console.error('❌ Uncaught Exception:', error);
     logError(error, { component: 'uncaught-exception' });

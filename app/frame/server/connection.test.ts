@@ -1,0 +1,37 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { type AddressInfo, createServer } from 'node:net';
+import { test } from 'node:test';
+import { useTestDatabase } from '../../../tools/testing/database.ts';
+import { closeDatabase, query } from './database.ts';
+
+await useTestDatabase();
+
+test('a first address that accepts and never answers holds nobody up', async (t) => {
+  const silent = createServer((socket) => socket.on('error', () => {}));
+  silent.listen(0, '127.0.0.1');
+  await once(silent, 'listening');
+  const { port } = silent.address() as AddressInfo;
+  silent.close();
+  await once(silent, 'close');
+  Object.assign(process.env, {
+    DB_CONNECTION_MODE: 'dual',
+    DB_HOST_FALLBACK: process.env.DB_HOST,
+    DB_PORT_FALLBACK: process.env.DB_PORT,
+    DB_HOST: '127.0.0.1',
+    DB_PORT: String(port),
+  });
+  await closeDatabase();
+  await query('SELECT 1');
+
+  silent.listen(port, '127.0.0.1');
+  const asked = once(silent, 'connection');
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 60_000 });
+  const startedAt = performance.now();
+  await query('SELECT 1');
+  const elapsedMs = performance.now() - startedAt;
+  const [socket] = await asked;
+  assert.ok(elapsedMs < 1000, `the statement took ${elapsedMs} ms`);
+  socket.destroy();
+  silent.close();
+});

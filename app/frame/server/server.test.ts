@@ -1,0 +1,66 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { connect, type Socket } from 'node:net';
+import { text } from 'node:stream/consumers';
+import { test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
+import { useTestDatabase } from '../../../tools/testing/database.ts';
+import { releaseAfterTests } from '../../../tools/testing/release.ts';
+import type { Route } from './routes.ts';
+import { startServer } from './server.ts';
+
+const patienceMs = 400;
+const routes: Route[] = [
+  { method: 'GET', path: '/test/ip', access: 'public', handle: ({ ip }) => [ip] },
+  {
+    method: 'POST',
+    path: '/test/slow',
+    access: 'public',
+    handle: ({ body }) => delay(3 * patienceMs, body),
+  },
+];
+
+await useTestDatabase();
+process.env.TRUSTED_PROXIES = '10.0.0.0/8, loopback';
+const areas = [{ name: 'test', routes }];
+const server = await startServer({ areas, port: 0, host: '127.0.0.1', pages: import.meta.dirname, patienceMs });
+releaseAfterTests(() => server.close());
+
+async function send(text: string): Promise<Socket> {
+  const socket = connect(server.port, '127.0.0.1').on('error', () => {});
+  await once(socket, 'connect');
+  socket.write(text);
+  return socket;
+}
+
+const headers = 'POST /test/slow HTTP/1.1\r\nHost: a\r\nContent-Type: application/json\r\nContent-Length: 12\r\n\r\n';
+
+test('a request that has stopped on its way is dropped, one that moves and a slow answer are not', async () => {
+  const stalled = await send(`${headers}{"a":`);
+  const ended = once(stalled, 'close');
+  const moving = await send(headers);
+  for (const character of '{"a":123456}') {
+    await delay(patienceMs / 4);
+    moving.write(character);
+  }
+  const [answer] = await once(moving.setEncoding('utf8'), 'data');
+  assert.ok(answer.startsWith('HTTP/1.1 200') && answer.endsWith('{"a":123456}'), answer);
+  moving.destroy();
+  await ended;
+});
+
+test('an address that cannot be read is refused without ending the session', async () => {
+  for (const path of ['/%2e%2e/x', '/%zz', '/%00']) {
+    const socket = await send(`GET ${path} HTTP/1.1\r\nHost: a\r\nConnection: close\r\n\r\n`);
+    const answer = await text(socket);
+    assert.match(answer, /^HTTP\/1.1 400/, path);
+    assert.ok(answer.endsWith('{"error":"The request could not be read."}'), path);
+  }
+});
+
+test('trusted proxies say whose request they pass on, and nobody else does', async () => {
+  const addressOf = async (forwarded: string) =>
+    (await (await fetch(`${server.url}/test/ip`, { headers: { 'X-Forwarded-For': forwarded } })).json())[0];
+  assert.equal(await addressOf('203.0.113.7, 10.0.0.5'), '203.0.113.7');
+  assert.equal(await addressOf('203.0.113.7, 198.51.100.1'), '198.51.100.1');
+});
