@@ -59,12 +59,17 @@ export interface AreaEntry {
   publishedAtOnce?: Record<string, unknown>;
   quickActions?: QuickAction[];
   settings?: SettingsEntry[];
+  /** By the types of records that post journal entries, as in `owner` of the posting: opens the record with this id. */
+  owners?: Record<string, OpenRecord>;
 }
+
+type OpenRecord = (id: number) => unknown;
 
 const views = new Map<string, ViewEntry>();
 const modals = new Map<string, ModalEntry>();
 const quickActions: QuickAction[] = [];
 const settings: SettingsEntry[] = [];
+const owners = new Map<string, OpenRecord>();
 
 export function addEntries(entries: readonly AreaEntry[]): void {
   for (const entry of entries) {
@@ -74,6 +79,7 @@ export function addEntries(entries: readonly AreaEntry[]): void {
     publish(entry.publishedAtOnce ?? {});
     quickActions.push(...(entry.quickActions ?? []));
     settings.push(...(entry.settings ?? []));
+    for (const [type, open] of Object.entries(entry.owners ?? {})) owners.set(type, open);
   }
 }
 
@@ -88,6 +94,11 @@ export function allQuickActions(): readonly QuickAction[] {
 
 export function allSettings(): readonly SettingsEntry[] {
   return settings;
+}
+
+/** How to open the record that owns a journal entry; undefined where no area has a screen for it. */
+export function findOwner(type: string | null): OpenRecord | undefined {
+  return type === null ? undefined : owners.get(type);
 }
 
 /** By the view's name or by the id of its section. */

@@ -36,8 +36,18 @@ export function fillFields(form: Element, record: Record<string, unknown>): void
 export function complainAbout(field: Field, sentence: string): false {
   field.setCustomValidity(sentence);
   field.reportValidity();
+  const { value } = field;
+  const settled = new AbortController();
+  const settle = () => {
+    field.setCustomValidity('');
+    settled.abort();
+  };
   // Another field may be the one to correct.
-  (field.form ?? field).addEventListener('input', () => field.setCustomValidity(''), { once: true });
+  for (const type of ['input', 'change'])
+    (field.form ?? field).addEventListener(type, settle, { signal: settled.signal });
+  // Forms for something new fill the field without an event, and give the focus back.
+  const settleIfFilled = () => field.value === value || settle();
+  document.addEventListener('focusin', settleIfFilled, { signal: settled.signal });
   return false;
 }
 

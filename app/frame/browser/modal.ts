@@ -7,7 +7,7 @@ import { findModal, loadModule } from './entries.ts';
 import { icon } from './icons.ts';
 import { checkAmounts } from './inputs/amount-field.ts';
 import { focusDialog, hideDialog, openDialogs, showDialog } from './modal-stack.ts';
-import { closeNotice, errorNotices, showFailure } from './notice.ts';
+import { dropRefusals, showFailure } from './notice.ts';
 import { newRequestKey, RequestError } from './request.ts';
 import { unsavedChanges } from './unsaved-changes.ts';
 
@@ -47,8 +47,6 @@ export interface ModalMarkup extends ModalBehaviour {
 const behaviours = new Map<string, ModalBehaviour>();
 const saving = new Map<string, Promise<boolean>>();
 const requestKeys = new Map<string, string>();
-/** What the page said when the last save of a modal was refused. */
-const refusals = new WeakMap<HTMLElement, HTMLElement[]>();
 const closeListeners = new Set<(modal: HTMLElement) => void>();
 
 /** Draws a modal into the page, closed, and registers what it does. A module calls it once, at its top level. */
@@ -170,6 +168,7 @@ function close(modal: HTMLElement): void {
   const wasOpen = isModalOpen(modal.id);
   hideDialog(modal);
   if (!wasOpen) return;
+  dropRefusals(modal);
   unsavedChanges.reset(modal.id);
   behaviours.get(modal.id)?.onClose?.();
   for (const listener of closeListeners) listener(modal);
@@ -191,15 +190,17 @@ function saveOnce(id: string): Promise<boolean> {
 
 /** Says at the field what is missing or can't be read. */
 function isReadyToSave(modal: HTMLElement): boolean {
-  return modal.querySelector('form')?.reportValidity() !== false && checkAmounts(modal);
+  const form = modal.querySelector('form');
+  // The save complains again about what is still wrong.
+  for (const field of form?.elements ?? []) (field as HTMLInputElement).setCustomValidity?.('');
+  return form?.reportValidity() !== false && checkAmounts(modal);
 }
 
 async function saveAndShowFailure(modal: HTMLElement): Promise<boolean> {
   const { id } = modal;
   const { save, openSaved } = behaviours.get(id) ?? {};
   if (!save) return false;
-  for (const notice of refusals.get(modal) ?? []) closeNotice(notice);
-  const earlier = new Set(errorNotices());
+  dropRefusals(modal);
   try {
     return isReadyToSave(modal) && (await save(requestKeys.get(id)!)) !== false;
   } catch (error) {
@@ -207,8 +208,6 @@ async function saveAndShowFailure(modal: HTMLElement): Promise<boolean> {
     if (savedId && openSaved) void offerSaved(id, error.message, () => openSaved(savedId));
     else showFailure(error);
     return false;
-  } finally {
-    refusals.set(modal, [...new Set(errorNotices()).difference(earlier)]);
   }
 }
 
@@ -264,6 +263,7 @@ function modalTemplate(markup: ModalMarkup) {
     html`<button type="button" class="btn" data-close>${save ? 'Cancel' : 'Close'}</button>
       ${save ? html`<button type="submit" class="btn btn-primary">${saveText}</button>` : nothing}`;
   const content = html`<div class="modal-body">${body}</div>
+    <div class="modal-refusals"></div>
     <div class="modal-footer">${footer}</div>`;
   return html`<div class="modal" id=${id} style="display: none" role="dialog" aria-modal="true" aria-labelledby="${id}-title">
     <div class="modal-content modal-${size}">

@@ -3,6 +3,7 @@ import { drawInto, html, nothing } from './draw.ts';
 import { truncate } from './format.ts';
 import { friendlyFetchError, isServiceUnreachableError, showServiceOfflineBanner } from './health/service-notices.ts';
 import { type IconName, icon } from './icons.ts';
+import { openDialogs } from './modal-stack.ts';
 import { publishedFunction } from './publish.ts';
 import { isAborted, RequestError } from './request.ts';
 
@@ -34,7 +35,7 @@ export function showNotice(
   // Offered only where there is a form for it.
   const canReport = kind === 'error' && !options.autoReported && publishedFunction('openBugReportModal') !== undefined;
   const notice = drawInto(
-    noticeArea(),
+    (kind === 'error' && refusalPlace()) || noticeArea(),
     html`<div class="notice notice-${kind}" role=${kind === 'error' ? 'alert' : 'status'}>
       ${icon(icons[kind])}
       <div class="notice-text">
@@ -82,9 +83,9 @@ export function closeNotice(notice: HTMLElement | null): void {
   setTimeout(() => notice.remove(), fadeMs);
 }
 
-/** Those on screen. */
-export function errorNotices(): HTMLElement[] {
-  return [...document.querySelectorAll<HTMLElement>('#notices > .notice-error')];
+/** Takes away what stands in a dialog, when it closes or is sent again. */
+export function dropRefusals(modal: HTMLElement): void {
+  modal.querySelector('.modal-refusals')?.replaceChildren();
 }
 
 /** Turns an error notice into a problem report that the user completes. */
@@ -127,7 +128,7 @@ export async function holdNotices(work: () => Promise<unknown>): Promise<{ messa
 
 /** What is said again takes the place of the notice before, so that repeated attempts don't fill the window. */
 function replaceEqualNotice(notice: HTMLElement): void {
-  const equal = [...noticeArea().children].find(
+  const equal = [...notice.parentElement!.children].find(
     (other) => other !== notice && other.className === notice.className && other.textContent === notice.textContent,
   );
   equal?.remove();
@@ -136,6 +137,13 @@ function replaceEqualNotice(notice: HTMLElement): void {
 function fillField(id: string, text: string): void {
   const field = document.getElementById(id) as HTMLInputElement | null;
   if (field) field.value = text;
+}
+
+/** What a dialog is refused stands in it. A question that lies above it is gone too soon. */
+function refusalPlace(): HTMLElement | undefined {
+  return openDialogs()
+    .map((dialog) => dialog.querySelector<HTMLElement>('.modal-refusals'))
+    .findLast((place) => place !== null)!;
 }
 
 function noticeArea(): HTMLElement {

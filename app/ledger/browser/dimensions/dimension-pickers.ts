@@ -78,6 +78,12 @@ export function readTrackingFields(prefix: string): TrackingFields {
   return { ...readClassAndLocation(prefix), tracking_assignments: dpCollectAssignments(`${prefix}Dimensions`) };
 }
 
+/** Whether new records need a class, a location or another value, so that they can't do without these fields. */
+export async function needTrackingFields(): Promise<boolean> {
+  const { dimensions } = await dpLoadDimensions();
+  return dimensions.some((dimension) => dimension.is_enabled && dimension.is_required);
+}
+
 /** Puts a picker into the container for each dimension in use, other than class and location. */
 export async function dpRenderHeaderPickers(
   containerId: string,

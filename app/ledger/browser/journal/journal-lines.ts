@@ -59,6 +59,9 @@ export interface StoredEntry extends StoredVersion {
   entity_name: string | null;
   class_id: number | null;
   location_id: number | null;
+  /** The record that posted the entry for itself. */
+  owner_type: string | null;
+  owner_id: number | null;
   /** The server's sentence for an entry that a document owns: only that document may change it. */
   owner_refusal: string | null;
   entries: StoredLine[];

@@ -12,6 +12,7 @@ import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.t
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { accountPicker, optionsOf } from '../../../frame/browser/picker.ts';
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
+import { fillTrackingFields, readTrackingFields, trackingFields } from '../dimensions/dimension-pickers.ts';
 import { editedText } from './journal-line-reader.ts';
 import {
   type EntryLine,
@@ -49,7 +50,8 @@ const modal = mountModal({
     <label class="checkbox"><input type="checkbox" id="transferShowAllAccounts" data-unguarded
       @change=${updateTransferAccountDropdowns}> All Accounts</label>
     <label class="field" for="transferMemo"><span>Memo</span>
-      <input class="form-input" id="transferMemo" autocomplete="off"></label>`,
+      <input class="form-input" id="transferMemo" autocomplete="off"></label>
+    ${trackingFields('transfer')}`,
   saveText: 'Transfer',
   onOpen: fill,
   save,
@@ -88,7 +90,7 @@ async function fill(transfer?: StoredEntry): Promise<void> {
   edited = transfer ?? null;
   modal.dataset.transactionId = String(transfer?.id ?? '');
   modal.querySelector('.modal-title')!.textContent = transfer ? 'Edit Transfer' : 'Transfer Funds';
-  await accountList.load();
+  await Promise.all([accountList.load(), fillTrackingFields('transfer', transfer)]);
   if (transfer) fillStored(transfer);
   else {
     field('transferDate').value = todayLocal();
@@ -134,6 +136,7 @@ async function save(requestKey: string): Promise<boolean> {
     transactionDate: date.value,
     description: memo || 'Transfer between accounts',
     transactionType: 'Transfer',
+    ...readTrackingFields('transfer'),
     entries: readLines(centsToNumber(cents!), memo),
   };
   const saved = await saveEntry(transfer, requestKey);

@@ -5,7 +5,7 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { isAborted, request } from '../../../frame/browser/request.ts';
 import { unsavedChanges } from '../../../frame/browser/unsaved-changes.ts';
 import { centsToDecimal, parseAmount } from '../../../frame/common/money.ts';
-import type { StoredEntry } from '../journal/journal-lines.ts';
+import type { EntryLine, StoredEntry } from '../journal/journal-lines.ts';
 import { cancelEditExcelRegisterRow, cancelExcelRegisterRow } from './register-entry.ts';
 import { readAccount } from './register-pickers.ts';
 import { fieldOf } from './register-row.ts';
@@ -36,6 +36,19 @@ export async function openAdvancedFromRegister(button: Element): Promise<void> {
   if (!row.dataset.splitGroup) add(readAccount(fieldOf(row, 'account')), -cents);
   cancelExcelRegisterRow(button);
   unsavedChanges.markDirty(formId);
+}
+
+/** Moves a new entry that is complete into the form, where its class, its location and other values are chosen. */
+export async function moveIntoForm(row: Row, lines: readonly EntryLine[]): Promise<void> {
+  const form = await import('../journal/transaction-form.ts');
+  if (!(await form.openEnhancedTransactionModal())) return;
+  fillHeader(row);
+  document.getElementById('enhancedEntriesContainer')!.replaceChildren();
+  for (const { accountId, entityName, entityType, debitAmount, creditAmount, description } of lines)
+    form.addEnhancedEntry(accountId, entityName ?? '', entityType ?? '', debitAmount, creditAmount, description ?? '');
+  cancelExcelRegisterRow(row.cells[0]!);
+  unsavedChanges.markDirty(formId);
+  document.querySelector<HTMLElement>(`#${formId} .tracking-fields .field:not(.hidden) select`)?.focus();
 }
 
 /** Opens a saved entry in the form, with what its row has changed. */

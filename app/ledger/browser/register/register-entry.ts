@@ -43,11 +43,19 @@ export function addRegisterTransactionQuickEntry(below?: Row | null): void {
   else begin();
 }
 
-/** Posts the new entry of the row that the button stands in. The row for the next one is ready at once. */
+/**
+ * Posts the new entry of the row that the button stands in. The row for the next one is ready at once. An entry that needs
+ * more than a row has fields for goes on in the form.
+ */
 export async function saveExcelRegisterRow(button: Element): Promise<void> {
   const row = rowOf(button);
   const entry = readEntry(row);
   if (!entry) return;
+  if (register.needsTrackingFields) {
+    const { moveIntoForm } = await import('./register-advanced.ts');
+    await moveIntoForm(row, entry.entries);
+    return;
+  }
   const isDone = send(row, entry);
   begin({ date: entry.transactionDate }, withCompanions(row).at(-1));
   await isDone;

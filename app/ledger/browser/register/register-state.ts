@@ -24,6 +24,8 @@ export type SortOrder = 'oldest' | 'newest';
 
 export const register = {
   account: null as RegisterAccount | null,
+  /** New entries need a class, a location or another value, for which a row has no field. */
+  needsTrackingFields: false,
   /** Leaves out the lines of the accounts below this one. */
   directOnly: false,
   filters: {} as RegisterFilters,

@@ -7,6 +7,7 @@ import { isAborted, request } from '../../../frame/browser/request.ts';
 import { mayWrite, onCompanyChanged } from '../../../frame/browser/state.ts';
 import { unsavedChanges } from '../../../frame/browser/unsaved-changes.ts';
 import { currentView, mountView, registerView, showContent } from '../../../frame/browser/view.ts';
+import { needTrackingFields } from '../dimensions/dimension-pickers.ts';
 import { onJournalChanged } from '../journal/journal-changes.ts';
 import styles from './register.css' with { type: 'text' };
 import { toggleReconciliationStatusRegister, watchRegisterRows } from './register-actions.ts';
@@ -115,6 +116,9 @@ watchRegisterMenu();
 
 registerView('register', {
   async onShow({ isLoading = false } = {}) {
+    void needTrackingFields().then((isNeeded) => {
+      register.needsTrackingFields = isNeeded;
+    });
     if (!register.account) showNoAccount();
     else if (!isLoading) await reloadRegister();
   },

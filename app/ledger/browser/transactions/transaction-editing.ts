@@ -1,5 +1,6 @@
 // Opening stored transactions for change, and removing them, from whatever list shows them.
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import { findOwner } from '../../../frame/browser/entries.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
@@ -19,22 +20,22 @@ import type { StoredEntry } from '../journal/journal-lines.ts';
 export async function editTransaction(transactionId: number): Promise<void> {
   const noAnswer = 'Error loading transaction. Please try again.';
   const entry = await readTransaction(transactionId, 'Failed to load transaction for editing: ', noAnswer);
-  if (entry && !(await openInvoicePayment(entry)) && !isOwned(entry)) await openEntry(entry);
+  if (entry && !(await openDocument(entry)) && !isOwned(entry)) await openEntry(entry);
 }
 
 /** The same for lists of findings, which say themselves why a transaction can't be opened: it throws. */
 export async function openTransactionByType(_type: string, transactionId: number): Promise<void> {
   const entry = await request<StoredEntry>('GET', `/api/transactions/${transactionId}`);
-  if (await openInvoicePayment(entry)) return;
+  if (await openDocument(entry)) return;
   if (entry.owner_refusal) throw new Error(entry.owner_refusal);
   await openEntry(entry);
 }
 
 /** Opens a transaction with all of its lines, whatever their number. */
 export async function openAdvancedTransactionEditor(transactionId: number): Promise<void> {
-  if (!(await confirmReconciledEdit(transactionId, 'edit'))) return;
   const entry = await readTransaction(transactionId, 'Failed to open transaction editor: ');
-  if (entry && !isOwned(entry)) await openForm(entry);
+  if (!entry || (await openDocument(entry)) || isOwned(entry)) return;
+  if (await confirmReconciledEdit(transactionId, 'edit')) await openForm(entry);
 }
 
 /** The name by which lists of documents ask for one that has no screen of its own. */
@@ -83,6 +84,14 @@ function describe({ transaction_date: date, description, transaction_type: type,
 function isOwned({ owner_refusal: refusal }: StoredEntry): boolean {
   if (refusal) showNotice(refusal, 'info');
   return refusal !== null;
+}
+
+/** Opens the document that the entry belongs to. False when it belongs to none, or nothing here can show it. */
+async function openDocument(entry: StoredEntry): Promise<boolean> {
+  const open = findOwner(entry.owner_type);
+  if (!open) return openInvoicePayment(entry);
+  await open(entry.owner_id!);
+  return true;
 }
 
 /** False when the entry is no payment of an invoice, or nothing here can show one. */
