@@ -1,11 +1,8 @@
 // Lines that are typed in like a spreadsheet: those of invoices, bills, checks and journal entries. The form says what
 // stands in a line; the table keeps a blank one waiting below, removes and moves them, and knows which are stored.
-import { addStyles, type Content, drawInto, html, nothing } from './draw.ts';
+import { type Content, drawInto, html, nothing } from './draw.ts';
 import { fillFields, readForm } from './form.ts';
 import { icon } from './icons.ts';
-import styles from './line-table.css' with { type: 'text' };
-
-addStyles(styles);
 
 export type Line = HTMLTableRowElement;
 
@@ -139,7 +136,9 @@ export class LineTable<Stored extends { id?: number }> {
       records.map(() => this.template(++this.count)),
     );
     const added = this.lines().slice(first);
+    const headings = [...this.container.closest('table')!.tHead!.rows[0]!.cells].map((cell) => cell.textContent.trim());
     for (const [index, line] of added.entries()) {
+      labelCells(line, headings);
       const record = records[index];
       this.options.wire?.(line, record);
       if (!record) continue;
@@ -224,6 +223,12 @@ export class LineTable<Stored extends { id?: number }> {
         title="Remove line (Alt+Delete)" aria-label="Remove line">${icon('close')}</button></td>
     </tr>`;
   }
+}
+
+/** Narrow windows show each cell below its heading. */
+function labelCells(line: Line, headings: readonly string[]): void {
+  if (line.cells.length !== headings.length) return;
+  for (const [index, heading] of headings.entries()) if (heading) line.cells[index]!.dataset.label = heading;
 }
 
 type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;

@@ -3,6 +3,7 @@
 
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
+import { icon } from '../../../frame/browser/icons.ts';
 import { ComboSelect } from '../../../frame/browser/inputs/combo-select.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
@@ -49,7 +50,7 @@ const modal = mountModal({
       html`<span id="journalCreditsTotal"></span>`,
     ])}
     <div id=${messageId}></div>`,
-  footer: html`<button type="button" class="btn btn-quiet" @click=${addJournalLine}>+ Add line</button>
+  footer: html`<button type="button" class="btn btn-quiet" @click=${addJournalLine}>${icon('add')}Add line</button>
     <button type="button" class="btn btn-quiet" id="journalDeleteBtn" @click=${deleteJournalEntryFromModal}>Delete</button>
     <span class="spacer"></span>
     <button type="button" class="btn" data-close>Cancel</button>

@@ -26,7 +26,7 @@ const call = (name: string, ...args: unknown[]) =>
   page.evaluate(([name, args]) => (window as any)[name](...args), [name, args] as const);
 
 /** The server does its work, and the page never hears of it. */
-function loseNextAnswer(): Promise<void> {
+function loseNextAnswer(): Promise<unknown> {
   const lose = async (route: Parameters<Parameters<typeof page.route>[1]>[0]) => {
     await route.fetch();
     await route.abort('connectionreset');

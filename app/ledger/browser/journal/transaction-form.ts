@@ -2,6 +2,7 @@
 // fill it by its ids and classes once its opener has finished.
 
 import { html } from '../../../frame/browser/draw.ts';
+import { icon } from '../../../frame/browser/icons.ts';
 import { attachPartyField, openQuickCreate, readParty, writeParty } from '../../../frame/browser/inputs/party-field.ts';
 import { accountList, customerList, vendorList } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
@@ -69,7 +70,7 @@ const modal = mountModal({
       true,
     )}
     <div id=${messageId}></div>`,
-  footer: html`<button type="button" class="btn btn-quiet" @click=${() => addEnhancedEntry()}>+ Add line</button>
+  footer: html`<button type="button" class="btn btn-quiet" @click=${() => addEnhancedEntry()}>${icon('add')}Add line</button>
     <span class="spacer"></span>
     <button type="button" class="btn" data-close>Cancel</button>
     <button type="button" class="btn" @click=${saveAndNewTransaction}>Save and New</button>
