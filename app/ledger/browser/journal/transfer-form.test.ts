@@ -109,6 +109,7 @@ test('a stored transfer is corrected without losing what the form does not show'
   await query('UPDATE accounts SET is_active = FALSE WHERE id = $1', [accounts.Savings]);
   await signIn(books, '/?view=transactions');
   await page.getByTitle('Edit', { exact: true }).click();
+  await page.locator('#transferFundsModal:not([aria-busy])').waitFor();
   assert.equal(await form.getByLabel('Amount').inputValue(), '100.00');
   assert.equal(await form.getByRole('combobox', { name: 'To' }).inputValue(), 'Savings', 'Also when it is inactive');
   await form.getByLabel('Amount').fill('150');

@@ -40,8 +40,8 @@ test('one of the latest transactions is voided after a question that shows it', 
   await query('UPDATE transaction_entries SET is_reconciled = 2 WHERE transaction_date = $1', ['2026-03-31']);
   await openPicker();
   assert.deepEqual(await rows.allInnerTexts(), [
-    'Office <b>\n3/31/2026 - Ref: 17\n\t$70.00',
-    'Transaction\n3/4/2026 - Ref: N/A\n\t$1,250.50',
+    'Office <b>\n03/31/2026 - Ref: 17\n\t$70.00',
+    'Transaction\n03/04/2026 - Ref: N/A\n\t$1,250.50',
   ]);
 
   await rows.first().getByRole('button').click();
