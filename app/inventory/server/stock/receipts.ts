@@ -49,8 +49,9 @@ interface ReceivedLine extends StockLine {
 
 async function receive(client: Transaction, companyId: number, body: unknown, actor: Actor) {
   const fields = fieldsOf(body);
+  const number = await readReference(client, companyId, fields.reference_number);
   const lines = await readReceivedLines(client, companyId, fields.items);
-  const receipt = await insertReceipt(client, companyId, fields, lines, actor);
+  const receipt = await insertReceipt(client, companyId, number, fields, lines, actor);
   const creditAccountId = await findCreditAccount(client, companyId, receipt);
   const document = documentOf(receipt, actor);
   const moves = lines.map((line) => ({ ...line, movementType: 'receipt', costAccountId: null }));
@@ -59,6 +60,16 @@ async function receive(client: Transaction, companyId: number, body: unknown, ac
   const reopenedYears = [...moved.reopenedYears, ...(entry?.reopenedYears ?? [])];
   noteChange(client, receipt, actor, 'create');
   return { ...receipt, transaction_id: entry?.id ?? null, reopenedYears };
+}
+
+/** Asked for first of all, since a new number keeps others waiting. */
+async function readReference(client: Transaction, companyId: number, value: unknown): Promise<string> {
+  const typed = readText(value);
+  if (typed && typed.length > 100) throw badRequest('A reference can have at most 100 characters');
+  return (
+    typed ??
+    takeNextNumber(client, companyId, { table: 'inventory_receipts', column: 'reference_number', prefix: 'REC-' })
+  );
 }
 
 async function readReceivedLines(client: Transaction, companyId: number, items: unknown): Promise<ReceivedLine[]> {
@@ -74,6 +85,7 @@ async function readReceivedLines(client: Transaction, companyId: number, items: 
 async function insertReceipt(
   client: Transaction,
   companyId: number,
+  number: string,
   fields: Record<string, unknown>,
   lines: readonly ReceivedLine[],
   actor: Actor,
@@ -82,11 +94,10 @@ async function insertReceipt(
   await assertPeriodOpenForDate(companyId, receiptDate, client);
   const vendorId = isEmptyField(fields.vendor_id) ? null : (readId(fields.vendor_id) ?? 0);
   await requireRecords(client, companyId, { vendors: [vendorId] });
-  const series = { table: 'inventory_receipts', column: 'reference_number', prefix: 'REC-' } as const;
   const receipt = await insertRow<InventoryReceipt>(client, 'inventory_receipts', companyId, {
     vendor_id: vendorId,
     receipt_date: receiptDate,
-    reference_number: readText(fields.reference_number) ?? (await takeNextNumber(client, companyId, series)),
+    reference_number: number,
     notes: readText(fields.notes),
     total_value: centsToDecimal(lines.reduce((sum, line) => sum + line.cents, 0)),
     created_by: localUserId(actor.id),
@@ -134,7 +145,7 @@ async function postReceipt(
   if (lines.every((line) => line.cents === 0)) return null;
   const party = receipt.vendor_id === null ? {} : { entity_type: 'vendor', entity_id: receipt.vendor_id };
   const header = {
-    ...{ transaction_date: date, transaction_type: 'Inventory Receipt', reference_number: number?.slice(0, 100) },
+    ...{ transaction_date: date, transaction_type: 'Inventory Receipt', reference_number: number },
     ...{ description: 'Inventory received', owner, ...party },
   };
   const debits = Map.groupBy(lines, (line) => line.goods.inventoryAccountId);
