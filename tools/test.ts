@@ -9,6 +9,7 @@ import { checkCode } from './check.ts';
 import { startPostgres } from './postgres.ts';
 import { findBrowser } from './testing/find-browser.ts';
 import { makeTestFolder, removeAbandonedFolders } from './testing/folder.ts';
+import { takeTurn } from './testing/turns.ts';
 
 const root = join(import.meta.dirname, '..');
 
@@ -57,6 +58,7 @@ function needsBrowser(file: string): boolean {
 }
 
 async function runFiles(files: string[], browser: string | null, everything: boolean): Promise<boolean> {
+  const endTurn = browser ? await takeTurn() : null;
   removeAbandonedFolders();
   const folder = makeTestFolder();
   const pages = join(folder, 'pages');
@@ -73,6 +75,7 @@ async function runFiles(files: string[], browser: string | null, everything: boo
   } finally {
     await postgres.stop();
     rmSync(folder, { recursive: true, force: true });
+    endTurn?.();
   }
 }
 
