@@ -1,4 +1,5 @@
 // The audit log: who changed what in a company's books, with a sentence for people.
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { query, type Transaction } from './database.ts';
 import type { SignedInCall } from './routes.ts';
 
@@ -9,10 +10,27 @@ export type AuditChanges = Record<string, unknown>;
 export interface Actor {
   id: number;
   ip: string;
+  /**
+   * What the user has agreed to, of the consequences that the page asks about: what else there is refuses the change, so
+   * that it can ask. Absent from callers that ask nobody.
+   */
+  agreed?: readonly string[];
 }
 
-export function actorOf(call: SignedInCall): Actor {
-  return { id: call.user.id, ip: call.ip };
+export function actorOf({ user, ip, query }: SignedInCall): Actor {
+  return { id: user.id, ip, ...(query.agreed !== undefined && { agreed: query.agreed.split(',') }) };
+}
+
+const actors = new AsyncLocalStorage<Actor>();
+
+/** Does the work in somebody's name: whatever it leads to, however deep, can tell who asked for it. */
+export function actAs<T>(actor: Actor, work: () => T): T {
+  return actors.run(actor, work);
+}
+
+/** Whose request this is; null in background work. For consequences of a change: what is asked for gets its actor. */
+export function currentActor(): Actor | null {
+  return actors.getStore() ?? null;
 }
 
 /** Records a change of the transaction once it is committed. */
@@ -24,8 +42,10 @@ export function auditAfterCommit(
   entityId: number,
   action: string,
   summary: string,
+  details: AuditChanges = {},
 ): void {
-  client.afterCommit(() => logAuditEvent(companyId, actor.id, entityType, entityId, action, { summary }, actor.ip));
+  const changes = { summary, ...details };
+  client.afterCommit(() => logAuditEvent(companyId, actor.id, entityType, entityId, action, changes, actor.ip));
 }
 
 /**

@@ -7,6 +7,7 @@ import { guardOrigins } from './access/origins.ts';
 import { initJwtSecret } from './access/token-secret.ts';
 import { plainAddress } from './addresses.ts';
 import { sendFailure, sendResult } from './answers.ts';
+import { actAs, actorOf } from './audit.ts';
 import { closeDatabase, query } from './database.ts';
 import { initEncryptionKey } from './encryption.ts';
 import { attachEvents } from './events.ts';
@@ -14,7 +15,7 @@ import { captureConsole } from './health/console-capture.ts';
 import { startMemoryMonitor } from './health/memory-monitor.ts';
 import { type Job, startJobs } from './jobs.ts';
 import { configureMail } from './mail.ts';
-import type { Call, Route } from './routes.ts';
+import type { Call, Route, SignedInCall } from './routes.ts';
 import { runMigrations, type SchemaSection } from './schema.ts';
 import { serveStaticFiles } from './static-files.ts';
 import { type ReceivedForm, receiveForm } from './uploads.ts';
@@ -121,7 +122,7 @@ type Admit = (call: Call) => Promise<Call>;
 async function answer(route: Route, admit: Admit, request: FastifyRequest, reply: FastifyReply): Promise<FastifyReply> {
   try {
     const call = await admit(callOf(request, reply));
-    return sendResult(reply, await route.handle(call as never));
+    return sendResult(reply, await handle(route, call));
   } catch (error) {
     return sendFailure(reply, error, route.failure);
   }
@@ -142,12 +143,18 @@ async function answerUpload(
       return admit(call);
     });
     const upload = Object.assign(form.sender, { body: form.fields, files: form.files });
-    return sendResult(reply, await route.handle(upload as never));
+    return sendResult(reply, await handle(route, upload));
   } catch (error) {
     return sendFailure(reply, error, route.failure);
   } finally {
     await form?.discard();
   }
+}
+
+/** What is done for somebody signed in is done in their name. */
+function handle(route: Route, call: Call): unknown {
+  const work = () => route.handle(call as never);
+  return 'user' in call ? actAs(actorOf(call as SignedInCall), work) : work();
 }
 
 function callOf(request: FastifyRequest, reply: FastifyReply): Call {

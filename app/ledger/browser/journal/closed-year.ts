@@ -3,7 +3,7 @@
 
 import { type ConfirmOptions, confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { request } from '../../../frame/browser/request.ts';
+import { RequestError, request } from '../../../frame/browser/request.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
 
 /** Puts a question to the user, in a dialog or wherever they are at work. */
@@ -19,18 +19,42 @@ const words: Record<EntryChange, string> = {
   delete: 'Deleting an entry',
 };
 
-/** Asks before a change of entries on these dates reopens a closed year. True when there is none, or the user agrees. */
-export async function confirmClosedYear(
-  dates: readonly string[],
+/**
+ * Sends a change of the journal. Before it reopens closed years the server refuses it once and names them, since only the
+ * server knows whether it changes their income. Null when the user would rather leave them closed.
+ */
+export async function changeJournal<Answer>(
   verb: EntryChange,
+  method: string,
+  path: string,
+  body?: unknown,
   ask: Ask = confirmDialog,
-): Promise<boolean> {
-  const years = await closedYears(dates);
-  if (years.length === 0) return true;
-  const names = listYears(years);
+  agreed: readonly string[] = [],
+): Promise<Answer | null> {
+  try {
+    return await request<Answer>(method, `${path}?agreed=${agreed.join(',')}`, body);
+  } catch (error) {
+    const closedYears: ReopenedYear[] | undefined = error instanceof RequestError && error.body?.closedYears;
+    if (!closedYears) throw error;
+    if (!(await askToReopen(closedYears, verb, ask))) return null;
+    const years = [...agreed, ...closedYears.map((year) => year.fiscalYearEnd)];
+    return changeJournal(verb, method, path, body, ask, years);
+  }
+}
+
+/** Asks once for many entries that change the income of these days. True when no year there is closed, or the user agrees. */
+export async function confirmClosedYears(dates: readonly string[]): Promise<boolean> {
+  const years = await findClosedYears(dates);
+  return years.length === 0 || askToReopen(years, 'create', confirmDialog);
+}
+
+function askToReopen(closed: readonly ReopenedYear[], verb: EntryChange, ask: Ask): Promise<boolean> {
+  const names = listYears(closed);
+  const [subject, pronoun] =
+    closed.length === 1 ? [`Fiscal year ${names} is`, 'it'] : [`Fiscal years ${names} are`, 'them'];
   return ask({
-    title: years.length === 1 ? `Fiscal year ${names} is closed` : `Fiscal years ${names} are closed`,
-    message: `${words[verb]} there reopens ${names}. Close ${years.length === 1 ? 'it' : 'them'} again afterwards.`,
+    title: `${subject} closed`,
+    message: `${words[verb]} there reopens ${names}. Close ${pronoun} again afterwards.`,
     confirmText: `Reopen ${names}`,
     unasked: true,
   });
@@ -38,7 +62,7 @@ export async function confirmClosedYear(
 
 /** Names the years that a change has reopened, from the server's answer to it. */
 export function announceReopenedYears(answer: { reopenedYears?: readonly ReopenedYear[] } | null): void {
-  const years = (answer?.reopenedYears ?? []).map(({ year }) => year);
+  const years = answer?.reopenedYears ?? [];
   if (years.length === 0) return;
   const [noun, pronoun] = years.length === 1 ? ['Fiscal year', 'it'] : ['Fiscal years', 'them'];
   showNotice(
@@ -50,7 +74,7 @@ export function announceReopenedYears(answer: { reopenedYears?: readonly Reopene
 }
 
 /** Without years that are locked too: there the server refuses the change, and nothing is reopened. */
-async function closedYears(dates: readonly string[]): Promise<number[]> {
+async function findClosedYears(dates: readonly string[]): Promise<ReopenedYear[]> {
   const answers = await Promise.all(
     [...new Set(dates)].map((date) =>
       request<{ closedYear: ReopenedYear | null; isLocked: boolean }>(
@@ -59,10 +83,10 @@ async function closedYears(dates: readonly string[]): Promise<number[]> {
       ),
     ),
   );
-  const years = answers.flatMap(({ closedYear, isLocked }) => (closedYear && !isLocked ? [closedYear.year] : []));
-  return [...new Set(years)].sort();
+  const years = answers.flatMap(({ closedYear, isLocked }) => (closedYear && !isLocked ? [closedYear] : []));
+  return [...new Map(years.map((year) => [year.fiscalYearEnd, year])).values()];
 }
 
-function listYears(years: readonly number[]): string {
-  return new Intl.ListFormat('en').format(years.map(String));
+function listYears(years: readonly ReopenedYear[]): string {
+  return new Intl.ListFormat('en').format([...new Set(years.map(({ year }) => String(year)))].sort());
 }

@@ -94,10 +94,9 @@ export function saveEntry(
   ask?: Ask,
 ): Promise<SavedEntry | null> {
   const body = { ...entry, request_key: requestKey, updated_at: stored?.updated_at };
-  const { transactionDate } = entry;
   return stored
-    ? saveToBooks('PUT', `/api/transactions/${stored.id}`, [transactionDate, stored.transaction_date], body, ask)
-    : saveToBooks('POST', '/api/transactions', [transactionDate], body, ask);
+    ? saveToBooks('PUT', `/api/transactions/${stored.id}`, body, ask)
+    : saveToBooks('POST', '/api/transactions', body, ask);
 }
 
 /** For a form whose entry was stored while its answer was lost. */

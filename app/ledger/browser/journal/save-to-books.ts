@@ -1,8 +1,8 @@
 // Saving what posts to the journal: entries, invoices, bills, payments. Every form that does goes through here.
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
-import { RequestError, request } from '../../../frame/browser/request.ts';
+import { RequestError } from '../../../frame/browser/request.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
-import { type Ask, announceReopenedYears, confirmClosedYear } from './closed-year.ts';
+import { type Ask, announceReopenedYears, changeJournal } from './closed-year.ts';
 import { journalChanged } from './journal-changes.ts';
 
 export interface BooksRecord {
@@ -16,18 +16,16 @@ export interface BooksRecord {
 }
 
 /**
- * Sends a record that posts on these dates; an edit names the day before the change too. Null when the user would rather
- * leave a closed year closed, or the record as somebody else has changed it; a refusal throws with the server's sentence.
- * Lists and registers follow by themselves. `ask` puts the questions elsewhere than into a dialog.
+ * Sends a record that posts. Null when the user would rather leave a closed year closed, or the record as somebody else
+ * has changed it; a refusal throws with the server's sentence. Lists and registers follow by themselves. `ask` puts the
+ * questions elsewhere than into a dialog.
  */
 export async function saveToBooks<Answer extends { reopenedYears?: readonly ReopenedYear[] }>(
   method: 'POST' | 'PUT' | 'PATCH',
   path: string,
-  dates: readonly string[],
   body: BooksRecord,
   ask: Ask = confirmDialog,
 ): Promise<Answer | null> {
-  if (!(await confirmClosedYear(dates, method === 'POST' ? 'create' : 'edit', ask))) return null;
   const saved = await send<Answer>(method, path, body, ask);
   if (!saved) return null;
   journalChanged();
@@ -37,7 +35,7 @@ export async function saveToBooks<Answer extends { reopenedYears?: readonly Reop
 
 async function send<Answer>(method: string, path: string, body: BooksRecord, ask: Ask): Promise<Answer | null> {
   try {
-    return await request<Answer>(method, path, body);
+    return await changeJournal<Answer>(method === 'POST' ? 'create' : 'edit', method, path, body, ask);
   } catch (error) {
     const { changedMeanwhile, savedRecord } = (error instanceof RequestError && error.body) || {};
     // The answer to an earlier attempt was lost, so no list knows of the record yet.

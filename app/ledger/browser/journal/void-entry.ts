@@ -9,7 +9,7 @@ import { toCents } from '../../../frame/common/money.ts';
 import { confirmReconciledEdit } from '../../../reconciliation/browser/reconciled-guard.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import type { ListedTransaction } from '../transactions/transaction-table.ts';
-import { announceReopenedYears, confirmClosedYear } from './closed-year.ts';
+import { announceReopenedYears, changeJournal } from './closed-year.ts';
 import { journalChanged } from './journal-changes.ts';
 import type { StoredEntry } from './journal-lines.ts';
 
@@ -40,8 +40,7 @@ mountModal({
     chosen = entry;
     draw(document.getElementById('voidConfirmDetails')!, detailsTemplate(entry));
   },
-  save: async () =>
-    (await confirmClosedYear([chosen!.transaction_date], 'void')) && (await confirmVoidTransaction(chosen!.id)),
+  save: () => confirmVoidTransaction(chosen!.id),
 });
 
 /** Opens the latest transactions to choose one from. */
@@ -64,10 +63,12 @@ export async function selectTransactionToVoid(transactionId: number): Promise<vo
   else if (await confirmReconciledEdit(transactionId, 'void')) await openModal(questionId, entry);
 }
 
-/** Voids without a further question. False after the user was told why that failed. */
+/** False when it stays: the user was told why, or would rather leave a closed year closed. */
 export async function confirmVoidTransaction(transactionId: number): Promise<boolean> {
   try {
-    const answer = await request<{ reopenedYears: ReopenedYear[] }>('POST', `/api/transactions/${transactionId}/void`);
+    const path = `/api/transactions/${transactionId}/void`;
+    const answer = await changeJournal<{ reopenedYears: ReopenedYear[] }>('void', 'POST', path);
+    if (!answer) return false;
     showNotice('Transaction voided successfully!', 'success');
     announceReopenedYears(answer);
   } catch (error) {

@@ -58,7 +58,7 @@ beforeEach(async () => {
 });
 
 test('entries follow each other by keyboard alone, also while the server is slow', async () => {
-  await page.route('**/api/transactions', async (route) => {
+  await page.route('**/api/transactions?*', async (route) => {
     await new Promise((resolve) => setTimeout(resolve, 300));
     await route.continue();
   });
@@ -96,7 +96,7 @@ test('entries follow each other by keyboard alone, also while the server is slow
 test('a refused entry comes back with the reason, and what was typed meanwhile stays', async () => {
   await books.put('/api/settings/lock-date', { lock_date: '2026-03-31' });
   await openRegister('Checking');
-  await page.route('**/api/transactions', async (route) => {
+  await page.route('**/api/transactions?*', async (route) => {
     await new Promise((resolve) => setTimeout(resolve, 200));
     await route.continue();
   });
@@ -125,7 +125,7 @@ test('a refused entry comes back with the reason, and what was typed meanwhile s
 
 test('keys that follow a late refusal stay in the next entry', async () => {
   await openRegister('Checking');
-  await page.route('**/api/transactions', async (route) => {
+  await page.route('**/api/transactions?*', async (route) => {
     await new Promise((resolve) => setTimeout(resolve, 500));
     await route.fulfill({ status: 400, json: { error: 'The books say no' } });
   });
@@ -143,7 +143,7 @@ test('keys that follow a late refusal stay in the next entry', async () => {
 test('a refusal also reaches somebody who has left the register', async () => {
   await books.put('/api/settings/lock-date', { lock_date: '2026-03-31' });
   await openRegister('Checking');
-  await page.route('**/api/transactions', async (route) => {
+  await page.route('**/api/transactions?*', async (route) => {
     await page.getByRole('heading', { name: 'Transactions' }).waitFor();
     await route.continue();
   });

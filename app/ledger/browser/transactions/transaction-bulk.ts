@@ -1,11 +1,9 @@
 // What is done with all selected transactions at once.
 import { confirmDialog, messageDialog, promptUser } from '../../../frame/browser/dialogs.ts';
-import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
-import { request } from '../../../frame/browser/request.ts';
 import { checkReconciledLock } from '../../../reconciliation/browser/reconciled-guard.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
-import { announceReopenedYears, confirmClosedYear } from '../journal/closed-year.ts';
+import { announceReopenedYears, changeJournal } from '../journal/closed-year.ts';
 import { journalChanged } from '../journal/journal-changes.ts';
 import { exportSelectedTransactions } from './transaction-export.ts';
 import { transactionList } from './transactions-hub.ts';
@@ -31,10 +29,12 @@ export async function executeBulkOperation(operation: string): Promise<void> {
   if (operation === 'Export Selected') return exportSelectedTransactions();
   if (!(await isAgreed(operation))) return;
   try {
-    const answer = await request<{ reopenedYears: ReopenedYear[] }>('POST', '/api/transactions/bulk', {
+    const verb = operation === 'Delete Selected' ? 'delete' : 'create';
+    const answer = await changeJournal<{ reopenedYears: ReopenedYear[] }>(verb, 'POST', '/api/transactions/bulk', {
       operation,
       transactionIds,
     });
+    if (!answer) return;
     transactionList.tick([]);
     journalChanged();
     showNotice(`Bulk operation "${operation}" completed successfully!`, 'success');
@@ -49,13 +49,11 @@ function askForSelection(): Promise<void> {
 }
 
 async function isAgreed(operation: string): Promise<boolean> {
-  // The copies are dated today.
-  if (operation === 'Duplicate Selected') return confirmClosedYear([todayLocal()], 'create');
   if (operation !== 'Delete Selected') return true;
   const entries = transactionList.ticked();
   const locks = await Promise.all(entries.map(({ id }) => checkReconciledLock(id)));
   const reconciled = locks.filter(({ locked }) => locked).length;
-  const agrees = await confirmDialog({
+  return confirmDialog({
     title: 'Delete transactions',
     message: [
       `Are you sure you want to delete the ${entries.length} selected transactions? This action cannot be undone.`,
@@ -67,6 +65,4 @@ async function isAgreed(operation: string): Promise<boolean> {
     confirmText: `Delete ${entries.length}`,
     danger: true,
   });
-  const dates = entries.map((entry) => entry.transaction_date);
-  return agrees && confirmClosedYear(dates, 'delete');
 }

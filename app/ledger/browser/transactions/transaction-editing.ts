@@ -9,7 +9,7 @@ import { request } from '../../../frame/browser/request.ts';
 import { currentView } from '../../../frame/browser/view.ts';
 import { confirmReconciledEdit } from '../../../reconciliation/browser/reconciled-guard.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
-import { announceReopenedYears, confirmClosedYear } from '../journal/closed-year.ts';
+import { announceReopenedYears, changeJournal } from '../journal/closed-year.ts';
 import { journalChanged } from '../journal/journal-changes.ts';
 import type { StoredEntry } from '../journal/journal-lines.ts';
 
@@ -52,9 +52,11 @@ export async function deleteTransaction(transactionId: number): Promise<boolean>
     confirmText: 'Delete',
     danger: true,
   });
-  if (!agrees || !(await confirmClosedYear([entry.transaction_date], 'delete'))) return false;
+  if (!agrees) return false;
   try {
-    const answer = await request<{ reopenedYears: ReopenedYear[] }>('DELETE', `/api/transactions/${transactionId}`);
+    const path = `/api/transactions/${transactionId}`;
+    const answer = await changeJournal<{ reopenedYears: ReopenedYear[] }>('delete', 'DELETE', path);
+    if (!answer) return false;
     journalChanged();
     showNotice('Transaction deleted successfully!', 'success');
     announceReopenedYears(answer);

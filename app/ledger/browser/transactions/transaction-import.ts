@@ -9,8 +9,9 @@ import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { markModalSaved, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { RequestError, request } from '../../../frame/browser/request.ts';
+import { isIncomeStatementType } from '../../common/account-types.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
-import { announceReopenedYears, confirmClosedYear } from '../journal/closed-year.ts';
+import { announceReopenedYears, confirmClosedYears } from '../journal/closed-year.ts';
 import { journalChanged } from '../journal/journal-changes.ts';
 import type { EntryLine, SavedEntry } from '../journal/journal-lines.ts';
 import { dateFormats, type ImportedTransaction, parseCSVDate, readLine } from './transaction-csv.ts';
@@ -110,8 +111,10 @@ async function importLines(): Promise<boolean> {
     showNotice('No line of this file can be imported', 'error');
     return false;
   }
-  const dates = ready.map((line) => line.transaction!.transactionDate);
-  if (!(await confirmClosedYear(dates, 'create'))) return false;
+  const earning = ready.filter(({ transaction }) =>
+    Object.values(transaction!.accounts).some((account) => isIncomeStatementType(account.account_type)),
+  );
+  if (!(await confirmClosedYears(earning.map((line) => line.transaction!.transactionDate)))) return false;
   const before = importedCount;
   const reopenedYears = await postAll(ready);
   const count = importedCount - before;

@@ -1,6 +1,7 @@
 // Plain postings of different requests, written together. What arrives while others are being written waits for them
 // and then shares one statement and one commit, so a busy server writes many entries in the time of one.
 // `post_plain_entries` decides what is plain.
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { isConnectionError, query } from '../../../frame/server/database.ts';
 import { type KeyedRequest, readRequestKey } from '../../../frame/server/request-keys.ts';
 import { type BalancedEntry, entryParameters, postPlainEntries } from './entry-statements.ts';
@@ -27,7 +28,12 @@ export async function postJointly(
   request: KeyedRequest,
   postAlone: () => Promise<PostedEntry>,
 ): Promise<PostedEntry> {
-  const entry = { ...checkPosting(posting), postAlone, key: readRequestKey(request) };
+  // It may be called while the entries of somebody else are written.
+  const entry = {
+    ...checkPosting(posting),
+    postAlone: AsyncLocalStorage.bind(postAlone),
+    key: readRequestKey(request),
+  };
   return new Promise((resolve, reject) => {
     waiting.push({ ...entry, resolve, reject });
     if (isWriting) return;

@@ -1,7 +1,7 @@
 // Deleting entries from the journal for good.
 import type { Transaction } from '../../../frame/server/database.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
-import { openDays } from '../year-end/closings.ts';
+import { openEntries } from '../year-end/closings.ts';
 import { journalTransaction } from './balances.ts';
 import { removeEntries } from './entry-removal.ts';
 import type { EntryOwner } from './journal.ts';
@@ -40,8 +40,7 @@ export async function deleteEntries(
 ): Promise<ReopenedYear[]> {
   if (transactionIds.length === 0) return [];
   const entries = await holdEntries(client, companyId, transactionIds, owner);
-  const days = new Set(entries.map((entry) => entry.transaction_date));
-  const reopenedYears = await openDays(client, companyId, [...days], 'delete');
+  const reopenedYears = await openEntries(client, companyId, entries, 'delete');
   const reversals = entries.map((entry) => entry.void_transaction_id).filter((id) => id !== null);
   await removeEntries(client, [...entries.map((entry) => entry.id), ...reversals]);
   return reopenedYears;

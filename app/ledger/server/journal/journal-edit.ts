@@ -5,7 +5,7 @@ import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
-import { openDays } from '../year-end/closings.ts';
+import { type IncomeChange, openDays, readIncome, reopenYears } from '../year-end/closings.ts';
 import { noteBalanceChange } from './balances.ts';
 import { type InactiveAccount, inactiveRefusal } from './inactive-accounts.ts';
 import type { EntryHeader, EntryOwner } from './journal.ts';
@@ -34,11 +34,24 @@ export async function editEntry(
   const balanced = balanceLines(lines);
   await requireAccounts(client, entry, balanced);
   const days = [entry.transaction_date, header.transaction_date];
-  const reopenedYears = await openDays(client, companyId, days, 'edit');
+  const isClosed = await openDays(client, companyId, days, 'edit');
+  const incomeBefore = isClosed ? await readIncome(client, [entry.id]) : [];
   const changed = { ...entry, ...header };
   await updateHeader(client, changed, debitTotal(balanced));
   await replaceLines(client, changed, balanced);
-  return reopenedYears;
+  if (!isClosed) return [];
+  const moved = differenceOf(incomeBefore, await readIncome(client, [entry.id]));
+  return reopenYears(client, companyId, moved, [entry.id]);
+}
+
+/** What stands on one side only. A new memo or another bank account leaves the income of the day as it was. */
+function differenceOf(before: readonly IncomeChange[], after: readonly IncomeChange[]): IncomeChange[] {
+  const isIn = (changes: readonly IncomeChange[]) => {
+    const texts = new Set(changes.map((change) => JSON.stringify(change)));
+    return (change: IncomeChange) => texts.has(JSON.stringify(change));
+  };
+  const [stoodBefore, standsNow] = [isIn(before), isIn(after)];
+  return [...before.filter((change) => !standsNow(change)), ...after.filter((change) => !stoodBefore(change))];
 }
 
 /** An entry keeps lines on accounts that were put aside since, but gets no new ones there. */

@@ -4,9 +4,9 @@ import { isCalendarDate } from '../../../frame/common/dates.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
-import { admitDays, isLocked } from '../year-end/closings.ts';
+import { isLocked, readIncome, reopenYears } from '../year-end/closings.ts';
 import { lockRefusal } from '../year-end/period-lock.ts';
-import { journalTransaction, noteBalanceChange } from './balances.ts';
+import { journalTransaction, noteBalanceChange, noteJournalChange } from './balances.ts';
 import { type BalancedEntry, entryParameters, insertEntries, type WrittenEntry } from './entry-statements.ts';
 import { inactiveRefusal } from './inactive-accounts.ts';
 import { balanceLines, type EntryLine, unknownAccountSentence } from './journal-lines.ts';
@@ -150,10 +150,13 @@ function refusalOf(client: Transaction, { posting, lines }: Attempt, written: Wr
 async function admitEntries(client: Transaction, companyId: number, attempts: readonly Attempt[]): Promise<void> {
   for (const { lines } of attempts) for (const line of lines) noteBalanceChange(client, line.account_id, line.cents);
   const days = attempts.map(({ posting }) => posting.header.transaction_date);
-  const state = { ...attempts[0]!.written!, is_closed: attempts.some(({ written }) => written!.is_closed) };
-  const reopenedYears = await admitDays(client, companyId, days, 'create', state);
+  noteJournalChange(client, companyId, days, 'create', attempts[0]!.written!.closings_made);
+  const late = attempts.filter(({ written }) => written!.is_closed).map(({ written }) => written!.id);
+  const income = late.length > 0 ? await readIncome(client, late) : [];
+  const causeIds = [...new Set(income.map((change) => change.transaction_id))];
+  const reopenedYears = income.length > 0 ? await reopenYears(client, companyId, income, causeIds) : [];
   for (const attempt of attempts) {
-    const { id, is_closed } = attempt.written!;
-    attempt.outcome = { id, reopenedYears: is_closed ? reopenedYears : [] };
+    const { id } = attempt.written!;
+    attempt.outcome = { id, reopenedYears: causeIds.includes(id) ? reopenedYears : [] };
   }
 }

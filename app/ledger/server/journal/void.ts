@@ -4,7 +4,7 @@ import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import { copyTrackingAssignments } from '../dimensions/tracking-assignments.ts';
-import { openDays } from '../year-end/closings.ts';
+import { openEntries } from '../year-end/closings.ts';
 import { type EntryOwner, postEntry } from './journal.ts';
 import { headerOf, holdEntries, linesOf, reversalOwner, type StoredEntry } from './stored-entries.ts';
 
@@ -23,7 +23,7 @@ export async function voidEntry(
 ): Promise<VoidedEntry> {
   const entry = (await holdEntries(client, companyId, [transactionId], owner))[0]!;
   if (entry.is_voided) throw badRequest('This transaction is already voided');
-  const reopenedYears = await openDays(client, companyId, [entry.transaction_date], 'void');
+  const reopenedYears = await openEntries(client, companyId, [entry], 'void');
   const reversalId = await reverse(client, userId, entry);
   await copyTrackingAssignments(client, companyId, 'transaction', entry.id, 'transaction', reversalId);
   await client.query(

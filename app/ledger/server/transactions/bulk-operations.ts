@@ -1,5 +1,5 @@
 // What the list of transactions does with all selected ones at once. Each operation is done as a whole or not at all.
-import { type Actor, auditAfterCommit } from '../../../frame/server/audit.ts';
+import type { Actor } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { todayLocal } from '../../../frame/server/today.ts';
@@ -8,6 +8,7 @@ import { copyTrackingAssignments } from '../dimensions/tracking-assignments.ts';
 import { journalTransaction } from '../journal/balances.ts';
 import { postEntry } from '../journal/journal.ts';
 import { deleteEntries } from '../journal/journal-delete.ts';
+import { auditPostings } from '../journal/posting-audit.ts';
 import { headerOf, holdEntries, linesOf } from '../journal/stored-entries.ts';
 import { localUserId } from '../year-end/period-lock.ts';
 
@@ -38,15 +39,9 @@ export async function runBulkOperation(
   return { count: ids.length, reopenedYears };
 }
 
-async function deleteSelected(
-  client: Transaction,
-  companyId: number,
-  actor: Actor,
-  ids: number[],
-): Promise<ReopenedYear[]> {
-  const reopenedYears = await deleteEntries(client, companyId, ids);
-  for (const id of ids) auditAfterCommit(client, companyId, actor, 'transaction', id, 'delete', 'Transaction deleted');
-  return reopenedYears;
+function deleteSelected(client: Transaction, companyId: number, actor: Actor, ids: number[]): Promise<ReopenedYear[]> {
+  const change = { type: 'transaction', ids, action: 'delete', summary: 'Transaction deleted' };
+  return auditPostings(client, companyId, actor, change, () => deleteEntries(client, companyId, ids));
 }
 
 async function markReviewed(client: Transaction, companyId: number, actor: Actor, ids: number[]): Promise<[]> {

@@ -1,6 +1,6 @@
 // What an entry form saves at once: the journal entry and its values in the tracking dimensions.
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
-import { type Actor, auditAfterCommit } from '../../../frame/server/audit.ts';
+import type { Actor } from '../../../frame/server/audit.ts';
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { holdRecord } from '../../../frame/server/rows.ts';
 import { saveTags } from '../dimensions/tags.ts';
@@ -8,6 +8,7 @@ import { journalTransaction } from '../journal/balances.ts';
 import { postJointly } from '../journal/joint-posting.ts';
 import { type PostedEntry, postEntry } from '../journal/journal.ts';
 import { editEntry } from '../journal/journal-edit.ts';
+import { auditPostings } from '../journal/posting-audit.ts';
 import type { StoredEntry } from '../journal/stored-entries.ts';
 import { type EntryBody, readEntryBody } from './entry-body.ts';
 import { holdRecords, recordsNamedBy } from './named-records.ts';
@@ -44,8 +45,10 @@ export async function changeTransaction(
       const header = { class_id: stored.class_id, location_id: stored.location_id, ...entry.header };
       const tags = tagsOf({ ...entry, header });
       Object.assign(header, await saveTags(client, companyId, 'transaction', transactionId, tags, 'edit'));
-      const reopenedYears = await editEntry(client, companyId, transactionId, header, entry.lines);
-      auditAfterCommit(client, companyId, actor, 'transaction', transactionId, 'update', 'Transaction updated');
+      const change = { type: 'transaction', ids: [transactionId], action: 'update', summary: 'Transaction updated' };
+      const reopenedYears = await auditPostings(client, companyId, actor, change, () =>
+        editEntry(client, companyId, transactionId, header, entry.lines),
+      );
       return { id: transactionId, reopenedYears };
     }),
   );

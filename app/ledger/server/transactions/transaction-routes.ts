@@ -1,10 +1,11 @@
 import { Readable } from 'node:stream';
-import { actorOf, auditAfterCommit } from '../../../frame/server/audit.ts';
+import { actorOf } from '../../../frame/server/audit.ts';
 import { paginationOf } from '../../../frame/server/paging.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
 import { journalTransaction } from '../journal/balances.ts';
 import { deleteTransaction } from '../journal/journal-delete.ts';
+import { auditPostings } from '../journal/posting-audit.ts';
 import { voidEntry } from '../journal/void.ts';
 import { runBulkOperation } from './bulk-operations.ts';
 import { readEntry, readOffsetAccount } from './journal-read.ts';
@@ -62,10 +63,11 @@ export const transactionRoutes: Route[] = [
     handle: async (call) => {
       const { companyId } = call;
       const id = transactionId(call);
-      const reopenedYears = await journalTransaction((client) => {
-        auditAfterCommit(client, companyId, actorOf(call), 'transaction', id, 'delete', 'Transaction deleted');
-        return deleteTransaction(id, companyId, { client });
-      });
+      const actor = actorOf(call);
+      const change = { type: 'transaction', ids: [id], action: 'delete', summary: 'Transaction deleted' };
+      const reopenedYears = await journalTransaction((client) =>
+        auditPostings(client, companyId, actor, change, () => deleteTransaction(id, companyId, { client })),
+      );
       return { message: 'Transaction deleted successfully', reopenedYears };
     },
   },
@@ -75,10 +77,11 @@ export const transactionRoutes: Route[] = [
     handle: async (call) => {
       const { companyId, localUserId } = call;
       const id = transactionId(call);
-      const { reversalId, reopenedYears } = await journalTransaction((client) => {
-        auditAfterCommit(client, companyId, actorOf(call), 'transaction', id, 'void', 'Transaction voided');
-        return voidEntry(client, companyId, localUserId, id);
-      });
+      const actor = actorOf(call);
+      const change = { type: 'transaction', ids: [id], action: 'void', summary: 'Transaction voided' };
+      const { reversalId, reopenedYears } = await journalTransaction((client) =>
+        auditPostings(client, companyId, actor, change, () => voidEntry(client, companyId, localUserId, id)),
+      );
       return {
         message: 'Transaction voided successfully',
         transactionId: id,

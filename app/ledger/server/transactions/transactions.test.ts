@@ -169,6 +169,65 @@ test('what the books do not allow is refused and leaves nothing behind', async (
   assert.deepEqual(await stranger.balances(), { Checking: 5, Sales: 5 });
 });
 
+test('only a change of its income opens a closed year, and the page can ask before', async () => {
+  const { session, post, bodyOf } = await bookkeeper();
+  const rent = await post('2025-03-04', [
+    ['Rent', 40, 0],
+    ['Checking', 0, 40],
+  ]);
+  const payment: Line[] = [
+    ['Checking', 15, 0],
+    ['Receivable', 0, 15],
+  ];
+  const close = () => session.post('/api/accounting/close-year', { fiscalYearEnd: '2025-12-31' });
+  const closed = (await close()).body.closingId;
+
+  const paid = (await session.post('/api/transactions', bodyOf('2025-06-30', payment))).body;
+  assert.deepEqual(paid.reopenedYears, []);
+  assert.deepEqual((await session.delete(`/api/transactions/${paid.id}`)).body.reopenedYears, []);
+  const fromSavings = bodyOf('2025-03-04', [
+    ['Rent', 40, 0, { memo: 'March' }],
+    ['Savings', 0, 40],
+  ]);
+  assert.deepEqual((await session.put(`/api/transactions/${rent}`, fromSavings)).body.reopenedYears, []);
+
+  const dearer = bodyOf('2025-03-04', [
+    ['Rent', 45, 0],
+    ['Savings', 0, 45],
+  ]);
+  const year = { year: 2025, fiscalYearEnd: '2025-12-31' };
+  const asked = await session.put(`/api/transactions/${rent}?agreed=`, dearer);
+  assert.deepEqual([asked.status, asked.body.closedYears], [409, [year]]);
+  const agreed = await session.put(`/api/transactions/${rent}?agreed=2025-12-31`, dearer);
+  assert.deepEqual([agreed.status, agreed.body.reopenedYears], [200, [year]]);
+  await close();
+  assert.equal((await session.delete(`/api/transactions/${rent}?agreed=`)).status, 409);
+  assert.deepEqual((await session.delete(`/api/transactions/${rent}`)).body.reopenedYears, [year]);
+
+  const history = async (path: string) => (await session.get(`/api/audit-log/${path}`)).body;
+  const [reopened] = await history(`fiscal_year/${closed}`);
+  assert.deepEqual(
+    [reopened.action, reopened.user_id !== null, reopened.changes],
+    [
+      'reopen',
+      true,
+      { summary: `Fiscal year ending 2025-12-31 reopened by transaction #${rent}`, transaction_ids: [rent] },
+    ],
+  );
+  const [deletion, , edit] = [...(await history(`transaction/${rent}`)), null];
+  const line = (account: string, debit: number, credit: number, memo: string | null = null) => ({
+    account,
+    debit,
+    credit,
+    memo,
+  });
+  const described = { id: rent, date: '2025-03-04', reference: null, description: 'Entry', voided: false };
+  const changed = { ...described, total: 45, lines: [line('Rent', 45, 0), line('Savings', 0, 45)] };
+  assert.deepEqual(deletion.changes, { summary: 'Transaction deleted', before: [changed], after: [] });
+  const original = { ...described, total: 40, lines: [line('Rent', 40, 0), line('Checking', 0, 40)] };
+  assert.deepEqual(edit.changes.before, [original]);
+});
+
 test('a selection is deleted, reviewed or copied as a whole', async () => {
   const { session, post, balances } = await bookkeeper();
   const lines: Line[] = [

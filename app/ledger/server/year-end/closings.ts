@@ -1,7 +1,9 @@
-// Closed fiscal years. Books stay correctable: a change on a day that a closing covers takes the closing back, since
-// its entry would no longer carry the whole income. The year can be closed again afterwards.
-
+// Closed fiscal years. Books stay correctable: a change of the income that a closing covers takes the closing back, since
+// its entry would no longer carry all of it. The year can be closed again afterwards.
+import { type Actor, auditAfterCommit, currentActor } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
+import { Refusal } from '../../../frame/server/refusal.ts';
+import { EXPENSE_TYPES_SQL, INCOME_TYPES_SQL } from '../../common/account-types.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import { noteJournalChange } from '../journal/balances.ts';
 import { removeEntries } from '../journal/entry-removal.ts';
@@ -19,13 +21,13 @@ export interface PeriodState {
 export const coversDaySql = (day: string): string =>
   `(closing.fiscal_year_end >= ${day} AND (closing.covers_from IS NULL OR closing.covers_from <= ${day}))`;
 
-/** Prepares a change of the journal on these days: refuses locked ones and reopens the closed years that hold them. */
+/** Prepares a change of the journal on these days: refuses locked ones. Answers whether a closing covers one of them. */
 export async function openDays(
   client: Transaction,
   companyId: number,
   days: readonly string[],
   verb: PostingVerb,
-): Promise<ReopenedYear[]> {
+): Promise<boolean> {
   const { rows } = await client.query<PeriodState>(
     `SELECT lock_date, closings_made, EXISTS (
        SELECT FROM fiscal_year_closings closing JOIN unnest($2::date[]) AS day ON ${coversDaySql('day')}
@@ -36,33 +38,72 @@ export async function openDays(
   );
   const state = rows[0]!;
   if (days.some((day) => isLocked(day, state))) throw lockRefusal(verb, state.lock_date!);
-  return admitDays(client, companyId, days, verb, state);
-}
-
-/** The second half of `openDays`, for whoever has read the state and refused locked days already. */
-export async function admitDays(
-  client: Transaction,
-  companyId: number,
-  days: readonly string[],
-  verb: PostingVerb,
-  state: PeriodState,
-): Promise<ReopenedYear[]> {
   noteJournalChange(client, companyId, days, verb, state.closings_made);
-  return state.is_closed ? reopenYears(client, companyId, days) : [];
+  return state.is_closed;
 }
 
 export function isLocked(day: string, { lock_date }: Pick<PeriodState, 'lock_date'>): boolean {
   return lock_date !== null && day <= lock_date;
 }
 
-/** Removes the closings that cover these days, with their entries, and answers whose they were. */
-async function reopenYears(client: Transaction, companyId: number, days: readonly string[]): Promise<ReopenedYear[]> {
+/** Prepares taking stored entries back: refuses locked days and reopens the closed years whose income they changed. */
+export async function openEntries(
+  client: Transaction,
+  companyId: number,
+  entries: readonly { id: number; transaction_date: string }[],
+  verb: PostingVerb,
+): Promise<ReopenedYear[]> {
+  const days = new Set(entries.map((entry) => entry.transaction_date));
+  if (!(await openDays(client, companyId, [...days], verb))) return [];
+  const entryIds = entries.map((entry) => entry.id);
+  return reopenYears(client, companyId, await readIncome(client, entryIds), entryIds);
+}
+
+/** What an entry adds to an income or expense account on its day. */
+export interface IncomeChange {
+  transaction_id: number;
+  day: string;
+  account_id: number;
+  amount: string;
+}
+
+export async function readIncome(client: Runner, entryIds: readonly number[]): Promise<IncomeChange[]> {
+  const { rows } = await client.query<IncomeChange>(
+    `SELECT line.transaction_id, line.transaction_date AS day, account.id AS account_id, sum(debit - credit) AS amount
+     FROM transaction_entries line JOIN accounts account ON account.id = line.account_id
+     WHERE line.transaction_id = ANY ($1)
+       AND (account_type IN ${INCOME_TYPES_SQL} OR account_type IN ${EXPENSE_TYPES_SQL})
+     GROUP BY line.transaction_id, line.transaction_date, account.id HAVING sum(debit - credit) <> 0
+     ORDER BY line.transaction_id, account.id`,
+    [entryIds],
+  );
+  return rows;
+}
+
+/**
+ * Removes the closings that cover these changes, with their entries, and answers whose they were. Refuses when somebody
+ * is there to be asked first.
+ */
+export async function reopenYears(
+  client: Transaction,
+  companyId: number,
+  changes: readonly Pick<IncomeChange, 'day'>[],
+  causeIds: readonly number[],
+): Promise<ReopenedYear[]> {
   const { rows } = await client.query<{ id: number; fiscal_year_end: string; closing_transaction_id: number | null }>(
     `SELECT id, fiscal_year_end, closing_transaction_id FROM fiscal_year_closings closing
      WHERE company_id = $1 AND EXISTS (SELECT FROM unnest($2::date[]) AS day WHERE ${coversDaySql('day')})
      ORDER BY id FOR UPDATE`,
-    [companyId, days],
+    [companyId, changes.map((change) => change.day)],
   );
+  const years = [...new Set(rows.map((closing) => closing.fiscal_year_end))].sort().map(yearEndingOn);
+  const actor = currentActor();
+  const unasked = years.filter((year) => actor?.agreed && !actor.agreed.includes(year.fiscalYearEnd));
+  if (unasked.length > 0)
+    throw new Refusal(409, `This reopens closed fiscal years: ${unasked.map(({ year }) => year).join(', ')}`, {
+      closedYears: unasked,
+    });
+
   const entryIds = rows.map((closing) => closing.closing_transaction_id).filter((id) => id !== null);
   // Older books may hold a closing twice: both rows stand for the one entry and go with it.
   await client.query(
@@ -70,8 +111,23 @@ async function reopenYears(client: Transaction, companyId: number, days: readonl
     [rows.map((closing) => closing.id), companyId, entryIds],
   );
   await removeEntries(client, entryIds);
-  const yearEnds = new Set(rows.map((closing) => closing.fiscal_year_end));
-  return [...yearEnds].sort().map((end) => ({ year: Number(end.slice(0, 4)), fiscalYearEnd: end }));
+  const cause = causeIds.length === 0 ? '' : ` by ${nameEntries(causeIds)}`;
+  for (const { id, fiscal_year_end: end } of rows) {
+    const summary = `Fiscal year ending ${end} reopened${cause}`;
+    const details = cause ? { transaction_ids: causeIds } : {};
+    auditAfterCommit(client, companyId, actor ?? nobody, 'fiscal_year', id, 'reopen', summary, details);
+  }
+  return years;
+}
+
+const nobody: Actor = { id: 0, ip: '' };
+
+function nameEntries(ids: readonly number[]): string {
+  return ids.length === 1 ? `transaction #${ids[0]}` : `${ids.length} transactions`;
+}
+
+function yearEndingOn(fiscalYearEnd: string): ReopenedYear {
+  return { year: Number(fiscalYearEnd.slice(0, 4)), fiscalYearEnd };
 }
 
 /** The closing that covers a date, or null. */
@@ -88,5 +144,5 @@ export async function isDateInClosedYear(
   const closing = rows[0];
   if (!closing) return null;
   const { id, fiscal_year_end: end } = closing;
-  return { year: Number(end.slice(0, 4)), fiscalYearEnd: end, closingId: id };
+  return { ...yearEndingOn(end), closingId: id };
 }

@@ -66,7 +66,7 @@ export const periodRoutes: Route[] = [
     handle: async (call) => {
       const yearEnd = call.params.fiscalYearEnd!.slice(0, 10);
       if (!isCalendarDate(yearEnd)) throw notFound('Fiscal year closing not found');
-      await reopenClosedYear(call.companyId, actorOf(call), yearEnd);
+      await reopenClosedYear(call.companyId, yearEnd);
       return { success: true, message: `Fiscal year ${yearEnd} reopened successfully` };
     },
   },
@@ -78,7 +78,7 @@ export const periodRoutes: Route[] = [
       const closings = await listClosings(call.companyId);
       const closing = closings.find(({ fiscal_year_end }) => fiscal_year_end.startsWith(`${call.params.year}-`));
       if (!closing) throw notFound('Fiscal year closing not found');
-      return { success: true, ...(await reopenClosedYear(call.companyId, actorOf(call), closing.fiscal_year_end)) };
+      return { success: true, ...(await reopenClosedYear(call.companyId, closing.fiscal_year_end)) };
     },
   },
 ];

@@ -23,7 +23,7 @@ async function newBooks() {
     accounts,
     book,
     close: (yearEnd: string) => closeFiscalYear(companyId, actor, yearEnd),
-    reopen: (yearEnd: string) => reopenClosedYear(companyId, actor, yearEnd),
+    reopen: (yearEnd: string) => reopenClosedYear(companyId, yearEnd),
     balances: () => readBalances(companyId),
     closedYears: async () => (await listClosings(companyId)).map((closing) => closing.fiscal_year_end),
   };

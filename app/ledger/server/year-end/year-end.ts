@@ -8,10 +8,10 @@ import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { todayLocal } from '../../../frame/server/today.ts';
 import { EXPENSE_TYPES_SQL, INCOME_TYPES_SQL } from '../../common/account-types.ts';
 import type { ReopenedYear, UnclosedYear } from '../../common/fiscal-years.ts';
-import { holdAccounts } from '../journal/balances.ts';
+import { holdAccounts, journalTransaction } from '../journal/balances.ts';
 import { postEntry } from '../journal/journal.ts';
 import type { EntryLine } from '../journal/journal-lines.ts';
-import { coversDaySql, openDays } from './closings.ts';
+import { coversDaySql, openDays, reopenYears } from './closings.ts';
 import { assertYearEndOpen, completedFiscalYearEnds, resolveCloseYearPeriod } from './fiscal-years.ts';
 import { localUserId } from './period-lock.ts';
 
@@ -126,18 +126,13 @@ async function retainedEarningsAccount(client: Transaction, companyId: number): 
 }
 
 /** Takes a closing back: its entry and its record go, and income and expenses have their balances again. */
-export function reopenClosedYear(companyId: number, actor: Actor, yearEnd: string): Promise<ReopenedYear> {
-  return transaction(async (client) => {
-    const { rows } = await client.query<{ id: number }>(
-      'SELECT id FROM fiscal_year_closings WHERE company_id = $1 AND fiscal_year_end = $2 LIMIT 1',
-      [companyId, yearEnd],
-    );
+export function reopenClosedYear(companyId: number, yearEnd: string): Promise<ReopenedYear> {
+  return journalTransaction(async (client) => {
     await assertYearEndOpen(client, companyId, yearEnd, 'reopen');
-    if (!rows[0]) throw notFound('Fiscal year closing not found');
     await openDays(client, companyId, [yearEnd], 'delete');
-    const summary = `Fiscal year ending ${yearEnd} reopened`;
-    auditAfterCommit(client, companyId, actor, 'fiscal_year', rows[0].id, 'reopen', summary);
-    return { year: Number(yearEnd.slice(0, 4)), fiscalYearEnd: yearEnd };
+    const [reopened] = await reopenYears(client, companyId, [{ day: yearEnd }], []);
+    if (reopened?.fiscalYearEnd !== yearEnd) throw notFound('Fiscal year closing not found');
+    return reopened;
   });
 }
 
