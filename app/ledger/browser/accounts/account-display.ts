@@ -23,6 +23,8 @@ const names = new Intl.Collator();
 const numbers = new Intl.Collator('en', { numeric: true });
 
 const stored = { show: readStored(KEY_SHOW), sort: readStored(KEY_SORT) };
+// Whoever opens no books from before has never seen the chart without the choice.
+if (readStored('currentCompanyId') === null) writeStored(KEY_BANNER, 'true');
 let inferred: InferredDisplay | null = null;
 
 setAccountDisplay({ label: (account) => formatAccountLabel(account), compare: compareAccountsByOrder });

@@ -3,10 +3,9 @@
 // few templates: one more within each row slows the drawing by a tenth.
 
 import { type Content, html, nothing, repeat, type TemplateResult } from '../../../frame/browser/draw.ts';
-import { formatCurrency } from '../../../frame/browser/format.ts';
 import { accountLabel, type PlacedAccount } from '../../../frame/browser/inputs/account-order.ts';
 import type { Account } from '../../../frame/browser/lists.ts';
-import { formatMoney } from '../../../frame/common/money.ts';
+import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import { accountCategories, typeColourClass } from './account-categories.ts';
 import { isBankAccount } from './account-display.ts';
 import type { ChartSection } from './chart-sections.ts';
@@ -16,7 +15,7 @@ const groupSize = 50;
 export function organizedView(sections: readonly ChartSection[]): TemplateResult {
   return chartTable(
     'organized',
-    html`<th>Number</th><th>Name</th><th class="amount">Balance</th><th></th>`,
+    html`<th class="roomy">Number</th><th>Name</th><th class="amount">Balance</th><th></th>`,
     sections.map(({ type, accounts, totalCents }) => {
       const typeClass = `type-${type.toLowerCase().replace(/\s+/g, '-')}`;
       return rowGroups(typeHeader(type, totalCents), accounts, (placed) => accountRow(placed, typeClass));
@@ -28,9 +27,9 @@ function accountRow({ account, depth }: PlacedAccount, typeClass: string): Templ
   const levelClass = depth === 0 ? 'account-parent' : `account-child-${depth}`;
   return html`<tr class=${`account-row ${levelClass} ${typeClass}${inactiveClass(account)}`} style=${levelStyle(depth)}
     data-account-id=${account.id} data-account-name=${account.account_name}>
-    <td>${account.account_number}</td>
-    <td class="chart-name" title=${account.account_name}>${nameInTree(account, depth)}${inactiveBadge(account)}</td>
-    <td class="amount">${balanceInTree(account)}</td>
+    <td class="roomy">${account.account_number}</td>
+    <td class="chart-name" title=${account.account_name}>${account.account_name}${inactiveBadge(account)}</td>
+    <td class=${amountClass(balanceInTree(account))}>${balanceInTree(account)}</td>
     ${actionsCell('Register')}
   </tr>`;
 }
@@ -39,7 +38,7 @@ function accountRow({ account, depth }: PlacedAccount, typeClass: string): Templ
 export function detailedView(sections: readonly ChartSection[]): TemplateResult {
   return chartTable(
     'detailed',
-    html`<th>Account</th><th>Details</th><th class="amount">Balance</th><th></th><th></th>`,
+    html`<th>Account</th><th class="roomy">Details</th><th class="amount">Balance</th><th class="roomy"></th><th></th>`,
     sections.map(({ type, accounts, totalCents }) => rowGroups(typeHeader(type, totalCents), accounts, accountItem)),
   );
 }
@@ -47,18 +46,17 @@ export function detailedView(sections: readonly ChartSection[]): TemplateResult 
 function accountItem({ account, depth }: PlacedAccount): TemplateResult {
   const isBank = isBankAccount(account);
   const hasTotal = depth === 0 && account.has_children;
+  const balance = amountInRow(hasTotal ? account.total_with_children : account.balance);
   const kind = `${depth > 0 ? ' sub-account' : ''}${isBank ? ' bank-account' : ''}${inactiveClass(account)}`;
   return html`<tr class=${`account-item${kind}`} style=${levelStyle(depth)}
     data-account-id=${account.id} data-account-name=${account.account_name}>
-    <td class="chart-name" title=${account.account_name}>${depth > 0 ? '↳ ' : ''}${isBank ? '🏦 ' : ''}${accountLabel(account)}${inactiveBadge(
-      account,
-    )}</td>
-    <td class="text-muted" title=${account.description || nothing}>
+    <td class="chart-name" title=${account.account_name}>${accountLabel(account)}${inactiveBadge(account)}</td>
+    <td class="text-muted roomy" title=${account.description || nothing}>
       ${isBank ? html`<span class="badge">${account.account_subtype || 'Bank Account'}</span>` : nothing}
       ${account.detail_type ? html`<span title="Detail type">· ${account.detail_type}</span>` : nothing}
       ${account.description}</td>
-    <td class="amount">${formatCurrency(hasTotal ? account.total_with_children : account.balance)}</td>
-    <td class="text-muted text-small">${hasTotal ? ' (incl. children)' : nothing}</td>
+    <td class=${amountClass(balance)}>${balance}</td>
+    <td class="text-muted text-small roomy">${hasTotal ? ' (incl. children)' : nothing}</td>
     ${actionsCell('Register')}
   </tr>`;
 }
@@ -72,7 +70,7 @@ export function quickListView(sections: readonly ChartSection[], categoryKey = '
   );
   return chartTable(
     'quicklist',
-    html`<th>Number</th><th>Name</th><th>Type</th><th class="amount">Balance</th><th></th>`,
+    html`<th class="roomy">Number</th><th>Name</th><th class="roomy">Type</th><th class="amount">Balance</th><th></th>`,
     categories.flatMap(({ name, types }) => {
       const members = sections.filter(({ type }) => types.includes(type));
       return members.map(({ type, accounts }, position) =>
@@ -85,11 +83,11 @@ export function quickListView(sections: readonly ChartSection[], categoryKey = '
 function quickListRow({ account, depth }: PlacedAccount): TemplateResult {
   return html`<tr class=${`account-row${inactiveClass(account)}`} style=${levelStyle(Math.min(depth, 3))}
     data-account-id=${account.id} data-account-name=${account.account_name}>
-    <td>${account.account_number}</td>
+    <td class="roomy">${account.account_number}</td>
     <td class=${`chart-name${depth > 0 ? ` quicklist-indent-${Math.min(depth, 3)}` : ''}`}
-      title=${account.account_name}>${nameInTree(account, depth)}${inactiveBadge(account)}</td>
-    <td>${account.account_type}</td>
-    <td class="amount">${balanceInTree(account)}</td>
+      title=${account.account_name}>${account.account_name}${inactiveBadge(account)}</td>
+    <td class="roomy">${account.account_type}</td>
+    <td class=${amountClass(balanceInTree(account))}>${balanceInTree(account)}</td>
     ${actionsCell('Reg')}
   </tr>`;
 }
@@ -129,13 +127,18 @@ export function categoryHeader(name: string): TemplateResult {
   return html`<tr class=${`chart-category ${typeColourClass(name)}`}><th scope="rowgroup">${name}</th></tr>`;
 }
 
-export function nameInTree(account: Account, depth: number): string {
-  return `${depth > 0 ? '↳ ' : ''}${account.is_active === false ? '❌ ' : ''}${account.account_name}`;
-}
-
 /** Of a parent with everything below it. */
 export function balanceInTree(account: Account): string {
-  return formatCurrency(account.has_children ? account.total_with_children : account.balance);
+  return amountInRow(account.has_children ? account.total_with_children : account.balance);
+}
+
+/** Only the totals of the types carry the currency sign. */
+function amountInRow(amount: Account['balance']): string {
+  return formatMoney(toCents(amount) ?? 0, '');
+}
+
+export function amountClass(balance: string): string {
+  return balance === '0.00' ? 'amount zero' : 'amount';
 }
 
 export function inactiveClass(account: Account): string {

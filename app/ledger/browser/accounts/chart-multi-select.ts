@@ -2,6 +2,7 @@
 // into an order of their own.
 
 import { html, type TemplateResult } from '../../../frame/browser/draw.ts';
+import { icon } from '../../../frame/browser/icons.ts';
 import type { PlacedAccount } from '../../../frame/browser/inputs/account-order.ts';
 import { type Account, accountList } from '../../../frame/browser/lists.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
@@ -10,13 +11,13 @@ import { request } from '../../../frame/browser/request.ts';
 import { accountCategories } from './account-categories.ts';
 import { compareAccountsByOrder } from './account-display.ts';
 import {
+  amountClass,
   balanceInTree,
   categoryHeader,
   chartTable,
   inactiveBadge,
   inactiveClass,
   levelStyle,
-  nameInTree,
   rowGroups,
 } from './account-tree.ts';
 import type { ChartSection } from './chart-sections.ts';
@@ -29,7 +30,8 @@ export function multiSelectView(sections: readonly ChartSection[]): TemplateResu
   return chartTable(
     'multiselect',
     html`<th><input type="checkbox" id="multiSelectAllAccounts" aria-label="Select all accounts"></th>
-      <th>Number</th><th>Name</th><th>Type</th><th class="amount">Balance</th><th>Status</th><th>Order</th>`,
+      <th class="roomy">Number</th><th>Name</th><th class="roomy">Type</th><th class="amount">Balance</th>
+      <th class="roomy">Status</th><th>Order</th>`,
     groups
       .filter((group) => group.accounts.length > 0)
       .map((group) =>
@@ -42,13 +44,13 @@ function renderMultiSelectRow({ account, depth }: PlacedAccount): TemplateResult
   return html`<tr class=${`account-row${inactiveClass(account)}`} style=${levelStyle(depth)} data-account-id=${account.id}>
     <td><input type="checkbox" class="bulk-select-cb" data-account-id=${account.id} aria-label=${account.account_name}
       .checked=${multiSelectState.accounts.selected.has(account.id)}></td>
-    <td>${account.account_number}</td>
-    <td class="chart-name" title=${account.account_name}>${nameInTree(account, depth)}${inactiveBadge(account)}</td>
-    <td>${account.account_type}</td>
-    <td class="amount">${balanceInTree(account)}</td>
-    <td>${account.is_active === false ? 'Inactive' : 'Active'}</td>
-    <td><button type="button" class="btn-link" data-action="up" title="Move up" aria-label="Move up">▲</button>
-      <button type="button" class="btn-link" data-action="down" title="Move down" aria-label="Move down">▼</button></td>
+    <td class="roomy">${account.account_number}</td>
+    <td class="chart-name" title=${account.account_name}>${account.account_name}${inactiveBadge(account)}</td>
+    <td class="roomy">${account.account_type}</td>
+    <td class=${amountClass(balanceInTree(account))}>${balanceInTree(account)}</td>
+    <td class="roomy">${account.is_active === false ? 'Inactive' : 'Active'}</td>
+    <td><button type="button" class="row-button" data-action="up" title="Move up" aria-label="Move up">${icon('up')}</button
+      ><button type="button" class="row-button" data-action="down" title="Move down" aria-label="Move down">${icon('down')}</button></td>
   </tr>`;
 }
 

@@ -69,11 +69,11 @@ test('the chart shows parents with the sums of what lies below them, and opens r
   await openChart();
   assert.deepEqual(await rowsFrom('Expense'), [
     'Expense | $1,350.50',
-    ' | Rent | $1,350.50',
-    '3 | ↳ Garage | $1,250.50',
-    ' | ↳ Parking | $1,250.50',
-    '20 | ↳ Office | $0.00',
-    ' | Travel | $0.00',
+    ' | Rent | 1,350.50',
+    '3 | Garage | 1,250.50',
+    ' | Parking | 1,250.50',
+    '20 | Office | 0.00',
+    ' | Travel | 0.00',
   ]);
   await page.evaluate(() => {
     const page = window as any;
@@ -104,12 +104,7 @@ test('a search leaves the accounts that match, under their parents', async () =>
   await openChart();
   await page.getByLabel('Search accounts').fill('PARK');
   await row('Office').waitFor({ state: 'detached' });
-  assert.deepEqual(await rowsFrom(''), [
-    'Expense | $0.00',
-    ' | Rent | $0.00',
-    '3 | ↳ Garage | $0.00',
-    ' | ↳ Parking | $0.00',
-  ]);
+  assert.deepEqual(await rowsFrom(''), ['Expense | $0.00', ' | Rent | 0.00', '3 | Garage | 0.00', ' | Parking | 0.00']);
   await page.getByLabel('Search accounts').fill('<b>');
   await page.getByText('No account matches "<b>".').waitFor();
 });
@@ -118,7 +113,7 @@ test('the chosen view is there again after a reload, except for the one with box
   await openChart();
   await view('Quick list');
   await page.getByLabel('Category').selectOption('equity');
-  assert.deepEqual(await rowsFrom(''), ['Equity', 'Equity', ' | Equity | Equity | $0.00']);
+  assert.deepEqual(await rowsFrom(''), ['Equity', 'Equity', ' | Equity | Equity | 0.00']);
   await view('Multi-select');
   assert.equal(await page.getByLabel('Category').isVisible(), false);
   await page.reload();
@@ -166,21 +161,21 @@ test('accounts with a balance stay active when the others are put aside', async 
   await view('Organized');
   await page.getByRole('button', { name: 'Show Inactive' }).click();
   await row('Travel').waitFor();
-  assert.equal((await rowsFrom(' | ❌')).at(0), ' | ❌ Travel (Inactive) | $0.00');
+  assert.equal((await rowsFrom(' | Travel')).at(0), ' | Travel (Inactive) | 0.00');
 });
 
 test('an account moves among its siblings only, and keeps its place and its tick', async () => {
   await openChart();
   await view('Multi-select');
   const names = async () => (await rowsFrom('Expenses')).map((text) => text.split(' | ')[2]).filter(Boolean);
-  assert.deepEqual(await names(), ['Rent', '↳ Garage', '↳ Parking', '↳ Office', 'Travel']);
+  assert.deepEqual(await names(), ['Rent', 'Garage', 'Parking', 'Office', 'Travel']);
   await page.getByLabel('Garage', { exact: true }).check();
   const sent: unknown[] = [];
   page.on('request', (request) => request.url().endsWith('/reorder') && sent.push(request.postDataJSON()));
   await rowWithBox('Garage').getByLabel('Move up').click();
   await rowWithBox('Garage').getByLabel('Move down').click();
   await page.keyboard.press('Enter');
-  assert.deepEqual(await names(), ['Rent', '↳ Office', '↳ Garage', '↳ Parking', 'Travel']);
+  assert.deepEqual(await names(), ['Rent', 'Office', 'Garage', 'Parking', 'Travel']);
   assert.equal(await page.getByLabel('Garage', { exact: true }).isChecked(), true);
   assert.equal(await page.getByLabel('Office', { exact: true }).isChecked(), false);
   assert.deepEqual(sent, [{ orderedIds: [accounts.Office, accounts.Garage] }], 'the ends of the group are no moves');
@@ -188,7 +183,7 @@ test('an account moves among its siblings only, and keeps its place and its tick
   await books.post('/api/accounts', { accountName: 'Archive', accountType: 'Expense', parentAccountId: accounts.Rent });
   await page.reload();
   await view('Multi-select');
-  assert.deepEqual(await names(), ['Rent', '↳ Office', '↳ Garage', '↳ Parking', '↳ Archive', 'Travel']);
+  assert.deepEqual(await names(), ['Rent', 'Office', 'Garage', 'Parking', 'Archive', 'Travel']);
 
   await page.route('**/reorder', (route) => route.abort());
   await rowWithBox('Travel').getByLabel('Move up').click();

@@ -1,5 +1,6 @@
 // The chart of accounts: every account of the open company with its balance, and the way into its register.
 import { addStyles, drawInPlace, html, type TemplateResult } from '../../../frame/browser/draw.ts';
+import { icon } from '../../../frame/browser/icons.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { publishedFunction } from '../../../frame/browser/publish.ts';
@@ -43,8 +44,11 @@ let selectedId: number | null = null;
 let searchTimer: ReturnType<typeof setTimeout> | undefined;
 
 mountView('accounts', {
-  actions: html`<input type="search" id="accountSearch" class="form-input" placeholder="Search accounts" aria-label="Search accounts"
-      @input=${searchSoon} @keydown=${goToFound}>
+  actions: html`<button type="button" class="btn writes" id="addSubAccountBtn" @click=${addSubAccount}>Add sub-account</button>
+    <button type="button" class="btn btn-primary writes" @click=${addAccount}>${icon('add')}New account</button>`,
+  filters: html`<label class="search-field">${icon('search')}<span class="visually-hidden">Search accounts</span>
+      <input type="search" id="accountSearch" class="form-input" placeholder="Search accounts" @input=${searchSoon}
+        @keydown=${goToFound}></label>
     <select id="coaCategoryFilter" class="form-select hidden" aria-label="Category" @change=${drawChart}>
       <option value="all">All categories</option>
       ${accountCategories.map(({ key, name }) => html`<option value=${key}>${name}</option>`)}
@@ -52,9 +56,7 @@ mountView('accounts', {
     <div class="segments coa-view-toggle" role="group" aria-label="View">${Object.keys(viewNames).map((view) =>
       viewButton(view as ChartView),
     )}</div>
-    <button type="button" class="btn" id="toggleInactiveBtn" @click=${toggleInactiveAccounts}>Show Inactive</button>
-    <button type="button" class="btn writes" id="addSubAccountBtn" @click=${addSubAccount}>Add sub-account</button>
-    <button type="button" class="btn btn-primary writes" @click=${addAccount}>New account</button>`,
+    <button type="button" class="btn btn-quiet" id="toggleInactiveBtn" @click=${toggleInactiveAccounts}>Show Inactive</button>`,
   body: html`${bulkBar('accounts')}
     <div id="accountTreeContainer" @click=${handleClick} @change=${handleTick} @keydown=${moveBetweenRows}
       @focusin=${selectFocused}></div>`,
@@ -162,9 +164,9 @@ function chartTemplate(rowCount: number): TemplateResult {
 
 function emptyChart(): TemplateResult {
   if (accountList.lastLoaded > 0)
-    return html`<div class="empty-state"><strong>No accounts yet</strong>
+    return html`<div class="empty-state">${icon('accounts', 'icon-large')}<strong>No accounts yet</strong>
       <p>Accounts are what entries are posted to: a bank account, sales, rent.</p>
-      <button type="button" class="btn btn-primary writes" @click=${addAccount}>New account</button></div>`;
+      <button type="button" class="btn btn-primary writes" @click=${addAccount}>${icon('add')}New account</button></div>`;
   if (accountList.loading) return html``;
   return html`<div class="empty-state"><strong>The accounts could not be read</strong>
     <button type="button" class="btn" @click=${readChart}>Try again</button></div>`;
