@@ -31,14 +31,14 @@ test('reminders are usual until somebody changes them, and only who may can save
   await page.getByLabel('Days before the due date').fill('0');
   for (const days of ['7', '14', '30']) await page.getByLabel(days, { exact: true }).uncheck();
   await button('Save').click();
-  await message.getByText('✓ Reminder settings saved').waitFor();
+  await message.getByText('Reminder settings saved').waitFor();
   assert.deepEqual(await stored(), { enabled: true, days_before_due: 3, days_after_due: [] });
 
   await openSettings(await books.addMember('accountant'), 'reminders');
   assert.equal(await options.locator(':checked').count(), 0);
   await page.getByLabel('Days before the due date').fill('9');
   await button('Save').click();
-  await message.getByText('✗ Failed to save settings').waitFor();
+  await message.getByText('Failed to save settings').waitFor();
   assert.equal((await stored()).days_before_due, 3);
 });
 

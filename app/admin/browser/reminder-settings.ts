@@ -60,11 +60,11 @@ export async function saveReminderSettings(): Promise<void> {
       days_before_due: Number.parseInt(field('reminderDaysBefore').value, 10) || usualDaysBefore,
       days_after_due: overdueDays.filter((days) => field(`reminderOverdue${days}`).checked),
     });
-    message.textContent = '✓ Reminder settings saved';
+    message.textContent = 'Reminder settings saved';
     messageTimer = setTimeout(() => (message.textContent = ''), messageMs);
   } catch (error) {
     console.error('The reminder settings could not be saved:', error);
-    message.textContent = '✗ Failed to save settings';
+    message.textContent = 'Failed to save settings';
   }
 }
 

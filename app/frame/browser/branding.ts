@@ -73,7 +73,7 @@ export function applyBrandingToUI(): void {
   setText('registerSubtitle', `Register for ${app.nameShort}`);
   setText('headerLogoText', app.name);
   setText('pwaInstallTitle', `Install ${app.name}`);
-  setText('iosInstallTitle', `📱 Install ${app.name}`);
+  setText('iosInstallTitle', `Install ${app.name}`);
   setText('bugReportLabel', `Help improve ${app.name}`);
   setPicture('#headerLogoImg', visuals.logoLight, app.name);
   if (visuals.logo) setPicture('.login-logo img', visuals.logo, app.name);

@@ -15,6 +15,8 @@ export interface ViewBehaviour {
 export interface ViewMarkup {
   /** For a view of one record: the view that lists its kind. `nameRecord` then says which record is shown. */
   parent?: string;
+  /** What the link to it does, where showing that view is not enough. */
+  openParent?(): unknown;
   /** Buttons beside the title, the filled one last. */
   actions?: Content;
   /** What the screen says first, as `figure` of `figures.ts` draws it. */
@@ -39,14 +41,14 @@ let latestCall = 0;
 export function mountView(view: string, markup: ViewMarkup): HTMLElement {
   const entry = findView(view);
   if (!entry) throw new Error(`No area's entry lists the view ${view}`);
-  const { parent, actions, figures, filters, tabs, body, aside } = markup;
+  const { parent, openParent, actions, figures, filters, tabs, body, aside } = markup;
   const section = sectionOf(entry);
   const title = html`<h1 class="content-title" tabindex="-1">${entry.title}</h1>`;
   const main = html`${tabs ? html`<div class="tabs" role="tablist">${tabs}</div>` : nothing}${body}`;
   draw(
     section,
     html`<header class="content-header">
-        ${parent ? html`<div class="record-title">${parentLink(parent)}${title}<p class="text-muted"></p></div>` : title}
+        ${parent ? html`<div class="record-title">${parentLink(parent, openParent)}${title}<p class="text-muted"></p></div>` : title}
         <div class="toolbar">${actions}</div>
       </header>
       <div class="content-body">
@@ -169,11 +171,11 @@ function focusTitle(section: HTMLElement): void {
   section.querySelector<HTMLElement>('.content-title')?.focus({ preventScroll: true });
 }
 
-function parentLink(parent: string): Content {
+function parentLink(parent: string, openParent = (): unknown => showContent(parent)): Content {
   const open = (event: MouseEvent) => {
     if (event.ctrlKey || event.metaKey) return;
     event.preventDefault();
-    void showContent(parent);
+    void openParent();
   };
   return html`<a class="parent-view" href=${`?view=${parent}`} @click=${open}>${findView(parent)?.title}${icon('right')}</a>`;
 }

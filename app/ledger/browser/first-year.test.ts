@@ -104,30 +104,30 @@ const pettyCashSlips = `Date,Description,Account,Debit,Credit
 const balanceSheet = {
   // 12,000.00 to begin with, 12,100.00 of takings, 260.00 from petty cash and 500.00 from the savings; less payments of
   // 4,510.40 and 360.50, 3,050.00 moved elsewhere, 2,295.00 for the loan and drawings of 1,200.00.
-  Checking: '$13,444.10',
-  Savings: '$2,500.00',
+  Checking: '13,444.10',
+  Savings: '2,500.00',
   // 300.00 and 50.00 of change, 529.50 of sales and 15.00 on a slip; less 48.90 and 21.00 spent, and 260.00 banked.
-  'Petty Cash': '$564.60',
-  Equipment: '$22,500.00',
-  'Accumulated Depreciation': '−$4,100.00',
-  'Bank Loan': '$8,000.00',
+  'Petty Cash': '564.60',
+  Equipment: '22,500.00',
+  'Accumulated Depreciation': '−4,100.00',
+  'Bank Loan': '8,000.00',
   // 24,800.00 and the parking of 21.30, less the drawings.
-  "Owner's Equity": '$23,621.30',
+  "Owner's Equity": '23,621.30',
 };
 const incomeStatement = {
-  'Bicycle Sales': '$10,554.50',
-  Repairs: '$2,090.00',
-  Parts: '$1,581.30',
-  Rent: '$2,400.00',
-  Utilities: '$147.50',
+  'Bicycle Sales': '10,554.50',
+  Repairs: '2,090.00',
+  Parts: '1,581.30',
+  Rent: '2,400.00',
+  Utilities: '147.50',
   // With the fuel.
-  'Van Costs': '$808.30',
-  Fuel: '$98.40',
-  'Bank Charges': '$25.00',
-  Depreciation: '$4,100.00',
-  'Loan Interest': '$295.00',
+  'Van Costs': '808.30',
+  Fuel: '98.40',
+  'Bank Charges': '25.00',
+  Depreciation: '4,100.00',
+  'Loan Interest': '295.00',
 };
-const netIncome = '$3,287.40';
+const netIncome = '3,287.40';
 
 const notice = (text: string) => page.locator('.notice-text', { hasText: text }).last().waitFor();
 const press = (name: string) => page.getByRole('button', { name, exact: true }).press('Enter');
@@ -140,7 +140,7 @@ function readChart(wanted?: string[]): string[] | null {
   const rows = [...document.querySelectorAll<HTMLElement>('tr[data-account-name]')];
   const balances = rows
     .map((row) => `${row.dataset.accountName} ${row.querySelector('.amount')!.textContent.trim()}`)
-    .filter((balance) => !balance.endsWith(' $0.00'))
+    .filter((balance) => !balance.endsWith(' 0.00'))
     .sort();
   return wanted === undefined || wanted.join() === balances.join() ? balances : null;
 }
@@ -195,7 +195,7 @@ async function findTheRent(): Promise<void> {
   await page.getByRole('searchbox', { name: 'Search this register' }).fill('rent');
   await registerLine.nth(3).waitFor({ state: 'detached' });
   const balances = await registerLine.locator('.cell-balance').allInnerTexts();
-  assert.deepEqual(balances, ['$11,200.00', '$9,980.50', '$11,530.50']);
+  assert.deepEqual(balances, ['11,200.00', '9,980.50', '11,530.50']);
 }
 
 async function importSlips(): Promise<void> {
@@ -212,14 +212,14 @@ async function importSlips(): Promise<void> {
 async function closeTheYear(): Promise<void> {
   await page.getByLabel('Fiscal year ending').focus();
   await ada.typeFields('12312024');
-  await page.getByText(`net income ${netIncome}`).waitFor();
+  await page.getByText(`net income $${netIncome}`).waitFor();
   await ada.press('Enter');
   await answer('Close the Books');
-  await page.getByText(`Net Income: ${netIncome} | Closed by`).waitFor();
+  await page.getByText(`Net Income: $${netIncome} | Closed by`).waitFor();
 }
 
 async function tryToReopenTheYear(): Promise<void> {
-  await press('↩️ Reopen');
+  await press('Reopen');
   await answer('Reopen');
 }
 

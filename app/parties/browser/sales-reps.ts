@@ -205,7 +205,7 @@ function refreshVendorHint(): void {
       html`<span class="text-warning">No link — commission payouts to this rep won't show on vendor reports or 1099s.</span>`,
     );
   else if (vendor?.is_1099_eligible)
-    draw(hint, "✓ Commission payouts will appear on this vendor's history and the 1099 report.");
+    draw(hint, "Commission payouts will appear on this vendor's history and the 1099 report.");
   else if (vendor)
     draw(
       hint,

@@ -37,7 +37,7 @@ test('only an entry that a reconciliation has cleared is asked about, and the ch
   const refused = ask(id, 'void');
   const text = (await question.innerText()).replaceAll(/\s+/g, ' ');
   assert.match(text, /Savings — \$1,250\.50, reconciled 03\/31\/2026/);
-  assert.match(text, /Checking — -\$1,250\.50, reconciled a completed reconciliation/);
+  assert.match(text, /Checking — −\$1,250\.50, reconciled a completed reconciliation/);
   assert.match(text, /If you VOID it, the reconciled balance/);
   await screenshot('reconciled-guard');
   await question.getByRole('button', { name: 'Cancel' }).click();

@@ -35,7 +35,7 @@ export async function confirmReconciledEdit(
   const { locked, entries } = await checkReconciledLock(transactionId);
   if (!locked) return true;
   return confirmDialog({
-    title: '⚠  THIS TRANSACTION HAS ALREADY BEEN RECONCILED',
+    title: 'THIS TRANSACTION HAS ALREADY BEEN RECONCILED',
     message: [
       'It was cleared on:',
       ...entries.map(describeLine),

@@ -86,16 +86,16 @@ export function checkAutoBugReportPrompt(): void {
 export async function showAutoBugReportPrompt(): Promise<void> {
   const { name } = branding().app;
   const agrees = await ask<boolean | null>(
-    { id: 'autoBugReportPromptModal', title: `🛡️ Help Us Improve ${name}`, dismissed: null },
+    { id: 'autoBugReportPromptModal', title: `Help Us Improve ${name}`, dismissed: null },
     (answer) => ({
       // The question comes by itself: a key pressed in the middle of typing must not answer it.
-      body: html`<p tabindex="-1" autofocus>🐛 Would you like to help improve ${name} by automatically sending error reports when issues occur?</p>
+      body: html`<p tabindex="-1" autofocus>Would you like to help improve ${name} by automatically sending error reports when issues occur?</p>
         <p class="text-muted text-small">
           This helps us identify and fix bugs faster. No personal data is shared - only technical error information.
         </p>
-        <p class="text-muted text-small">You can change this setting anytime in Settings → Bug Reporting.</p>`,
+        <p class="text-muted text-small">You can change this setting anytime in Settings, Bug Reporting.</p>`,
       footer: html`<button type="button" class="btn" @click=${() => answer(false)}>Not Now</button>
-        <button type="button" class="btn btn-primary" @click=${() => answer(true)}>✓ Yes, Enable</button>`,
+        <button type="button" class="btn btn-primary" @click=${() => answer(true)}>Yes, Enable</button>`,
     }),
   );
   if (agrees === true) enableAutoBugReport();

@@ -1,6 +1,7 @@
 // What the page says when the local background service does not answer.
 import { branding } from '../branding.ts';
 import { drawInto, html, type TemplateResult } from '../draw.ts';
+import { icon } from '../icons.ts';
 import { updateConnectionStatus } from '../main-app/connection-status.ts';
 import { UnansweredError } from '../request.ts';
 
@@ -28,7 +29,7 @@ export function showServiceOfflineBanner(): void {
   drawInto(
     document.body,
     html`<div id=${bannerId} class="offline-banner" role="alert">
-      <span aria-hidden="true">⚠</span>
+      ${icon('warning')}
       <span>
         <strong
           >Not connected to the Corvanta background service — changes you make now will not save.</strong

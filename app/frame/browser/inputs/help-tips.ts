@@ -1,6 +1,7 @@
 // Small "?" icons that explain a term. Screens mark the place with <span data-help-tip="key"></span> and add their own
 // tips to `HELP_TIPS` before they call `activateHelpTips`.
-import { drawInto, html, nothing, type TemplateResult } from '../draw.ts';
+import { draw, drawInto, html, nothing, type TemplateResult } from '../draw.ts';
+import { icon } from '../icons.ts';
 import { placeOf, windowSize } from '../placement.ts';
 
 export interface HelpTip {
@@ -53,7 +54,7 @@ export function activateHelpTips(root: ParentNode = document): void {
   for (const place of root.querySelectorAll<HTMLElement>('span[data-help-tip]:not(.help-tip-icon)')) {
     if (!HELP_TIPS[place.dataset.helpTip!]) continue;
     place.className = 'help-tip-icon';
-    place.textContent = '?';
+    draw(place, icon('help'));
     place.title = 'What is this?';
     place.tabIndex = 0;
     place.setAttribute('role', 'button');
@@ -68,7 +69,7 @@ export function helpTipHtml(key: string): TemplateResult | '' {
     return '';
   }
   return html`<span class="help-tip-icon" data-help-tip=${key} title="What is this?" aria-label="What is this?"
-    role="button" tabindex="0">?</span>`;
+    role="button" tabindex="0">${icon('help')}</span>`;
 }
 
 /** Opens the tip beside the icon that was pressed. */
@@ -77,15 +78,16 @@ export function openHelpTip(event: Event, key: string): void {
   const tip = HELP_TIPS[key];
   if (!tip) return;
   closeHelpTip();
-  const icon = placeOf(event.target as Element);
-  const left = Math.min(icon.left, windowSize().width - popoverWidth);
+  const target = event.target as Element;
+  const place = placeOf(target.closest('.help-tip-icon') ?? target);
+  const left = Math.min(place.left, windowSize().width - popoverWidth);
   drawInto(
     document.body,
     html`<div id="helpTipPopover" class="help-tip-popover" role="status"
-      style=${`top: ${icon.bottom + gap}px; left: ${left}px`}>
+      style=${`top: ${place.bottom + gap}px; left: ${left}px`}>
       ${tip.title ? html`<strong>${tip.title}</strong>` : nothing}
       <p>${tip.body}</p>
-      ${tip.link ? html`<a href=${tip.link} target="_blank" rel="noopener noreferrer">Learn more →</a>` : nothing}
+      ${tip.link ? html`<a href=${tip.link} target="_blank" rel="noopener noreferrer">Learn more</a>` : nothing}
     </div>`,
   );
 }
@@ -114,10 +116,10 @@ export function watchHelpTips(): void {
 
 function handlePress(event: Event): void {
   const target = event.target as Element;
-  const icon = target.closest<HTMLElement>('.help-tip-icon');
-  if (icon) {
+  const tip = target.closest<HTMLElement>('.help-tip-icon');
+  if (tip) {
     event.preventDefault();
-    openHelpTip(event, icon.dataset.helpTip ?? '');
+    openHelpTip(event, tip.dataset.helpTip ?? '');
   } else if (event.type === 'click' && !popover()?.contains(target)) {
     closeHelpTip();
   }

@@ -1,6 +1,7 @@
 // How the page's grids look: lines, shading, row height and text size. The settings are written once to the document's
 // root, where the style sheet of every grid reads them.
 import { draw, drawInto, html, type TemplateResult } from '../draw.ts';
+import { icon } from '../icons.ts';
 import { placeOf, windowSize } from '../placement.ts';
 import { storage } from '../storage.ts';
 import { onViewShown } from '../view.ts';
@@ -95,20 +96,19 @@ function changeSettings(change: Partial<Appearance>): void {
 /** The account register has its button beside its other controls, list tables have a small one in their header. */
 function addButtons(): void {
   const controls = document.querySelector('#registerContent .excel-register-controls');
-  if (controls && !controls.querySelector('.reg-appearance-btn'))
-    addButton(controls, 'btn btn-small reg-appearance-btn', '🎨 Appearance');
+  if (controls && !controls.querySelector('.reg-appearance-btn')) addButton(controls, 'row-button reg-appearance-btn');
   for (const header of document.querySelectorAll('table.excel-register-table:not(#registerTable) > thead')) {
     const cell = header.querySelector('tr > :last-child');
     if (cell && !cell.querySelector('.reg-appearance-mini'))
-      addButton(cell, 'reg-appearance-mini reg-appearance-mini-th', '🎨');
+      addButton(cell, 'row-button reg-appearance-mini reg-appearance-mini-th');
   }
 }
 
-function addButton(container: Element, classes: string, text: string): void {
+function addButton(container: Element, classes: string): void {
   const button = drawInto(
     container,
     html`<button type="button" class=${classes} title=${hint} aria-label=${hint} aria-haspopup="dialog"
-      aria-expanded="false">${text}</button>`,
+      aria-expanded="false">${icon('columns')}</button>`,
   );
   button.addEventListener('click', (event) => {
     event.stopPropagation();

@@ -38,7 +38,7 @@ type Dropdown = HTMLElement & { _saState?: ListState };
 
 const drawnAtMost = 100;
 const leaveDelayMs = 200;
-const notFoundHint = '⚠ Not found - Click "Add New" or select from list';
+const notFoundHint = 'Not found - Click "Add New" or select from list';
 const attached = new WeakMap<HTMLInputElement, Suggestions<any>>();
 
 export const SmartAutocomplete = {

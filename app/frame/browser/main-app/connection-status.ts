@@ -43,15 +43,15 @@ export function showConnectionInfo(): Promise<void> {
       : 'Disconnected';
   const rule = '━'.repeat(32);
   const lines = [
-    '🔌 CONNECTION INFORMATION',
+    'CONNECTION INFORMATION',
     '',
     rule,
     `Connection Type: ${type}`,
     `Session ID: ${readStored('sessionId') ?? 'N/A'}`,
-    `Status: ${type === 'Disconnected' ? '❌ Not Connected' : '✅ Connected'}`,
+    `Status: ${type === 'Disconnected' ? 'Not Connected' : 'Connected'}`,
     ...(profile ? [rule, ...profileLines(profile)] : []),
     rule,
-    '💡 Connection Features:',
+    'Connection Features:',
     '  • Session management with auto-takeover',
     '  • Secure remote access via VPN (Tailscale)',
     '  • Multi-device support (one session per user)',

@@ -106,7 +106,7 @@ async function send(form: string, busyText: string, address: string, body: objec
   await withBusyButton(document.getElementById(`${form}Form`) as HTMLFormElement, busyText, async () => {
     try {
       const { message } = await postOpenly(address, body, { failure });
-      showMessage(`${form}Message`, `✓ ${message}`, 'success');
+      showMessage(`${form}Message`, message, 'success');
       isDone = true;
     } catch (error) {
       showMessage(`${form}Message`, (error as Error).message, 'error');

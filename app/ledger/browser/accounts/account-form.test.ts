@@ -62,7 +62,7 @@ test('parents that are missing are created on the way, and the form goes on wher
   await newForm.getByLabel('Description').fill('All tills');
   await parent.fill('Cash');
   await newForm.getByText('+ Add "Cash"').click();
-  await press('← Back');
+  await press('Back');
   assert.equal(await newForm.getByLabel('Description').inputValue(), 'All tills');
   await parent.fill('Cash');
   await newForm.getByText('+ Add "Cash"').click();

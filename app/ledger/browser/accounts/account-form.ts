@@ -2,6 +2,7 @@
 // account that was begun.
 
 import { drawInto, html } from '../../../frame/browser/draw.ts';
+import { icon } from '../../../frame/browser/icons.ts';
 import { type Account, accountList } from '../../../frame/browser/lists.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
@@ -51,8 +52,8 @@ const modal = mountModal({
 const banner = drawInto(
   modal.querySelector('.modal-body')!,
   html`<div id="parentAccountModeBanner" class="message hidden">
-  📁 Creating a parent account. Save it and you'll return to finish your original account.
-  <button type="button" class="btn btn-small" @click=${cancelParentAccountCreation}>← Back</button></div>`,
+  Creating a parent account. Save it and you'll return to finish your original account.
+  <button type="button" class="btn btn-small" @click=${cancelParentAccountCreation}>${icon('back')}Back</button></div>`,
 );
 modal.querySelector('.modal-body')!.prepend(banner);
 const fields = new AccountFields('new', modal.querySelector('form')!, { addParent: startParentAccountCreation });

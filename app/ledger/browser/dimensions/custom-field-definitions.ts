@@ -2,6 +2,7 @@
 // custom-fields.ts.
 import { draw, drawInPlace, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
+import { type IconName, icon } from '../../../frame/browser/icons.ts';
 import { confirmDialog, mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -19,15 +20,15 @@ const entityLabels = {
   transaction: 'Transaction',
 };
 
-const typeMarks: Record<string, string> = {
-  text: '📝',
-  number: '#️⃣',
-  date: '📅',
-  dropdown: '📋',
-  checkbox: '☑️',
-  url: '🔗',
-  email: '✉️',
-  textarea: '📄',
+const typeIcons: Record<string, IconName> = {
+  text: 'edit',
+  number: 'total',
+  date: 'calendar',
+  dropdown: 'down',
+  checkbox: 'done',
+  url: 'link',
+  email: 'mail',
+  textarea: 'journal',
 };
 
 const entityOptions = Object.entries(entityLabels).map(
@@ -45,7 +46,7 @@ mountModal({
     <label class="field"><span>Field name</span>
       <input class="form-input" id="cfFieldName" maxlength="100" autocomplete="off"></label>
     <label class="field"><span>Type</span>
-      <select class="form-select" id="cfFieldType" @change=${toggleCustomFieldOptions}>${Object.keys(typeMarks).map(
+      <select class="form-select" id="cfFieldType" @change=${toggleCustomFieldOptions}>${Object.keys(typeIcons).map(
         (type) => html`<option>${type}</option>`,
       )}</select></label>
     <label class="field" id="cfOptionsField"><span>Options, one per line</span>
@@ -177,8 +178,8 @@ function rowTemplate(definition: CustomFieldDefinition) {
   return html`<tr class=${isActive ? '' : 'text-muted'}>
     <td class="clip" title=${name}>${name}</td>
     <td>${entityLabels[definition.entity_type] ?? definition.entity_type}</td>
-    <td>${typeMarks[type]} ${type}</td>
-    <td>${definition.is_required ? '✅ Yes' : 'No'}</td>
+    <td class="with-icon">${icon(typeIcons[type]!)}${type}</td>
+    <td>${definition.is_required ? 'Yes' : 'No'}</td>
     <td class="row-actions writes">
       <button type="button" class="btn btn-small btn-quiet" @click=${() => editCustomFieldDefinition(id)}>Edit</button>
       <button type="button" class="btn btn-small btn-quiet" @click=${() => setActive(id, !isActive)}>

@@ -1,6 +1,7 @@
 // The values of a tracking dimension, as its panel in the settings lists them, and the form for one of them.
 import { draw, drawInPlace, html, nothing } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
+import { icon } from '../../../frame/browser/icons.ts';
 import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { deleteFromList } from '../../../frame/browser/records/list-deletion.ts';
@@ -133,13 +134,13 @@ function valuesTemplate(dimensionId: number, values: readonly DimensionValue[]) 
 
 function rowTemplate(dimensionId: number, { id, name, is_active: isActive }: DimensionValue, level: number) {
   return html`<div class="dimension-value" style="padding-left: ${level * 20}px">
-    <span class="clip" title=${name}>${level > 0 ? '└ ' : ''}${name}</span>
+    <span class="clip" title=${name}>${name}</span>
     ${isActive ? nothing : html`<span class="badge">inactive</span>`}
     <span class="spacer"></span>
     <button type="button" class="btn btn-small btn-quiet writes" @click=${() => editDimensionValue(dimensionId, id)}>Edit</button>
     <button type="button" class="btn btn-small btn-quiet writes"
       @click=${() => toggleDimensionValueActive(dimensionId, id, !isActive)}>${isActive ? 'Deactivate' : 'Reactivate'}</button>
     <button type="button" class="btn btn-small btn-quiet text-danger writes" aria-label="Delete ${name}"
-      @click=${() => deleteDimensionValue(dimensionId, id, name)}>×</button>
+      @click=${() => deleteDimensionValue(dimensionId, id, name)}>${icon('delete')}</button>
   </div>`;
 }

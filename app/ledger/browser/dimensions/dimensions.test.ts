@@ -42,7 +42,7 @@ test('classes are listed where they are tracked; one that entries name is deacti
   await page.locator('#classLocationName').fill('Repairs');
   await page.locator('#classLocationParent').selectOption('Shop');
   await press('Save');
-  await value('└ Repairs').waitFor();
+  await value('Repairs').waitFor();
   assert.match(await classRow('Repairs').innerText(), /^Repairs\s+Shop\s+Active/);
 
   // Neither a class nor what stands below it can be its parent.
@@ -92,7 +92,7 @@ test('a company defines dimensions of its own, with values on three levels', asy
     await press('Save');
     await value(name).waitFor();
   }
-  assert.deepEqual(await textsOf('.dimension-value > .clip'), ['North', '└ York', '└ Mill']);
+  assert.deepEqual(await textsOf('.dimension-value > .clip'), ['North', 'York', 'Mill']);
 
   await value('York').getByRole('button', button('Edit')).click();
   assert.deepEqual(await textsOf('#dimensionValueParent option'), ['None (top-level)', 'North']);

@@ -95,7 +95,7 @@ function rowTemplate(entry: ListedTransaction): TemplateResult {
   const { id, description, transaction_date: date, reference_number: reference, is_voided: isVoided } = entry;
   const name = description || 'Transaction';
   return html`<tr class=${isVoided ? 'text-muted' : ''} data-transaction-id=${isVoided ? nothing : id}>
-    <td class="clip" title=${name}>${
+    <td class="clip fills" title=${name}>${
       isVoided ? html`${name} (VOIDED)` : html`<button type="button" class="btn-link">${name}</button>`
     }
       <div class="text-small text-muted">${formatDateDisplay(date)} - Ref: ${reference || 'N/A'}</div></td>
@@ -111,7 +111,7 @@ function detailsTemplate(entry: StoredEntry): TemplateResult {
     <div class="table-wrap"><table class="table">
       <thead><tr><th>Account</th><th class="amount">Debit</th><th class="amount">Credit</th></tr></thead>
       <tbody>${entries.map(
-        (line) => html`<tr><td class="clip" title=${line.account_name}>${line.account_name}</td>
+        (line) => html`<tr><td class="clip fills" title=${line.account_name}>${line.account_name}</td>
           <td class="amount">${amount(line.debit)}</td><td class="amount">${amount(line.credit)}</td></tr>`,
       )}</tbody>
     </table></div>

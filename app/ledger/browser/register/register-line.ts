@@ -1,10 +1,11 @@
 // A saved line of the register. Its markup is as plain as it can be: a page has a hundred of them, and is drawn anew after
 // each entry.
 import { html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
-import { formatCurrency } from '../../../frame/browser/format.ts';
+import { icon } from '../../../frame/browser/icons.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { mayWrite } from '../../../frame/browser/state.ts';
 import { typeIcon } from '../../../frame/browser/type-icon.ts';
+import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import { reconciliationMarks } from '../../../reconciliation/browser/reconciliation-marks.ts';
 import type { RegisterLine } from '../../common/register-line.ts';
 import { getAccountFullPath } from '../accounts/account-path.ts';
@@ -26,7 +27,7 @@ export function lineTemplate(line: RegisterLine): TemplateResult {
     <td class="amount">${amount(line.debit_amount)}</td>
     <td class="cell-tax-col"></td>
     <td class="clip" title=${offsetPath(line)}>${line.offset_account_name}</td>
-    <td class="cell-balance amount">${formatCurrency(line.balance)}</td>
+    <td class=${Number(line.balance) === 0 ? 'cell-balance amount zero' : 'cell-balance amount'}>${balanceText(line.balance)}</td>
     <td class="register-status"><button type="button" tabindex="-1" ?disabled=${!mayWrite()}
       class="row-button excel-register-action-btn status-${line.is_reconciled}" data-action="status" title=${status.title}
       aria-label=${status.title}>${status.sign}</button></td>
@@ -35,11 +36,9 @@ export function lineTemplate(line: RegisterLine): TemplateResult {
 }
 
 const lineButtons = html`<button type="button" tabindex="-1" class="row-button excel-register-action-btn edit"
-    data-action="edit" title="Edit Transaction">✎</button><button type="button" tabindex="-1"
-    class="row-button excel-register-action-btn copy" data-action="copy" title="Copy Transaction"><svg viewBox="0 0 24 24"
-    width="14" height="14" fill="none" stroke="currentColor" stroke-width="2" aria-hidden="true"
-    ><path d="M9 9h11v11H9zM6 15H4V4h11v2"></path></svg></button><button type="button" tabindex="-1"
-    class="row-button excel-register-action-btn delete" data-action="delete" title="Delete Transaction">✕</button>`;
+    data-action="edit" title="Edit Transaction">${icon('edit')}</button><button type="button" tabindex="-1"
+    class="row-button excel-register-action-btn copy" data-action="copy" title="Copy Transaction">${icon('copy')}</button><button type="button" tabindex="-1"
+    class="row-button excel-register-action-btn delete" data-action="delete" title="Delete Transaction">${icon('delete')}</button>`;
 
 function offsetPath({ offset_account_id: id, offset_account_name: name }: RegisterLine): string {
   const path = getAccountFullPath(id ?? name);
@@ -47,5 +46,10 @@ function offsetPath({ offset_account_id: id, offset_account_name: name }: Regist
 }
 
 function amount(value: string): string {
-  return Number(value) === 0 ? '' : formatCurrency(value).replace('$', '');
+  return Number(value) === 0 ? '' : balanceText(value);
+}
+
+/** The currency sign stands beside the opening balance only. */
+export function balanceText(value: number | string): string {
+  return formatMoney(toCents(value) ?? 0, '');
 }

@@ -1,5 +1,6 @@
 // The register's own menu under the right mouse button or the menu key.
 import { drawInto, html } from '../../../frame/browser/draw.ts';
+import { type IconName, icon } from '../../../frame/browser/icons.ts';
 import { placeOf, toPagePixels, windowSize } from '../../../frame/browser/placement.ts';
 import { mayWrite } from '../../../frame/browser/state.ts';
 import { addRegisterTransactionQuickEntry } from './register-entry.ts';
@@ -16,11 +17,9 @@ export function getRegisterContextMenu(): HTMLElement {
   menu = drawInto(
     document.body,
     html`<div id="registerContextMenu" class="register-menu" role="menu" hidden>
-      ${item('insert-below', '➕', 'Insert transaction line below')}${item('insert-end', '⬇️', 'Add transaction line at bottom')}${item(
-        'delete',
-        '✕',
-        'Delete this transaction',
-      )}</div>`,
+      ${item('insert-below', 'add', 'Insert transaction line below')}
+      ${item('insert-end', 'down', 'Add transaction line at bottom')}
+      ${item('delete', 'delete', 'Delete this transaction')}</div>`,
   );
   menu.addEventListener('keydown', moveThroughMenu);
   return menu;
@@ -84,7 +83,6 @@ function moveThroughMenu(event: KeyboardEvent): void {
   event.preventDefault();
 }
 
-function item(action: string, icon: string, label: string) {
-  return html`<button type="button" role="menuitem" data-action=${action}
-    ><span aria-hidden="true">${icon}</span>\u00a0 ${label}</button>`;
+function item(action: string, name: IconName, label: string) {
+  return html`<button type="button" role="menuitem" data-action=${action}>${icon(name)}${label}</button>`;
 }

@@ -2,11 +2,11 @@
 // fields hold.
 import { drawInto, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { complainAbout } from '../../../frame/browser/form.ts';
-import { formatCurrency } from '../../../frame/browser/format.ts';
 import { readParty, writeParty } from '../../../frame/browser/inputs/party-field.ts';
 import { centsToDecimal, parseAmount } from '../../../frame/common/money.ts';
 import { nameRequirement } from '../journal/line-names.ts';
 import { rowButton } from './register-buttons.ts';
+import { balanceText } from './register-line.ts';
 import {
   attachAccountPicker,
   attachPayeePicker,
@@ -169,13 +169,13 @@ function rowTemplate(start: RowStart, number: number): TemplateResult {
       ${types.map((type) => html`<option ?selected=${type === start.type}>${type}</option>`)}</select></td>
     <td><input type="text" class="excel-edit-input excel-edit-memo" aria-label="Memo" placeholder="Memo"
       .value=${start.memo ?? ''}></td>
-    <td>${amountField('excel-edit-payment register-credit', paymentLabel, -cents)}</td>
-    <td>${amountField('excel-edit-deposit register-debit', depositLabel, cents)}</td>
+    <td data-label=${paymentLabel}>${amountField('excel-edit-payment register-credit', paymentLabel, -cents)}</td>
+    <td data-label=${depositLabel}>${amountField('excel-edit-deposit register-debit', depositLabel, cents)}</td>
     <td class="cell-tax-col">${transactionId ? nothing : taxFields()}</td>
     <td><input type="text" id="accountInput_${number}" class="excel-edit-input excel-edit-account account-select"
       aria-label="Account" placeholder="Type or select account..."
       ><div id="accountDropdown_${number}"></div></td>
-    <td class="cell-balance amount"><span class="register-row-balance">${formatCurrency(start.balance)}</span
+    <td class="cell-balance amount"><span class="register-row-balance">${balanceText(start.balance)}</span
       ><span class="register-split-remaining" role="status" hidden></span></td>
     <td></td>
     <td class="cell-actions">${buttonsTemplate(transactionId)}</td>

@@ -94,7 +94,7 @@ export function updateRegisterSplitRemaining(entryRow: Row): void {
   place.hidden = registerSplitRows(entryRow).length === 0;
   const left = remainingCents(entryRow);
   place.classList.toggle('allocated', left === 0);
-  if (left === 0) place.textContent = '✓ fully allocated';
+  if (left === 0) place.textContent = 'fully allocated';
   else place.textContent = `${formatMoney(Math.abs(left))} ${left > 0 ? 'left' : 'over'}`;
 }
 

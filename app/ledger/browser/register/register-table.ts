@@ -4,7 +4,7 @@ import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts'
 import { formatCurrency, formatNumber } from '../../../frame/browser/format.ts';
 import { mayWrite } from '../../../frame/browser/state.ts';
 import type { RegisterLine } from '../../common/register-line.ts';
-import { lineTemplate } from './register-line.ts';
+import { balanceText, lineTemplate } from './register-line.ts';
 import { register } from './register-state.ts';
 
 type Row = HTMLTableRowElement;
@@ -78,7 +78,7 @@ function rememberFocus(body: HTMLTableSectionElement): () => void {
 function showLatestBalance(body: Element): void {
   const latest = register.lines.at(-1)?.balance ?? register.openingBalance;
   for (const row of body.querySelectorAll('.register-entry-row:not([data-below-line])'))
-    row.querySelector('.register-row-balance')!.textContent = formatCurrency(latest);
+    row.querySelector('.register-row-balance')!.textContent = balanceText(latest);
 }
 
 /** The line that a row of the open register shows. */

@@ -75,9 +75,9 @@ test('entries follow each other by keyboard alone, also while the server is slow
   await lines.nth(2).waitFor();
   await page.unrouteAll();
   assert.deepEqual(await figures(), [
-    '03/02/2026 101 -125.50 −$125.50',
-    '03/02/2026 102 2,000.00 $1,874.50',
-    '03/02/2026 103 -40.00 $1,834.50',
+    '03/02/2026 101 -125.50 −125.50',
+    '03/02/2026 102 2,000.00 1,874.50',
+    '03/02/2026 103 -40.00 1,834.50',
   ]);
   assert.deepEqual(await readBalances(books.companyId), { Checking: 1834.5, Sales: 2000, Rent: 125.5, Travel: 40 });
   const { rows } = await query(
@@ -118,7 +118,7 @@ test('a refused entry comes back with the reason, and what was typed meanwhile s
   await entryRow.first().locator('.excel-edit-date').fill('2026-04-01');
   await entryRow.first().locator('.excel-edit-memo').press('Enter');
   await lines.first().waitFor();
-  assert.deepEqual(await figures(), ['04/01/2026 7 -55.00 −$55.00']);
+  assert.deepEqual(await figures(), ['04/01/2026 7 -55.00 −55.00']);
   assert.equal(await entryRow.count(), 1);
   assert.equal(await message.count(), 0);
 });
@@ -209,7 +209,7 @@ test('a payment is split across accounts without leaving the register', async ()
   await press('Enter');
   assert.deepEqual(await readBalances(books.companyId), {});
   await parts.nth(1).locator('.register-split-amount').fill('39.996');
-  assert.equal(await remaining.innerText(), '✓ fully allocated');
+  assert.equal(await remaining.innerText(), 'fully allocated');
   await press('Enter');
   await lines.first().waitFor();
   assert.deepEqual(await readBalances(books.companyId), { Checking: -100, Rent: 60, Travel: 40 });
@@ -219,7 +219,7 @@ test('a payment is split across accounts without leaving the register', async ()
   // A copy of it begins with the same parts; without its last part the row goes back to one account.
   await lines.first().getByTitle('Copy Transaction').click();
   await parts.nth(1).waitFor();
-  assert.equal(await remaining.innerText(), '✓ fully allocated');
+  assert.equal(await remaining.innerText(), 'fully allocated');
   while ((await parts.count()) > 0) await parts.first().getByRole('button').click();
   assert.equal(await entryRow.locator('.excel-edit-account').isEnabled(), true);
   assert.equal(await remaining.isVisible(), false);
@@ -265,7 +265,7 @@ test('a line is corrected in its place, and everything that the row does not sho
   await edit.locator('.excel-edit-account').fill('Travel');
   await press('Enter');
   await lines.first().and(page.locator(':focus')).waitFor();
-  assert.deepEqual(await figures(), ['05/01/2026 A1 -90.00 −$90.00']);
+  assert.deepEqual(await figures(), ['05/01/2026 A1 -90.00 −90.00']);
   const { description, entity_type, entries } = await read();
   assert.deepEqual([description, entity_type], ['May\nFlat 2', 'vendor']);
   assert.deepEqual(
@@ -301,7 +301,7 @@ test('balances stay those of all lines under search, filter and order, and the n
   );
   await openRegister('Checking');
   const balances = async () => (await figures()).map((line) => line.split(' ').at(-1));
-  assert.deepEqual(await balances(), ['$1,000.00', '$700.00', '$650.00']);
+  assert.deepEqual(await balances(), ['1,000.00', '700.00', '650.00']);
 
   // The answer to "Sec" arrives after the one to "Third".
   await page.route('**/api/register-transactions?*search=Sec&*', async (route) => {
@@ -315,13 +315,13 @@ test('balances stay those of all lines under search, filter and order, and the n
   await search.fill('Third');
   await lines.nth(1).waitFor({ state: 'detached' });
   await (await late).finished();
-  assert.deepEqual(await figures(), ['03/05/2026  -50.00 $650.00']);
+  assert.deepEqual(await figures(), ['03/05/2026  -50.00 650.00']);
 
   await search.fill('nothing like it');
   await page.getByRole('button', { name: 'Show all lines' }).click();
   await lines.nth(2).waitFor();
   await page.getByLabel('Order').selectOption('newest');
-  assert.deepEqual(await balances(), ['$650.00', '$700.00', '$1,000.00']);
+  assert.deepEqual(await balances(), ['650.00', '700.00', '1,000.00']);
 
   const line = (await books.get(`/api/transactions/${ids[1]}`)).body.entries.find((line: any) => line.credit > 0).id;
   const status = body.locator(`[data-line-id="${line}"]`).getByRole('button').first();
@@ -331,7 +331,7 @@ test('balances stay those of all lines under search, filter and order, and the n
   }
   await page.getByLabel('Hide reconciled').check();
   await lines.nth(2).waitFor({ state: 'detached' });
-  assert.deepEqual(await balances(), ['$650.00', '$1,000.00']);
+  assert.deepEqual(await balances(), ['650.00', '1,000.00']);
 });
 
 test('the menu of a line inserts below it with its date, and deletes it', async () => {
@@ -376,7 +376,7 @@ test('a long register opens at its newest page and lines, and keeps its place wh
   await openRegister('Checking');
   await entryRow.waitFor();
   assert.equal(await lines.count(), 100);
-  assert.equal((await figures()).at(-1), '08/19/2026 230 10.00 $2,300.00');
+  assert.equal((await figures()).at(-1), '08/19/2026 230 10.00 2,300.00');
   assert.equal(await lines.last().evaluate((row) => row.getBoundingClientRect().bottom < innerHeight), true);
   assert.equal(await page.locator('#registerPageInfo').innerText(), 'Page 1 of 3');
   assert.equal(await page.getByRole('button', { name: 'Newer lines' }).isDisabled(), true);
@@ -393,7 +393,7 @@ test('a long register opens at its newest page and lines, and keeps its place wh
 
   await page.getByRole('button', { name: 'Oldest lines' }).click();
   await page.getByText('Page 3 of 3').waitFor();
-  assert.deepEqual((await figures()).slice(0, 1), ['01/02/2026 1 10.00 $10.00']);
+  assert.deepEqual((await figures()).slice(0, 1), ['01/02/2026 1 10.00 10.00']);
   assert.equal(await page.getByRole('button', { name: 'Older lines' }).isDisabled(), true);
   await page.getByRole('button', { name: 'Newer lines' }).click();
   await page.getByText('Page 2 of 3').waitFor();
@@ -407,7 +407,7 @@ test('a long register opens at its newest page and lines, and keeps its place wh
   await page.getByLabel('Order').selectOption('newest');
   await openRegister('Sales');
   await entryRow.waitFor();
-  assert.match((await figures())[0]!, /^8\/19\/2026 230 /);
+  assert.match((await figures())[0]!, /^08\/19\/2026 230 /);
   assert.equal(await scroll.evaluate((element) => element.scrollTop), 0, 'the newest line is in sight');
 });
 
@@ -439,7 +439,7 @@ test('a payee and an account that are not on file yet are created from the row',
 test('a half typed entry moves into the form for transactions, and is asked for before it gets lost', async () => {
   await openRegister('Checking');
   await typeRow('baker', '9', '', 'Order', '', '300', 'sales');
-  await page.getByRole('button', { name: '← Chart of Accounts' }).click();
+  await page.locator('#registerContent').getByRole('link', { name: 'Chart of Accounts' }).click();
   await page.getByRole('button', { name: 'Keep editing' }).click();
   await page.getByRole('button', { name: 'Switch company' }).click();
   await page.locator('.company-item').first().click();

@@ -1,6 +1,7 @@
 // The register of one account: its lines with the balance after each, and a row at its end in which the next entry is
 // typed.
-import { addStyles, drawInto, html } from '../../../frame/browser/draw.ts';
+import { addStyles, html } from '../../../frame/browser/draw.ts';
+import { type IconName, icon } from '../../../frame/browser/icons.ts';
 import { type Account, accountList, customerList, vendorList } from '../../../frame/browser/lists.ts';
 import { publish } from '../../../frame/browser/publish.ts';
 import { isAborted, request } from '../../../frame/browser/request.ts';
@@ -85,9 +86,11 @@ publish({
 let accountsScrollPosition = 0;
 
 const section = mountView('register', {
-  actions: html`<button type="button" class="btn btn-quiet" @click=${goBackToAccounts}>← Chart of Accounts</button>
-    <button type="button" class="btn" @click=${printRegister}>Print</button>
-    <button type="button" class="btn btn-primary" id="registerAddLine" @click=${() => addExcelStyleRegisterRow()}>New entry</button>`,
+  parent: 'accounts',
+  openParent: goBackToAccounts,
+  actions: html`<button type="button" class="btn btn-quiet" @click=${printRegister}>${icon('print')}Print</button>
+    <button type="button" class="btn btn-primary" id="registerAddLine" @click=${() => addExcelStyleRegisterRow()}
+      >${icon('add')}New entry</button>`,
   body: html`${controlsTemplate()}
     <div class="table-wrap fills-view" id="registerScroll">
       <table id="registerTable" class="table excel-register-table register-no-tax">
@@ -96,21 +99,21 @@ const section = mountView('register', {
           <th class="col-memo">Memo</th><th class="col-amount amount" id="registerPaymentHead">Payment</th>
           <th class="col-amount amount" id="registerDepositHead">Deposit</th><th class="cell-tax-col">Tax</th>
           <th class="col-account">Account</th><th class="col-balance amount">Balance</th>
-          <th class="col-status" title="Reconciled">✓</th><th class="col-actions"><span class="visually-hidden">Actions</span></th>
+          <th class="col-status" title="Reconciled">${icon('reconcile')}</th><th class="col-actions"><span class="visually-hidden">Actions</span></th>
         </tr></thead>
         <tbody id="registerTableBody"></tbody>
       </table>
     </div>
-    <nav id="registerPagination" class="toolbar hidden" aria-label="Pages">
-      ${pageButton('regPageFirst', 'first', '«', 'Newest lines')}${pageButton('regPagePrev', 'prev', '‹', 'Newer lines')}
-      <span id="registerPageInfo"></span>
-      ${pageButton('regPageNext', 'next', '›', 'Older lines')}${pageButton('regPageLast', 'last', '»', 'Oldest lines')}
-      <span id="registerTotalInfo" class="register-hint"></span>
+    <nav id="registerPagination" class="table-foot hidden" aria-label="Pages">
+      <span id="registerTotalInfo"></span><span class="spacer"></span><span id="registerPageInfo"></span>
+      <span class="pager">${pageButton('regPageFirst', 'first', 'first', 'Newest lines')}
+        ${pageButton('regPagePrev', 'prev', 'left', 'Newer lines')}${pageButton('regPageNext', 'next', 'right', 'Older lines')}
+        ${pageButton('regPageLast', 'last', 'last', 'Oldest lines')}</span>
     </nav>`,
 });
 const title = section.querySelector<HTMLElement>('.content-title')!;
 title.id = 'registerAccountName';
-title.after(drawInto(section, html`<p id="registerAccountInfo" class="register-hint"></p>`));
+section.querySelector('.record-title > p')!.id = 'registerAccountInfo';
 watchRegisterRows(registerBody());
 watchRegisterMenu();
 
@@ -218,14 +221,15 @@ async function printRegister(): Promise<void> {
 }
 
 function controlsTemplate() {
-  return html`<div class="toolbar excel-register-controls">
+  return html`<div class="toolbar filters excel-register-controls" role="search">
     <select id="registerDatePreset" class="form-select" aria-label="Dates" @change=${applyRegisterDatePreset}>
       ${Object.entries(datePresets).map(([key, label]) => html`<option value=${key}>${label}</option>`)}
     </select>
-    <input type="date" id="registerDateFrom" class="form-input" aria-label="From" @change=${applyTypedDates}>
-    <input type="date" id="registerDateTo" class="form-input" aria-label="To" @change=${applyTypedDates}>
-    <input type="search" id="registerSearch" class="form-input" placeholder="Search this register"
-      aria-label="Search this register" @input=${searchSoon}>
+    <span class="date-range">
+      <input type="date" id="registerDateFrom" class="form-input" aria-label="From" @change=${applyTypedDates}><span>to</span>
+      <input type="date" id="registerDateTo" class="form-input" aria-label="To" @change=${applyTypedDates}></span>
+    <label class="search-field">${icon('search')}<span class="visually-hidden">Search this register</span>
+      <input type="search" id="registerSearch" class="form-input" placeholder="Search this register" @input=${searchSoon}></label>
     <label class="checkbox"><input type="checkbox" id="registerHideReconciled" @change=${filterRegisterTransactions}>
       Hide reconciled</label>
     <button type="button" class="btn btn-quiet" @click=${clearRegisterFilters}>Clear</button>
@@ -236,9 +240,9 @@ function controlsTemplate() {
   </div>`;
 }
 
-function pageButton(id: string, direction: PageDirection, sign: string, label: string) {
-  return html`<button type="button" class="btn btn-small" id=${id} title=${label} aria-label=${label}
-    @click=${() => registerPageNav(direction)}>${sign}</button>`;
+function pageButton(id: string, direction: PageDirection, name: IconName, label: string) {
+  return html`<button type="button" class="row-button" id=${id} title=${label} aria-label=${label}
+    @click=${() => registerPageNav(direction)}>${icon(name)}</button>`;
 }
 
 function contentArea(): HTMLElement {

@@ -1,5 +1,6 @@
 // The block of the settings that closes all days up to a date: nothing can be posted, changed or voided there.
 import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
+import { icon } from '../../../frame/browser/icons.ts';
 import { formatDateDisplay, toLocalDateStr } from '../../../frame/browser/local-dates.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -53,10 +54,10 @@ async function changeLockDate(date: string | null, done: string): Promise<void> 
 
 function statusTemplate({ lock_date: date, set_at: setAt }: LockDate): TemplateResult {
   if (date === null)
-    return html`<div class="message message-success">🔓 <strong>No lock date set.</strong> All periods are open for
+    return html`<div class="message message-success">${icon('unlock')} <strong>No lock date set.</strong> All periods are open for
       editing.</div>`;
   const setOn = formatDateDisplay(toLocalDateStr(setAt)) || 'unknown';
-  return html`<div class="message message-warning">🔒 <strong>Lock active:</strong> Transactions on or before
+  return html`<div class="message message-warning">${icon('lock')} <strong>Lock active:</strong> Transactions on or before
     ${formatDateDisplay(date)} are locked. Set on ${setOn}.</div>`;
 }
 

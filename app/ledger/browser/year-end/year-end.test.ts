@@ -52,7 +52,7 @@ test('years are closed from the settings, and reopened', async () => {
   await notice('Please select a fiscal year end date');
 
   await page.getByLabel('Fiscal year ending').fill(`${eldest}-06-30`);
-  await page.getByText(`No fiscal year that waits to be closed ends on 6/30/${eldest}.`).waitFor();
+  await page.getByText(`No fiscal year that waits to be closed ends on 06/30/${eldest}.`).waitFor();
   await page.getByLabel('Fiscal year ending').fill(`${eldest}-12-31`);
   await page.getByText('net income $1,250,000.50, accounts to close: 1').waitFor();
   await screenshot('year-end');
@@ -68,11 +68,11 @@ test('years are closed from the settings, and reopened', async () => {
 
   // The lock date refuses with the server's sentence, and the user goes on.
   await books.put('/api/settings/lock-date', { lock_date: `${eldest}-12-31` });
-  await button('↩️ Reopen').click();
+  await button('Reopen').click();
   await question.getByRole('button', { name: 'Reopen' }).click();
   await notice(`Cannot reopen the fiscal year ending ${eldest}-12-31`);
   await books.put('/api/settings/lock-date', { lock_date: null });
-  await button('↩️ Reopen').click();
+  await button('Reopen').click();
   await question.getByRole('button', { name: 'Reopen' }).click();
   await closings.getByText('No fiscal years have been closed yet.').waitFor();
   assert.equal((await readBalances(books.companyId)).Sales, 1_250_300.5);
@@ -86,9 +86,9 @@ test('the prompt closes the ticked years one after the other, and goes on after 
   await years.first().waitFor();
   await screenshot('year-end-prompt');
   assert.deepEqual(await years.allInnerTexts(), [
-    `Fiscal Year ${eldest}\nPeriod: 5/2/${eldest} - 12/31/${eldest}\nNet Income: $1,250,000.50 (1 accounts to close)`,
-    `Fiscal Year ${middle}\nPeriod: 1/1/${middle} - 12/31/${middle}\nNet Income: −$800.00 (1 accounts to close)`,
-    `Fiscal Year ${last}\nPeriod: 1/1/${last} - 12/31/${last}\nNet Income: $0.00 (2 accounts to close)`,
+    `Fiscal Year ${eldest}\nPeriod: 05/02/${eldest} - 12/31/${eldest}\nNet Income: $1,250,000.50 (1 accounts to close)`,
+    `Fiscal Year ${middle}\nPeriod: 01/01/${middle} - 12/31/${middle}\nNet Income: −$800.00 (1 accounts to close)`,
+    `Fiscal Year ${last}\nPeriod: 01/01/${last} - 12/31/${last}\nNet Income: $0.00 (2 accounts to close)`,
   ]);
   assert.deepEqual(
     await page

@@ -1,6 +1,7 @@
 // Closing fiscal years one at a time, and the closed ones, which can be reopened.
 import { draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
+import { icon } from '../../../frame/browser/icons.ts';
 import { formatDateDisplay, toLocalDateStr } from '../../../frame/browser/local-dates.ts';
 import { confirmDialog } from '../../../frame/browser/modal.ts';
 import { showNotice, showProgress } from '../../../frame/browser/notice.ts';
@@ -132,7 +133,7 @@ export async function reopenAllFiscalYears(): Promise<void> {
   }
   const yearEnds = closings.map(({ fiscal_year_end: yearEnd }) => yearEnd);
   const agrees = await confirmDialog({
-    title: '⚠️ REOPEN ALL FISCAL YEARS?',
+    title: 'REOPEN ALL FISCAL YEARS?',
     message: `This will reopen ${yearEnds.length} closed year(s):
 ${yearEnds.map((yearEnd) => `• ${yearOf(yearEnd)}`).join('\n')}
 
@@ -149,7 +150,7 @@ Are you sure you want to continue?`,
   if (!agrees) return;
   const reopening = changeYears(yearEnds.toSorted(), reopenYear);
   const { length: failed } = await showProgress(`Reopening ${yearEnds.length} fiscal year(s)...`, reopening);
-  if (failed === 0) showNotice(`✅ Successfully reopened all ${yearEnds.length} fiscal year(s)!`, 'success');
+  if (failed === 0) showNotice(`Successfully reopened all ${yearEnds.length} fiscal year(s)!`, 'success');
   else
     showNotice(`Reopened ${yearEnds.length - failed} year(s), ${failed} failed. Check console for details.`, 'warning');
 }
@@ -213,8 +214,7 @@ function closingTemplate(closing: ClosedYear): TemplateResult {
     <td><strong>Fiscal Year Ending ${formatDateDisplay(yearEnd)}</strong>
       <div class="text-small text-muted">Net Income: ${formatCurrency(netIncome)} | Closed by ${closedBy ?? 'Unknown'} on
         ${formatDateDisplay(toLocalDateStr(closedOn))}</div></td>
-    <td class="row-actions writes"><button type="button" class="btn btn-small" @click=${() => reopenFiscalYear(yearEnd)}>↩️
-      Reopen</button></td>
+    <td class="row-actions writes"><button type="button" class="btn btn-small" @click=${() => reopenFiscalYear(yearEnd)}>${icon('undo')}Reopen</button></td>
   </tr>`;
 }
 
