@@ -37,7 +37,8 @@ onCompanyChanged(() => {
 export async function loadTaxCodes(): Promise<TaxCode[]> {
   const { companyId } = state;
   if (companyId === null) return [];
-  if (Date.now() < taxCodesFailedUntil) return taxCodesCache.current();
+  // Most companies have no codes, and the register asks for them with each new row.
+  if (taxCodesCache.isFresh || Date.now() < taxCodesFailedUntil) return taxCodesCache.current();
   try {
     const codes = await taxCodesCache.load();
     if (taxCodesCache.isFresh) {

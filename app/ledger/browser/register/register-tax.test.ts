@@ -23,6 +23,7 @@ test('the register suggests the tax of an entry and posts it on its own account'
   assert.equal(await tax.isVisible(), false);
   const components = [{ name: 'GST', rate: 7, recoverable: true }];
   await books.post('/api/tax-codes', { code: 'GST', name: 'GST', components });
+  await page.evaluate(() => (window as any).loadTaxCodesSettings());
   await open('Rent');
   assert.equal(await tax.isVisible(), false);
   await open('Checking');
