@@ -2,7 +2,7 @@
 import type { FastifyReply } from 'fastify';
 import { isConnectionError } from './database.ts';
 import { logError } from './health/error-log.ts';
-import { Refusal } from './refusal.ts';
+import { Question, Refusal } from './refusal.ts';
 import { Answer } from './routes.ts';
 
 export function sendResult(reply: FastifyReply, result: unknown): FastifyReply {
@@ -27,6 +27,7 @@ const unreadable: Record<number, string> = {
 
 /** What the HTTP layer and the database say of a request that was wrong, in words for people. */
 function refusalOf(error: unknown): Refusal | null {
+  if (error instanceof Question) return error.refusal;
   const { code = '', statusCode } = error as { code?: string; statusCode?: number };
   if (isConnectionError(error))
     return new Refusal(503, 'The database cannot be reached at the moment. Please try again in a few seconds.');

@@ -14,6 +14,19 @@ export class Refusal extends Error {
   }
 }
 
+/**
+ * Asks the caller to agree to a consequence, and ends the whole request until they do. It is no `Refusal`, since whoever
+ * saves many records gets over the refusal of one.
+ */
+export class Question extends Error {
+  readonly refusal: Refusal;
+
+  constructor(sentence: string, flags: Record<string, unknown>) {
+    super(sentence);
+    this.refusal = new Refusal(409, sentence, flags);
+  }
+}
+
 export function badRequest(sentence: string, flags?: Record<string, unknown>): Refusal {
   return new Refusal(400, sentence, flags);
 }

@@ -17,14 +17,17 @@ export function validateTransactionBalance(lines: readonly Record<string, unknow
   const credit = sum(credits);
   // Compared in hundredths of a cent: 100 - 99.99 is a little more than 0.01 in binary.
   if (Math.round(Math.abs(debit - credit) * 10_000) > 100)
-    return { valid: false, error: unbalancedSentence(debit, credit) };
+    return { valid: false, error: unbalancedSentence(inCents(debit), inCents(credit)) };
   if (lines.length < 2) return { valid: false, error: 'Transaction must have at least 2 entries' };
   return { valid: true };
 }
 
-export function unbalancedSentence(debits: number | string, credits: number | string): string {
-  const [debit, credit] = [debits, credits].map((total) => centsToDecimal(toCents(total) ?? 0));
-  return `Transaction not balanced. Debits: $${debit}, Credits: $${credit}`;
+export function unbalancedSentence(debits: string, credits: string): string {
+  return `Transaction not balanced. Debits: $${debits}, Credits: $${credits}`;
+}
+
+function inCents(total: number): string {
+  return centsToDecimal(toCents(total) ?? 0);
 }
 
 function amountOf(value: unknown): number {

@@ -25,7 +25,7 @@ export interface BalancedLine extends Omit<EntryLine, 'debit' | 'credit'> {
   cents: number;
 }
 
-/** The sums of both sides as texts, when they differ by half a cent or more. */
+/** The sums of both sides as texts that differ. */
 export interface Imbalance {
   debits: string;
   credits: string;
@@ -34,13 +34,18 @@ export interface Imbalance {
 export function findImbalance(lines: readonly EntryLine[]): Imbalance | null {
   const debits = exactSum(lines.map((line) => line.debit));
   const credits = exactSum(lines.map((line) => line.credit));
-  const rest = debits.rest - credits.rest;
-  // A sum of binary fractions: a half may come out a little smaller.
-  if (Math.abs(debits.cents - credits.cents + rest) < 0.5 - 1e-6) return null;
-  return { debits: sumText(debits), credits: sumText(credits) };
+  const difference = Math.abs(debits.cents - credits.cents + debits.rest - credits.rest);
+  // Sums of binary fractions: a half may come out a little smaller or larger.
+  if (difference < 0.5 - 1e-6) return null;
+  // A tax of 0.615 beside 12.30 is charged as 12.92: then the rounded lines agree.
+  if (difference < 0.5 + 1e-6 && debits.cents === credits.cents) return null;
+  return textsOf(debits, credits);
 }
 
-/** Rounds every line to cents; what rounding leaves between the two sides goes to the largest line that it touched. */
+/**
+ * Rounds every line to cents; what rounding leaves between the two sides goes to the largest line that it touched. Lines
+ * of 0.00 beside others say nothing, but those that are stored stay, and so do all of an invoice over 0.00.
+ */
 export function balanceLines(lines: readonly EntryLine[]): BalancedLine[] {
   if (lines.length < 2) throw badRequest('Transaction must have at least 2 entries');
   const imbalance = findImbalance(lines);
@@ -51,7 +56,8 @@ export function balanceLines(lines: readonly EntryLine[]): BalancedLine[] {
   const balanced = lines.map(roundLine);
   const left = balanced.reduce((sum, line) => sum + line.cents, 0);
   if (left !== 0) largestOf(balanced.filter((_, index) => isRounded(lines[index]!))).cents -= left;
-  return balanced;
+  const telling = balanced.filter((line) => line.cents !== 0 || line.id);
+  return telling.some((line) => line.cents !== 0) ? telling : balanced;
 }
 
 export function debitTotal(lines: readonly BalancedLine[]): number {
@@ -110,6 +116,10 @@ function exactSum(amounts: Amount[]): ExactSum {
   return sum;
 }
 
-function sumText({ cents, rest }: ExactSum): string {
-  return centsToDecimal(Math.round(cents + rest));
+/** In cents, or with the further decimals that tell them apart. */
+function textsOf(...sums: [ExactSum, ExactSum]): Imbalance {
+  const [debits, credits] = sums.map(({ cents, rest }) => centsToDecimal(Math.round(cents + rest))) as [string, string];
+  if (debits !== credits) return { debits, credits };
+  const [exactDebits, exactCredits] = sums.map(({ cents, rest }) => ((cents + rest) / 100).toFixed(3));
+  return { debits: exactDebits!, credits: exactCredits! };
 }

@@ -33,6 +33,14 @@ test('lines are rounded to cents and stay in balance', () => {
     [[-5], [-5], [-500, 500]],
     [[100.01], [100], unbalanced],
     [[100.005], [100], unbalanced],
+    [['12.30', 0.615], [12.92], [1230, 62, -1292]],
+    [[4.305, 4.305, 4.305], [12.92], { message: 'Journal entry does not balance (debits 12.915, credits 12.920)' }],
+    [
+      [10, 0, 0.004],
+      [10, ''],
+      [1000, -1000],
+    ],
+    [[0], [0], [0, 0]],
     [[1e14], [1e14], { message: 'An amount is too large' }],
   ];
   for (const [debits, credits, expected] of cases) {

@@ -1,6 +1,8 @@
 // What an entry form saves at once: the journal entry and its values in the tracking dimensions.
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { toCents } from '../../../frame/common/money.ts';
 import type { Actor } from '../../../frame/server/audit.ts';
+import { badRequest } from '../../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { holdRecord } from '../../../frame/server/rows.ts';
 import { saveTags } from '../dimensions/tags.ts';
@@ -15,6 +17,8 @@ import { holdRecords, recordsNamedBy } from './named-records.ts';
 
 export async function saveTransaction(companyId: number, userId: number | null, body: unknown): Promise<PostedEntry> {
   const entry = readEntryBody(body);
+  if (!entry.lines.some((line) => toCents(line.debit) || toCents(line.credit)))
+    throw badRequest('The transaction has no amount. Enter one.');
   const posting = { companyId, userId, header: entry.header, lines: entry.lines };
   const request = keyedRequest(companyId, body);
   const named = recordsNamedBy(entry);

@@ -145,6 +145,17 @@ test('what the books do not allow is refused and leaves nothing behind', async (
       'Transaction not balanced. Debits: $100.00, Credits: $99.99',
     ],
     [() => create(bodyOf('2025-03-01', [])), 400, 'Transaction must have at least 2 entries'],
+    [
+      () =>
+        create(
+          bodyOf('2025-03-01', [
+            ['Checking', 0, 0],
+            ['Sales', 0, 0.001],
+          ]),
+        ),
+      400,
+      'The transaction has no amount. Enter one.',
+    ],
     [() => create(bodyOf('2025-02-30', sound)), 400, 'A valid transaction date is required'],
     [() => create(bodyOf('2025-01-31', sound)), 403, lockSentence('create')],
     [

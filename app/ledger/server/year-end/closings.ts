@@ -2,7 +2,7 @@
 // its entry would no longer carry all of it. The year can be closed again afterwards.
 import { type Actor, auditAfterCommit, currentActor } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
-import { Refusal } from '../../../frame/server/refusal.ts';
+import { Question } from '../../../frame/server/refusal.ts';
 import { EXPENSE_TYPES_SQL, INCOME_TYPES_SQL } from '../../common/account-types.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import { noteJournalChange } from '../journal/balances.ts';
@@ -100,7 +100,7 @@ export async function reopenYears(
   const actor = currentActor();
   const unasked = years.filter((year) => actor?.agreed && !actor.agreed.includes(year.fiscalYearEnd));
   if (unasked.length > 0)
-    throw new Refusal(409, `This reopens closed fiscal years: ${unasked.map(({ year }) => year).join(', ')}`, {
+    throw new Question(`This reopens closed fiscal years: ${unasked.map(({ year }) => year).join(', ')}`, {
       closedYears: unasked,
     });
 
