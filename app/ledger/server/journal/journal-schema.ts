@@ -129,6 +129,13 @@ export const journalSchema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS fiscal_year_closings_by_user ON fiscal_year_closings (closed_by)
         WHERE closed_by IS NOT NULL;
 
+      -- Year ends whose closing a late posting took back. They can be closed again, wherever the company's years end by now.
+      CREATE TABLE IF NOT EXISTS reopened_fiscal_years (
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        fiscal_year_end DATE NOT NULL,
+        PRIMARY KEY (company_id, fiscal_year_end)
+      );
+
       -- Counts the closings made: a posting that began before one of them notices it at its end.
       ALTER TABLE companies ADD COLUMN IF NOT EXISTS closings_made INTEGER NOT NULL DEFAULT 0;
     `,

@@ -111,6 +111,7 @@ export async function reopenYears(
     [rows.map((closing) => closing.id), companyId, entryIds],
   );
   await removeEntries(client, entryIds);
+  if (causeIds.length > 0) await rememberYears(client, companyId, years);
   const cause = causeIds.length === 0 ? '' : ` by ${nameEntries(causeIds)}`;
   for (const { id, fiscal_year_end: end } of rows) {
     const summary = `Fiscal year ending ${end} reopened${cause}`;
@@ -118,6 +119,13 @@ export async function reopenYears(
     auditAfterCommit(client, companyId, actor ?? nobody, 'fiscal_year', id, 'reopen', summary, details);
   }
   return years;
+}
+
+async function rememberYears(client: Transaction, companyId: number, years: readonly ReopenedYear[]): Promise<void> {
+  await client.query(
+    `INSERT INTO reopened_fiscal_years (company_id, fiscal_year_end) SELECT $1, unnest($2::date[]) ON CONFLICT DO NOTHING`,
+    [companyId, years.map((year) => year.fiscalYearEnd)],
+  );
 }
 
 const nobody: Actor = { id: 0, ip: '' };

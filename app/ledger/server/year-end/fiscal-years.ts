@@ -1,7 +1,7 @@
 // Which fiscal years a company has behind it, and what a closing at a year end would cover.
 import { addDays } from '../../../frame/common/dates.ts';
 import type { Runner } from '../../../frame/server/database.ts';
-import { forbidden } from '../../../frame/server/refusal.ts';
+import { badRequest, forbidden } from '../../../frame/server/refusal.ts';
 import { todayLocal } from '../../../frame/server/today.ts';
 import { type FiscalYear, fiscalYearContaining } from '../../common/fiscal-years.ts';
 import { lockDateCovering } from './period-lock.ts';
@@ -54,6 +54,22 @@ export async function resolveCloseYearPeriod(runner: Runner, companyId: number, 
     laterClose: later,
     coveredBy: covering,
   };
+}
+
+/** Only days that end a fiscal year can be closed, or ended one before the company moved its year end. */
+export async function assertYearEnd(runner: Runner, companyId: number, day: string): Promise<void> {
+  const { rows } = await runner.query<{ fiscal_year_end: string | null; was_year_end: boolean }>(
+    `SELECT fiscal_year_end, EXISTS (
+       SELECT FROM reopened_fiscal_years WHERE company_id = $1 AND fiscal_year_end = $2
+       UNION ALL SELECT FROM fiscal_year_closings WHERE company_id = $1 AND (fiscal_year_end = $2 OR covers_from - 1 = $2)
+     ) AS was_year_end
+     FROM companies WHERE id = $1`,
+    [companyId, day],
+  );
+  const { fiscal_year_end, was_year_end } = rows[0]!;
+  const { end } = fiscalYearContaining(day, fiscal_year_end);
+  if (end !== day && !was_year_end)
+    throw badRequest(`No fiscal year ends on ${day}. The one that holds this day ends on ${end}.`);
 }
 
 /** A closing always carries the year end itself and is never moved to an open day, so a locked one stays as it is. */

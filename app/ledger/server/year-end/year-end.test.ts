@@ -102,6 +102,23 @@ test('a company that moves its year end can still close what was open before', a
   assert.deepEqual([await unclosed(), await balances()], [[], { Checking: 122, 'Retained Earnings': 122 }]);
 });
 
+test('only year ends can be closed, and those again that a late posting opened', async () => {
+  const { companyId, book, close, closedYears } = await newBooks();
+  await book('2023-05-01', 'Checking', 'Sales', 10);
+  await assert.rejects(close('2023-11-30'), {
+    message: 'No fiscal year ends on 2023-11-30. The one that holds this day ends on 2023-12-31.',
+  });
+  await close('2023-12-31');
+  await query("UPDATE companies SET fiscal_year_end = '06-30' WHERE id = $1", [companyId]);
+  await book('2023-05-02', 'Checking', 'Sales', 5);
+  assert.deepEqual(
+    (await previewUnclosedYears(companyId)).map((year) => [year.fiscalYearEnd, year.netIncome]),
+    [['2023-06-30', 15]],
+  );
+  await close('2023-12-31');
+  assert.deepEqual(await closedYears(), ['2023-12-31']);
+});
+
 test('a locked year end can neither be closed nor reopened', async () => {
   const { companyId, book, close, reopen, balances } = await newBooks();
   await book('2023-05-01', 'Checking', 'Sales', 10);

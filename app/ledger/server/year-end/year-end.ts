@@ -12,7 +12,7 @@ import { holdAccounts, journalTransaction } from '../journal/balances.ts';
 import { postEntry } from '../journal/journal.ts';
 import type { EntryLine } from '../journal/journal-lines.ts';
 import { coversDaySql, openDays, reopenYears } from './closings.ts';
-import { assertYearEndOpen, completedFiscalYearEnds, resolveCloseYearPeriod } from './fiscal-years.ts';
+import { assertYearEnd, assertYearEndOpen, completedFiscalYearEnds, resolveCloseYearPeriod } from './fiscal-years.ts';
 import { localUserId } from './period-lock.ts';
 
 /** Net income and other measures of activity leave entries of this type out. */
@@ -33,6 +33,7 @@ export async function closeFiscalYear(
   if (!isCalendarDate(yearEnd)) throw badRequest('A valid fiscal year end is required');
   if (yearEnd > todayLocal()) throw badRequest(`The fiscal year ending ${yearEnd} is not over yet`);
   return transaction(async (client) => {
+    await assertYearEnd(client, companyId, yearEnd);
     await assertYearEndOpen(client, companyId, yearEnd, 'close');
     // From here on no posting of the company can commit, and no other closing begins: what is summed up stays true.
     await holdAccounts(client, companyId);
@@ -40,6 +41,10 @@ export async function closeFiscalYear(
     const { coversFrom, coveredBy } = await resolveCloseYearPeriod(client, companyId, yearEnd);
     if (coveredBy === yearEnd) throw badRequest(`The fiscal year ending ${yearEnd} is already closed`);
     if (coveredBy) throw badRequest(`The closing of the year ending ${coveredBy} already covers ${yearEnd}`);
+    await client.query('DELETE FROM reopened_fiscal_years WHERE company_id = $1 AND fiscal_year_end = $2', [
+      companyId,
+      yearEnd,
+    ]);
     const closed = await writeClosing(client, companyId, actor, { yearEnd, coversFrom, notes });
     const summary = `Fiscal year ending ${yearEnd} closed`;
     auditAfterCommit(client, companyId, actor, 'fiscal_year', closed.closingId, 'close', summary);
@@ -152,6 +157,7 @@ export async function previewUnclosedYears(companyId: number): Promise<UnclosedY
        -- Closings keep the ends that the company's years had then, also beside a year that was opened again.
        UNION SELECT fiscal_year_end FROM fiscal_year_closings WHERE company_id = $1
        UNION SELECT covers_from - 1 FROM fiscal_year_closings WHERE company_id = $1 AND covers_from IS NOT NULL
+       UNION SELECT fiscal_year_end FROM reopened_fiscal_years WHERE company_id = $1
      ), year AS (
        SELECT greatest($3::date, lag(day) OVER (ORDER BY day) + 1) AS first_day, day AS last_day FROM year_end
      ), result AS (
