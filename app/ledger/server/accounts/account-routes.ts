@@ -61,9 +61,10 @@ export const accountRoutes: Route[] = [
   {
     method: 'PATCH',
     path: '/api/accounts/bulk-status',
-    handle: async ({ companyId, body }) => {
-      const { ids, isActive } = readStatusChange(body);
-      const { updated, blocked, systemAccounts } = await setAccountsActive(companyId, ids, isActive);
+    handle: async (call) => {
+      const { ids, isActive } = readStatusChange(call.body);
+      const change = await setAccountsActive(call.companyId, ids, isActive, actorOf(call));
+      const { updated, blocked, systemAccounts } = change;
       const warnings: string[] = [];
       if (blocked.length > 0)
         warnings.push(

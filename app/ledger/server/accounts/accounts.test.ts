@@ -177,6 +177,8 @@ test('bulk deactivation skips accounts that carry more than a cent', async () =>
       '1 account(s) were skipped because they still have a non-zero balance. ' +
       'Zero them out or move the entries first, then try again.',
   });
+  const { body: history } = await session.get(`/api/audit-log/account/${cent}`);
+  assert.equal(history[0].changes.summary, 'Account made inactive: Cent');
   const again = await session.patch('/api/accounts/bulk-status', { ids: [cent, owing], isActive: true });
   assert.deepEqual(again.body, {
     message: '2 account(s) activated',

@@ -113,6 +113,7 @@ export function setAccountsActive(
   companyId: number,
   ids: readonly unknown[],
   isActive: boolean,
+  actor: Actor,
 ): Promise<StatusChange> {
   const listed = ids.map(readId).filter((id) => id !== null);
   return transaction(async (client) => {
@@ -125,12 +126,16 @@ export function setAccountsActive(
     const blocked = isActive ? [] : rows.filter((account) => Math.abs(Number(account.net)) > SETTLED_BALANCE);
     const system = isActive ? [] : rows.filter((account) => account.is_system && !blocked.includes(account));
     const kept = new Set([...blocked, ...system]);
-    const changed = rows.filter((account) => !kept.has(account)).map((account) => account.id);
+    const changed = rows.filter((account) => !kept.has(account));
     if (changed.length > 0) {
       await client.query('UPDATE accounts SET is_active = $2, updated_at = now() WHERE id = ANY($1)', [
-        changed,
+        changed.map((account) => account.id),
         isActive,
       ]);
+      for (const { id, account_name: name } of changed) {
+        const summary = `Account made ${isActive ? 'active' : 'inactive'}: ${name}`;
+        auditAfterCommit(client, companyId, actor, 'account', id, 'update', summary);
+      }
       await invalidateReportCache(companyId, client);
     }
     return {

@@ -86,7 +86,19 @@ export async function* exportEntries(companyId: number, filters: EntryFilters): 
 
 const exportBatch = 2000;
 
-const listedColumns = `entry.*, ${partyNameSql} AS entity_name, (
+/** Many entries name their parties on their lines alone: an entry for several of them lists the first three. */
+const lineNamesSql = `(
+  SELECT string_agg(name, ', ') FROM (
+    SELECT DISTINCT COALESCE(
+      NULLIF(line.entity_name, ''),
+      (SELECT customer_name FROM customers WHERE line.entity_type = 'customer' AND id = line.entity_id),
+      (SELECT vendor_name FROM vendors WHERE line.entity_type = 'vendor' AND id = line.entity_id)) AS name
+    FROM transaction_entries line
+    WHERE line.transaction_id = entry.id AND (line.entity_name IS NOT NULL OR line.entity_id IS NOT NULL)
+    ORDER BY name LIMIT 3
+  ) named)`;
+
+const listedColumns = `entry.*, COALESCE(${partyNameSql}, ${lineNamesSql}) AS entity_name, (
   SELECT COALESCE(min(line.is_reconciled), 0)
   FROM transaction_entries line JOIN accounts account ON account.id = line.account_id
   WHERE line.transaction_id = entry.id AND ${isReconcilableSql}

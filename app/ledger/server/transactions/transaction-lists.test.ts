@@ -71,6 +71,22 @@ test('the list finds entries by each of its filters', async () => {
   assert.deepEqual(body.pagination, { page: 2, pageSize: 3, totalCount: 4, totalPages: 2 });
 });
 
+test('the list names parties that only lines carry', async () => {
+  const transaction_date = '2024-12-01';
+  const lines = [
+    { account_id: accounts.Receivable, debit: 3, entity_type: 'customer', entity_id: customerId },
+    { account_id: accounts.Receivable, debit: 4, entity_name: 'Ann' },
+    { account_id: accounts.Sales, credit: 7 },
+  ];
+  const { id } = await createTransaction(companyId, null, { transaction_date }, lines);
+  const { body } = await session.get('/api/transactions?dateTo=2024-12-31');
+  assert.deepEqual(
+    body.transactions.map((entry: { entity_name: string }) => entry.entity_name),
+    ['Ann, Zoë 100% Ltd'],
+  );
+  await session.delete(`/api/transactions/${id}`);
+});
+
 test('an export holds every entry with its lines', async () => {
   const { body } = await session.get('/api/transactions?export=true&search=train');
   assert.equal(body.length, 1);
