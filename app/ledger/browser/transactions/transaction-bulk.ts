@@ -1,6 +1,7 @@
 // What is done with all selected transactions at once.
 import { confirmDialog, messageDialog, promptUser } from '../../../frame/browser/dialogs.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
+import { newRequestKey, RequestError } from '../../../frame/browser/request.ts';
 import { checkReconciledLock } from '../../../reconciliation/browser/reconciled-guard.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import { announceReopenedYears, changeJournal } from '../journal/closed-year.ts';
@@ -10,6 +11,9 @@ import { transactionList } from './transactions-hub.ts';
 
 /** In the order in which they are offered, under the names that the server knows. */
 const operations = ['Delete Selected', 'Mark as Reviewed', 'Export Selected', 'Duplicate Selected'];
+
+/** What was asked for last and has no answer yet. It may have been done, and must not be done twice. */
+let unanswered: { asked: string; requestKey: string } | undefined;
 
 /** Asks in words what to do with the selection, for callers that can't press the buttons below the list. */
 export async function bulkOperations(): Promise<void> {
@@ -28,18 +32,23 @@ export async function executeBulkOperation(operation: string): Promise<void> {
   if (transactionIds.length === 0) return askForSelection();
   if (operation === 'Export Selected') return exportSelectedTransactions();
   if (!(await isAgreed(operation))) return;
+  const asked = JSON.stringify([operation, transactionIds]);
+  if (unanswered?.asked !== asked) unanswered = { asked, requestKey: newRequestKey() };
   try {
     const verb = operation === 'Delete Selected' ? 'delete' : 'create';
     const answer = await changeJournal<{ reopenedYears: ReopenedYear[] }>(verb, 'POST', '/api/transactions/bulk', {
       operation,
       transactionIds,
+      request_key: unanswered.requestKey,
     });
+    unanswered = undefined;
     if (!answer) return;
     transactionList.tick([]);
     journalChanged();
     showNotice(`Bulk operation "${operation}" completed successfully!`, 'success');
     announceReopenedYears(answer);
   } catch (error) {
+    if (error instanceof RequestError) unanswered = undefined;
     showFailure(error, 'Error: ', 'Bulk operation failed. Please try again.');
   }
 }

@@ -78,7 +78,7 @@ test('the good lines of a file are posted once, the others are named with what i
   await page.getByText('1–5 of 5').waitFor();
 });
 
-test('a line without an answer from the server is not posted again by itself', async () => {
+test('lines whose answers were lost are sent again and posted once', async () => {
   const books = await owner.createCompany();
   await openBooks(books.companyId);
   await signIn(books, '/?view=transactions');
@@ -95,10 +95,10 @@ test('a line without an answer from the server is not posted again by itself', a
     await route.abort();
   });
   await dialog.getByRole('button', { name: 'Import' }).click();
-  await dialog.getByText('Ready: 3').waitFor();
-  assert.equal(await dialog.getByText('No answer came').count(), 6);
+  await dialog.getByText('No answer came. Saving again is safe.').waitFor();
+  await dialog.getByText('Ready: 9').waitFor();
   await page.unroute('/api/transactions');
   await dialog.getByRole('button', { name: 'Import' }).click();
-  await dialog.getByText('Imported: 3').waitFor();
+  await page.getByText('Imported 9 transactions').waitFor();
   assert.deepEqual(await readBalances(books.companyId), { Checking: -90, Travel: 90 });
 });

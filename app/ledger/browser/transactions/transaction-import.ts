@@ -8,7 +8,7 @@ import { accountList } from '../../../frame/browser/lists.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { markModalSaved, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { RequestError, request } from '../../../frame/browser/request.ts';
+import { newRequestKey, RequestError, request } from '../../../frame/browser/request.ts';
 import { isIncomeStatementType } from '../../common/account-types.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import { announceReopenedYears, confirmClosedYears } from '../journal/closed-year.ts';
@@ -34,6 +34,8 @@ const mostLinesShown = 100;
 let rows: string[][] = [];
 let lines: ImportLine[] = [];
 let importedCount = 0;
+/** With a line's number it tells the server which transaction comes again, after an answer was lost. */
+let fileKey = '';
 
 mountModal({
   id: modalId,
@@ -77,6 +79,7 @@ async function readFile(): Promise<void> {
 function takeRows(cells: string[][]): void {
   rows = cells;
   importedCount = 0;
+  fileKey = newRequestKey();
   const countDates = (format: string) => rows.filter(([day = '']) => parseCSVDate(day, format)).length;
   // Most files have a day after the 12th, which tells days from months.
   field('importDateFormat').value = [...dateFormats].sort((one, other) => countDates(other) - countDates(one))[0]!;
@@ -116,53 +119,53 @@ async function importLines(): Promise<boolean> {
   );
   if (!(await confirmClosedYears(earning.map((line) => line.transaction!.transactionDate)))) return false;
   const before = importedCount;
-  const reopenedYears = await postAll(ready);
+  const { reopenedYears, failure } = await postAll(ready);
   const count = importedCount - before;
   drawPreview();
-  if (count > 0) journalChanged();
+  if (count > 0 || failure) journalChanged();
   announceReopenedYears({ reopenedYears });
   // What was imported can't be lost any more.
   markModalSaved(modalId);
   if (count > 0) showNotice(`Imported ${formatNumber(count, 0)} transactions`, 'success');
+  if (failure) throw failure;
   return lines.length === 0;
 }
 
-async function postAll(ready: readonly ImportLine[]): Promise<ReopenedYear[]> {
+/** `failure` is what kept the rest from being sent; they are ready to be sent again. */
+async function postAll(ready: readonly ImportLine[]): Promise<{ reopenedYears: ReopenedYear[]; failure?: unknown }> {
   const waiting = [...ready];
   const reopened = new Map<number, ReopenedYear>();
+  let failure: unknown;
   const work = async () => {
     for (let line = waiting.shift(); line; line = waiting.shift()) {
       try {
         for (const year of await post(line)) reopened.set(year.year, year);
-      } catch {
+      } catch (error) {
         // Without the server, or a session, the others would fare no better.
         waiting.length = 0;
+        failure = error;
       }
     }
   };
   await Promise.all(Array.from({ length: lanes }, work));
-  return [...reopened.values()];
+  return { reopenedYears: [...reopened.values()], failure };
 }
 
 /** Notes what became of the line, and throws when there is no use in going on. */
 async function post(line: ImportLine): Promise<ReopenedYear[]> {
   const { accounts, ...transaction } = line.transaction!;
   try {
-    const { reopenedYears } = await request<SavedEntry>('POST', '/api/transactions', transaction);
+    const body = { ...transaction, request_key: `${fileKey}-${line.number}` };
+    const { reopenedYears } = await request<SavedEntry>('POST', '/api/transactions', body);
     rows[line.number - 1] = [];
     lines = lines.filter((other) => other !== line);
     importedCount += 1;
     if (importedCount % 50 === 0) drawPreview();
     return reopenedYears;
   } catch (error) {
-    if (error instanceof RequestError && !error.endedSession) {
-      line.problem = error.message;
-      return [];
-    }
-    // It may have been posted all the same.
-    rows[line.number - 1] = [];
-    Object.assign(line, { transaction: undefined, problem: 'No answer came. Look whether the transaction is there' });
-    throw error;
+    if (!(error instanceof RequestError) || error.endedSession) throw error;
+    line.problem = error.message;
+    return [];
   }
 }
 

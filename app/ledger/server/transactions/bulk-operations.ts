@@ -2,6 +2,7 @@
 import type { Actor } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
+import { answerOnce, type KeyedRequest } from '../../../frame/server/request-keys.ts';
 import { todayLocal } from '../../../frame/server/today.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import { copyTrackingAssignments } from '../dimensions/tracking-assignments.ts';
@@ -31,12 +32,17 @@ export async function runBulkOperation(
   actor: Actor,
   name: string,
   transactionIds: readonly number[],
+  request: KeyedRequest,
 ): Promise<BulkResult> {
   const operation = Object.hasOwn(operations, name) ? operations[name] : undefined;
   if (!operation) throw badRequest(`Unknown operation. Choose one of: ${Object.keys(operations).join(', ')}`);
   const ids = [...new Set(transactionIds)];
-  const reopenedYears = await journalTransaction((client) => operation(client, companyId, actor, ids));
-  return { count: ids.length, reopenedYears };
+  return journalTransaction((client) =>
+    answerOnce(client, request, async () => {
+      const reopenedYears = await operation(client, companyId, actor, ids);
+      return { count: ids.length, reopenedYears };
+    }),
+  );
 }
 
 function deleteSelected(client: Transaction, companyId: number, actor: Actor, ids: number[]): Promise<ReopenedYear[]> {

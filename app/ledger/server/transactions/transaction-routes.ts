@@ -2,6 +2,7 @@ import { Readable } from 'node:stream';
 import { actorOf } from '../../../frame/server/audit.ts';
 import { paginationOf } from '../../../frame/server/paging.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
+import { keyedRequest } from '../../../frame/server/request-keys.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
 import { journalTransaction } from '../journal/balances.ts';
 import { deleteTransaction } from '../journal/journal-delete.ts';
@@ -39,7 +40,8 @@ export const transactionRoutes: Route[] = [
       const ids = Array.isArray(transactionIds) ? transactionIds.map(readId) : [];
       if (ids.length === 0) throw badRequest('Please select transactions first');
       if (ids.includes(null)) throw badRequest('transactionIds holds something that is no transaction id');
-      const result = await runBulkOperation(call.companyId, actorOf(call), String(operation), ids as number[]);
+      const request = keyedRequest(call.companyId, call.body);
+      const result = await runBulkOperation(call.companyId, actorOf(call), String(operation), ids as number[], request);
       return { success: true, ...result };
     },
   },

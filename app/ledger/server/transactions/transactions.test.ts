@@ -247,9 +247,13 @@ test('a selection is deleted, reviewed or copied as a whole', async () => {
   ];
   const [early, late] = [await post('2025-01-10', lines), await post('2025-02-10', lines)];
   const run = (operation: string, transactionIds: number[]) =>
-    session.post('/api/transactions/bulk', { operation, transactionIds });
+    session.post('/api/transactions/bulk', {
+      operation,
+      transactionIds,
+      request_key: `${operation} ${transactionIds}`,
+    });
 
-  assert.equal((await run('Duplicate Selected', [early, late])).body.count, 2);
+  for (const _ of ['first', 'sent again']) assert.equal((await run('Duplicate Selected', [early, late])).body.count, 2);
   assert.deepEqual(await balances(), { Checking: 40, Sales: 40 });
   await run('Mark as Reviewed', [early]);
   assert.equal((await session.get(`/api/transactions/${early}`)).body.review_status, 'reviewed');
