@@ -173,5 +173,10 @@ export async function deleteDocument(
 ): Promise<ReopenedYear[]> {
   const reopenedYears = await unpostDocument(client, kind, caller, stored);
   await client.query(`DELETE FROM ${kind.table} WHERE id = $1`, [stored.id]);
+  if (kind.tagged)
+    await client.query(
+      'DELETE FROM tracking_assignments WHERE company_id = $1 AND entity_type = $2 AND entity_id = $3',
+      [caller.companyId, kind.tagged, stored.id],
+    );
   return reopenedYears;
 }

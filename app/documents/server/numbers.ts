@@ -49,7 +49,8 @@ export function trailingNumber(number: string): number {
 
 const longestCounter = 9;
 
-async function holdSeries(client: Transaction, companyId: number, kind: Numbered): Promise<number> {
+/** Keeps the series to this transaction. Whoever locks other documents before taking a number calls it first. */
+export async function holdSeries(client: Transaction, companyId: number, kind: Numbered): Promise<number> {
   const read = () =>
     client.query<{ last_number: string }>(
       'SELECT last_number FROM document_series WHERE company_id = $1 AND document_type = $2 FOR NO KEY UPDATE',

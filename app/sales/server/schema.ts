@@ -124,4 +124,123 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS estimates_by_customer ON estimates (customer_id) WHERE customer_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS estimates_by_rep ON estimates (sales_rep_id) WHERE sales_rep_id IS NOT NULL;`,
   },
+  {
+    name: 'estimates as documents',
+    run: `
+      ALTER TABLE estimates
+        ADD COLUMN IF NOT EXISTS tax_rate NUMERIC, -- percent, for lines without a rate of their own
+        ADD COLUMN IF NOT EXISTS tax_code_id INTEGER REFERENCES tax_codes ON DELETE SET NULL,
+        ADD COLUMN IF NOT EXISTS tax_amount DECIMAL(15,2) NOT NULL DEFAULT 0,
+        ADD COLUMN IF NOT EXISTS discount_amount DECIMAL(15,2) NOT NULL DEFAULT 0,
+        ADD COLUMN IF NOT EXISTS currency VARCHAR(3), -- empty means US dollars
+        ADD COLUMN IF NOT EXISTS exchange_rate NUMERIC, -- units of the estimate's currency for one US dollar
+        ADD COLUMN IF NOT EXISTS base_currency_total DECIMAL(15,2), -- in US dollars
+        ADD COLUMN IF NOT EXISTS transaction_id INTEGER, -- every document has one; an estimate posts nothing
+        ADD COLUMN IF NOT EXISTS retainage_percent NUMERIC,
+        ADD COLUMN IF NOT EXISTS template_id INTEGER,
+        ADD COLUMN IF NOT EXISTS custom_fields JSONB;
+      CREATE INDEX IF NOT EXISTS estimates_by_date ON estimates (company_id, estimate_date);
+      CREATE INDEX IF NOT EXISTS estimates_by_tax_code ON estimates (tax_code_id) WHERE tax_code_id IS NOT NULL;
+
+      CREATE TABLE IF NOT EXISTS estimate_items (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        estimate_id INTEGER NOT NULL REFERENCES estimates ON DELETE CASCADE,
+        line_type TEXT NOT NULL DEFAULT 'item',
+        description TEXT,
+        quantity NUMERIC NOT NULL DEFAULT 1,
+        unit_price NUMERIC NOT NULL DEFAULT 0, -- the percentage, on lines that are one
+        tax_rate NUMERIC, -- percent; empty means the estimate's
+        tax_code_id INTEGER REFERENCES tax_codes ON DELETE SET NULL,
+        amount DECIMAL(15,2) NOT NULL DEFAULT 0,
+        product_id INTEGER REFERENCES products,
+        account_id INTEGER REFERENCES accounts,
+        from_group_id INTEGER REFERENCES products ON DELETE SET NULL, -- the group that the line was expanded from
+        sort_order INTEGER NOT NULL DEFAULT 0
+      );
+      CREATE INDEX IF NOT EXISTS estimate_items_by_estimate ON estimate_items (estimate_id);
+      CREATE INDEX IF NOT EXISTS estimate_items_by_company ON estimate_items (company_id);
+      CREATE INDEX IF NOT EXISTS estimate_items_by_tax_code ON estimate_items (tax_code_id) WHERE tax_code_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS estimate_items_by_product ON estimate_items (product_id) WHERE product_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS estimate_items_by_account ON estimate_items (account_id) WHERE account_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS estimate_items_by_group ON estimate_items (from_group_id) WHERE from_group_id IS NOT NULL;`,
+  },
+  {
+    name: 'billing of estimates',
+    run: `
+      CREATE TABLE IF NOT EXISTS estimate_invoices (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        estimate_id INTEGER NOT NULL REFERENCES estimates ON DELETE CASCADE,
+        invoice_id INTEGER NOT NULL UNIQUE REFERENCES invoices ON DELETE CASCADE,
+        status_before TEXT NOT NULL, -- the estimate's, which it gets back when the invoice of its conversion is deleted
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now()
+      );
+      CREATE INDEX IF NOT EXISTS estimate_invoices_by_company ON estimate_invoices (company_id);
+      CREATE INDEX IF NOT EXISTS estimate_invoices_by_estimate ON estimate_invoices (estimate_id);
+
+      -- The estimate's line that an invoice's line bills. What is left of it is worked out from here.
+      ALTER TABLE invoice_items
+        ADD COLUMN IF NOT EXISTS estimate_item_id INTEGER REFERENCES estimate_items ON DELETE SET NULL;
+      CREATE INDEX IF NOT EXISTS invoice_items_by_estimate_item ON invoice_items (estimate_item_id)
+        WHERE estimate_item_id IS NOT NULL;
+
+      CREATE TABLE IF NOT EXISTS payment_schedule_items (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        entity_type TEXT NOT NULL, -- 'estimate' or 'invoice'
+        entity_id INTEGER NOT NULL,
+        label TEXT NOT NULL,
+        amount DECIMAL(15,2) NOT NULL DEFAULT 0,
+        due_date DATE,
+        due_condition TEXT,
+        status TEXT NOT NULL DEFAULT 'pending',
+        payment_id INTEGER,
+        invoice_id INTEGER REFERENCES invoices ON DELETE SET NULL, -- the one that billed this draw of an estimate
+        sort_order INTEGER NOT NULL DEFAULT 0
+      );
+      CREATE INDEX IF NOT EXISTS payment_schedule_items_by_document
+        ON payment_schedule_items (company_id, entity_type, entity_id);
+      CREATE INDEX IF NOT EXISTS payment_schedule_items_by_invoice ON payment_schedule_items (invoice_id)
+        WHERE invoice_id IS NOT NULL;`,
+  },
+  {
+    name: 'signatures of estimates',
+    run: `
+      ALTER TABLE companies
+        ADD COLUMN IF NOT EXISTS acceptance_terms_text TEXT,
+        ADD COLUMN IF NOT EXISTS acceptance_default_expiry_days INTEGER;
+      ALTER TABLE estimates
+        ADD COLUMN IF NOT EXISTS acceptance_token TEXT,
+        ADD COLUMN IF NOT EXISTS acceptance_token_expires_at TIMESTAMPTZ, -- empty: never
+        ADD COLUMN IF NOT EXISTS accepted_at TIMESTAMPTZ,
+        ADD COLUMN IF NOT EXISTS accepted_by_name TEXT,
+        ADD COLUMN IF NOT EXISTS accepted_by_email TEXT,
+        ADD COLUMN IF NOT EXISTS accepted_by_title TEXT,
+        ADD COLUMN IF NOT EXISTS signature_type TEXT,
+        ADD COLUMN IF NOT EXISTS signature_data TEXT, -- an image as a data URL
+        ADD COLUMN IF NOT EXISTS signature_ip TEXT,
+        ADD COLUMN IF NOT EXISTS signature_user_agent TEXT,
+        ADD COLUMN IF NOT EXISTS signature_hash TEXT,
+        ADD COLUMN IF NOT EXISTS acceptance_terms_text TEXT,
+        ADD COLUMN IF NOT EXISTS declined_at TIMESTAMPTZ,
+        ADD COLUMN IF NOT EXISTS decline_reason TEXT;
+      CREATE UNIQUE INDEX IF NOT EXISTS estimates_by_token ON estimates (acceptance_token)
+        WHERE acceptance_token IS NOT NULL;
+
+      CREATE TABLE IF NOT EXISTS estimate_acceptance_events (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        estimate_id INTEGER NOT NULL REFERENCES estimates ON DELETE CASCADE,
+        event_type TEXT NOT NULL,
+        actor_name TEXT,
+        actor_email TEXT,
+        ip_address TEXT,
+        user_agent TEXT,
+        details JSONB,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now()
+      );
+      CREATE INDEX IF NOT EXISTS estimate_acceptance_events_by_company ON estimate_acceptance_events (company_id);
+      CREATE INDEX IF NOT EXISTS estimate_acceptance_events_by_estimate ON estimate_acceptance_events (estimate_id);`,
+  },
 ];

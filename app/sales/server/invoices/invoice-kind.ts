@@ -80,7 +80,8 @@ function refuseChange(stored: DocumentRow, fields: Record<string, unknown>): voi
     throw badRequest('An invoice with payments keeps its customer and its currency. Remove the payments first.');
 }
 
-function readObject(value: unknown): string | null {
+/** Columns of JSON, such as the values of a company's own fields. */
+export function readObject(value: unknown): string | null {
   return typeof value === 'object' && value !== null && !Array.isArray(value) ? JSON.stringify(value) : null;
 }
 

@@ -19,6 +19,8 @@ import { holdRecord } from '../../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import type { BatchResult, SavedInvoice } from '../../common/invoices.ts';
+import { releaseEstimate } from '../estimates/estimate-release.ts';
+import { deleteSchedule } from '../payment-schedule.ts';
 import { invoiceKind } from './invoice-kind.ts';
 
 /** Saves a new invoice, once for each form that is sent. */
@@ -48,8 +50,10 @@ export function finalizeInvoice(caller: DocumentCaller, id: number): Promise<Sav
 
 export function removeInvoice(caller: DocumentCaller, id: number): Promise<ReopenedYear[]> {
   return journalTransaction(async (client) => {
+    await releaseEstimate(client, caller.companyId, id);
     const invoice = await holdRecord<DocumentRow>(client, 'invoices', caller.companyId, id);
     await refuseIfPaid(client, invoice);
+    await deleteSchedule(client, caller.companyId, 'invoice', id);
     return deleteDocument(client, invoiceKind, caller, invoice);
   });
 }

@@ -1,0 +1,80 @@
+// Estimates as the server answers them.
+import type { ScheduledDraw } from './payment-schedule.ts';
+
+export const estimateStatuses = ['draft', 'sent', 'accepted', 'rejected', 'converted'] as const;
+
+export type EstimateStatus = (typeof estimateStatuses)[number];
+
+/** What a form learns of the estimate that it saved. */
+export interface SavedEstimate {
+  id: number;
+  estimate_number: string;
+  status: EstimateStatus;
+  total_amount: string;
+  updated_at: string;
+}
+
+/** A row of the list of estimates. Amounts are in the estimate's own currency. */
+export interface ListedEstimate {
+  id: number;
+  estimate_number: string;
+  customer_id: number | null;
+  customer_name: string | null;
+  customer_email: string | null;
+  estimate_date: string;
+  expiration_date: string | null;
+  status: EstimateStatus;
+  total_amount: string;
+  total_invoiced: string;
+  currency: string | null;
+  acceptance_token: string | null;
+  updated_at: string;
+}
+
+/** Figures over all pages of a list; the total is in US dollars. */
+export interface EstimateSummary {
+  count: number;
+  total: number;
+  /** Drafts and estimates that were sent. */
+  pending: number;
+  converted: number;
+}
+
+export interface EstimateLine {
+  id: number;
+  line_type: string;
+  description: string | null;
+  quantity: string;
+  unit_price: string;
+  tax_rate: string | null;
+  tax_code_id: number | null;
+  amount: string;
+  product_id: number | null;
+  product_name: string | null;
+  account_id: number | null;
+  account_name: string | null;
+  account_number: string | null;
+  from_group_id: number | null;
+  sort_order: number;
+}
+
+/** An estimate's draws also say which invoice billed them. */
+export interface EstimateDraw extends ScheduledDraw {
+  invoice_id: number | null;
+  invoice_number: string | null;
+}
+
+export interface EstimateProgress {
+  invoices: {
+    invoice_id: number;
+    invoice_number: string;
+    invoice_status: string;
+    invoice_total: string;
+    amount_paid: string;
+    created_at: string;
+  }[];
+  total_amount: number;
+  total_invoiced: number;
+  remaining: number;
+  retainage_percent: number;
+}
