@@ -5,13 +5,14 @@
 import { readText } from '../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../frame/common/field-rules.ts';
 import { centsToDecimal, toCents } from '../../frame/common/money.ts';
-import { type Actor, actorOf } from '../../frame/server/audit.ts';
+import { type Actor, actorOf, auditAfterCommit } from '../../frame/server/audit.ts';
 import type { Transaction } from '../../frame/server/database.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
 import type { CompanyCall } from '../../frame/server/routes.ts';
 import { type Columns, holdRecord, insertRow, updateRow } from '../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
 import { type ClassAndLocation, readTags, saveTags } from '../../ledger/server/dimensions/tags.ts';
+import { auditPostings } from '../../ledger/server/journal/posting-audit.ts';
 import { documentTotals, dollarCents } from '../common/totals.ts';
 import { readHeader } from './document-header.ts';
 import type { DocumentKind, DocumentLine, DocumentRow } from './document-kind.ts';
@@ -53,7 +54,10 @@ export async function createDocument(
   const header = await readHeader(client, kind, caller.companyId, fields, null);
   header[kind.number.column] = await takeNumber(client, caller.companyId, kind, typedNumber(kind, fields));
   const lines = readLines(fields.items ?? [], kind);
-  return write(client, kind, caller, null, header, lines, fields);
+  const saved = await write(client, kind, caller, null, header, lines, fields);
+  const summary = summaryOf(kind, saved.row, 'created');
+  auditAfterCommit(client, caller.companyId, caller.actor, kind.type.replaceAll(' ', '_'), saved.id, 'create', summary);
+  return saved;
 }
 
 /**
@@ -77,11 +81,24 @@ export async function changeDocument(
   const header = await readHeader(client, kind, companyId, fields, stored);
   if (number) header[kind.number.column] = number;
   const lines = fields.items === undefined ? await readStoredLines(client, kind, id) : readLines(fields.items, kind);
-  return write(client, kind, caller, stored, header, lines, fields);
+  return audited(client, kind, caller, stored, 'update', 'updated', () =>
+    write(client, kind, caller, stored, header, lines, fields),
+  );
 }
 
 /** Brings stock and journal in line with a stored document whose status or accounts have changed, but no amount. */
 export async function repostDocument(
+  client: Transaction,
+  kind: DocumentKind,
+  caller: DocumentCaller,
+  changed: DocumentRow,
+): Promise<SavedDocument> {
+  return audited(client, kind, caller, changed, 'update', 'brought in line with the books', () =>
+    repost(client, kind, caller, changed),
+  );
+}
+
+async function repost(
   client: Transaction,
   kind: DocumentKind,
   caller: DocumentCaller,
@@ -165,18 +182,39 @@ async function writeHeader(
 }
 
 /** Takes a document out of the books, the stock and the table. Answers the years that this reopened. */
-export async function deleteDocument(
+export function deleteDocument(
   client: Transaction,
   kind: DocumentKind,
   caller: DocumentCaller,
   stored: DocumentRow,
 ): Promise<ReopenedYear[]> {
-  const reopenedYears = await unpostDocument(client, kind, caller, stored);
-  await client.query(`DELETE FROM ${kind.table} WHERE id = $1`, [stored.id]);
-  if (kind.tagged)
-    await client.query(
-      'DELETE FROM tracking_assignments WHERE company_id = $1 AND entity_type = $2 AND entity_id = $3',
-      [caller.companyId, kind.tagged, stored.id],
-    );
-  return reopenedYears;
+  return audited(client, kind, caller, stored, 'delete', 'deleted', async () => {
+    const reopenedYears = await unpostDocument(client, kind, caller, stored);
+    await client.query(`DELETE FROM ${kind.table} WHERE id = $1`, [stored.id]);
+    if (kind.tagged)
+      await client.query(
+        'DELETE FROM tracking_assignments WHERE company_id = $1 AND entity_type = $2 AND entity_id = $3',
+        [caller.companyId, kind.tagged, stored.id],
+      );
+    return reopenedYears;
+  });
+}
+
+/** Records a change with the document's journal entries before and after it. */
+function audited<T>(
+  client: Transaction,
+  kind: DocumentKind,
+  { companyId, actor }: DocumentCaller,
+  row: DocumentRow,
+  action: string,
+  done: string,
+  work: () => Promise<T>,
+): Promise<T> {
+  const change = { type: kind.type, ids: [row.id], action, summary: summaryOf(kind, row, done) };
+  return auditPostings(client, companyId, actor, change, work);
+}
+
+/** 'Invoice INV-1050 deleted'. */
+function summaryOf({ type, number }: DocumentKind, row: DocumentRow, done: string): string {
+  return `${type.charAt(0).toUpperCase()}${type.slice(1)} ${row[number.column]} ${done}`;
 }
