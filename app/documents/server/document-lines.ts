@@ -30,7 +30,7 @@ function readLine(item: Record<string, unknown>, index: number, kind: DocumentKi
   const figure = (name: string, usual: string, decimals: number) => {
     const value = item[name];
     if (value === undefined || value === null || value === '') return usual;
-    const text = readDecimal(value, { digits: 11 + decimals, decimals });
+    const text = readDecimal(value, { digits: 15, decimals });
     if (text === null) throw refuse(`${name.replaceAll('_', ' ')} is not a number`);
     return text;
   };
@@ -42,8 +42,7 @@ function readLine(item: Record<string, unknown>, index: number, kind: DocumentKi
     line_type: type,
     description: readText(item.description),
     quantity: hasPrice ? figure('quantity', '1', 4) : '0',
-    // Parts of an estimate are billed at prices that hit the cent.
-    unit_price: hasPrice ? figure('unit_price', '0', 10) : '0',
+    unit_price: hasPrice ? figure('unit_price', '0', 4) : '0',
     tax_rate: type === 'item' ? figure('tax_rate', '', 4) || null : '0',
     product_id: readId(item.product_id),
     account_id: isTextLine(type) ? null : readId(item.account_id),

@@ -57,6 +57,8 @@ test('mugs that were quoted are billed half, then the rest: stock, taxes and inc
       ['Regulars', '1', '-9.17'],
     ],
   );
+  const unchanged = await books.put(`/api/invoices/${half.body.invoice_id}`, { items: invoice.items });
+  assert.equal(unchanged.body.total_amount, '86.27');
   assert.deepEqual(await readStock(books.companyId), { Mug: [-6, -30] });
   const { invoices, ...progress } = (await books.get(`${path}/progress`)).body;
   assert.deepEqual(progress, { total_amount: 172.54, total_invoiced: 86.27, remaining: 86.27, retainage_percent: 0 });

@@ -1,6 +1,6 @@
 // Billing estimates: whole, by a percentage or by draws of the payment schedule. Each way makes one invoice that is in the
 // books at once, and never bills more than what is left.
-import { lineTypeOf } from '../../../documents/common/line-types.ts';
+import { isPercentLine, lineTypeOf } from '../../../documents/common/line-types.ts';
 import type { DocumentRow } from '../../../documents/server/document-kind.ts';
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { holdSeries } from '../../../documents/server/numbers.ts';
@@ -198,7 +198,6 @@ async function readBilled(client: Runner, estimateId: number): Promise<Billed> {
 
 interface OpenEstimateLine extends OpenLine {
   id: number;
-  quantity: string;
   amount: string;
 }
 
@@ -221,7 +220,9 @@ async function readOpenLines(client: Runner, estimate: DocumentRow): Promise<Ope
       openQuantity: toTenThousandths(line.quantity)! - toTenThousandths(billed_quantity)!,
       openCents: toCents(line.amount)! - toCents(billed_amount)!,
     }))
-    .filter((line) => line.openQuantity !== 0 || Number(line.quantity) === 0 || lineTypeOf(line.line_type) !== 'item');
+    .filter(
+      (line) => line.openQuantity !== 0 || Number(line.quantity) === 0 || isPercentLine(lineTypeOf(line.line_type)),
+    );
 }
 
 async function linkInvoice(

@@ -1,7 +1,7 @@
 // The part of an estimate that one invoice bills: of each line its share, so that taxes, income accounts and stock get
 // theirs too. The invoice comes to the agreed amount to the cent.
-import { isTextLine, lineTypeOf } from '../../../documents/common/line-types.ts';
-import { documentTotals, type PricedLine } from '../../../documents/common/totals.ts';
+import { isPercentLine, lineTypeOf } from '../../../documents/common/line-types.ts';
+import { documentTotals } from '../../../documents/common/totals.ts';
 import { readDecimal } from '../../../frame/common/body-columns.ts';
 import { centsToDecimal, priceLine, shareCents } from '../../../frame/common/money.ts';
 import { quantityText } from '../../../inventory/common/quantities.ts';
@@ -9,19 +9,15 @@ import { quantityText } from '../../../inventory/common/quantities.ts';
 /** A line of the estimate with what no invoice has billed of it yet. Quantities are whole ten-thousandths. */
 export interface OpenLine {
   line_type: string;
+  quantity: string;
   unit_price: string;
   tax_rate: string;
   openQuantity: number;
   openCents: number;
 }
 
-export interface BilledLine extends PricedLine {
-  quantity: string;
-  unit_price: string;
-}
-
 export interface EstimatePart<Line> {
-  lines: (Line & BilledLine)[];
+  lines: Line[];
   discountCents: number;
   /** What the lines can't come to: a cent that rounding leaves, or a total that was never the sum of its lines. */
   differenceCents: number;
@@ -46,33 +42,29 @@ export function takePart<Line extends OpenLine>(
 }
 
 /** The quantity says what leaves the shelf, so it is the price that gives way when both don't come to the amount. */
-function billLine<Line extends OpenLine>(line: Line, tenThousandths: number, cents: number): Line & BilledLine {
+function billLine<Line extends OpenLine>(line: Line, tenThousandths: number, cents: number): Line {
   const type = lineTypeOf(line.line_type);
-  if (type !== 'item') return { ...line, quantity: isTextLine(type) ? '0' : '1' };
+  if (isPercentLine(type)) return line;
   const quantity = quantityText(tenThousandths);
-  return { ...line, quantity, unit_price: priceFor(cents, quantity, line.unit_price) };
+  return type === 'item'
+    ? { ...line, quantity, unit_price: priceFor(cents, quantity, line.unit_price) }
+    : { ...line, quantity };
 }
 
-/** The usual price where it comes to the amount, else the shortest one that does. */
+/** The usual price where it comes to the amount, else the shortest one that does, else the one that comes closest. */
 function priceFor(cents: number, quantity: string, usual: string): string {
   const count = Number(quantity);
-  if (count === 0 || priceLine(quantity, usual) === cents) return usual;
-  for (let decimals = 2; decimals < longestPrice.decimals; decimals += 1) {
+  if (count === 0) return usual;
+  const missedCents = (price: string) => Math.abs(priceLine(quantity, price)! - cents);
+  const prices = [2, 3, 4].map((decimals) => {
     const units = shareCents(Math.sign(count) * cents, 10 ** (decimals - 2), Math.abs(count));
-    const price = readDecimal(`${units}e-${decimals}`, longestPrice);
-    if (price !== null && priceLine(quantity, price) === cents) return price;
-  }
-  return usual;
+    return readDecimal(`${units}e-${decimals}`, { digits: 15, decimals }) ?? usual;
+  });
+  return [usual, ...prices].reduce((best, price) => (missedCents(price) < missedCents(best) ? price : best));
 }
 
-const longestPrice = { digits: 21, decimals: 10 };
-
 /** Moves cents that rounding left into one of the largest lines, as far as its tax lets them be hit there. */
-function settle<Line extends OpenLine>(
-  lines: (Line & BilledLine)[],
-  discountCents: number,
-  targetCents: number,
-): EstimatePart<Line> {
+function settle<Line extends OpenLine>(lines: Line[], discountCents: number, targetCents: number): EstimatePart<Line> {
   const { lineCents, totalCents } = documentTotals(lines, 0, discountCents);
   const left = targetCents - totalCents;
   const part = { lines, discountCents, differenceCents: left };
