@@ -5,6 +5,7 @@ import { startPage } from './frame/browser/start.ts';
 import { entries as ledger } from './ledger/browser/entry.ts';
 import { entry as parties } from './parties/browser/entry.ts';
 import { entry as reconciliation } from './reconciliation/browser/entry.ts';
+import { entries as sales } from './sales/browser/entry.ts';
 import { entry as tax } from './tax/browser/entry.ts';
 
-startPage([...ledger, parties, tax, reconciliation, admin]);
+startPage([...ledger, parties, tax, ...sales, reconciliation, admin]);

@@ -25,3 +25,23 @@ export function isPercentLine(type: LineType): boolean {
 export function isTextLine(type: LineType): boolean {
   return type === 'subtotal' || type === 'group_header' || type === 'info';
 }
+
+/** What a line of this type says when nobody has written anything into it. */
+export const usualTexts: Record<LineType, string> = {
+  item: '',
+  subtotal: 'Subtotal',
+  group_header: 'Group',
+  info: 'Note',
+  discount_percent: 'Discount',
+  other_charge_percent: 'Charge',
+};
+
+/** What a line becomes when this product is chosen for it. */
+export function lineTypeOfProduct(product: Record<string, unknown>): LineType {
+  const { product_type: type, is_percentage: isPercentage } = product;
+  if (type === 'subtotal' || type === 'info') return type;
+  if (type === 'group') return 'group_header';
+  if (isPercentage && type === 'discount') return 'discount_percent';
+  if (isPercentage && type === 'other_charge') return 'other_charge_percent';
+  return 'item';
+}

@@ -1,7 +1,7 @@
 // What a document's lines come to. Form, server, paper and journal take their figures from here, so that all of them
 // show the same cent: each line is rounded to cents, then summed; the tax is summed unrounded, then rounded once.
 import { priceLine, shareCents, sumPercentages } from '../../frame/common/money.ts';
-import { lineTypeOf } from './line-types.ts';
+import { isTextLine, lineTypeOf } from './line-types.ts';
 
 type Decimal = number | string | null | undefined;
 
@@ -17,6 +17,8 @@ export interface PricedLine {
 export interface DocumentTotals {
   /** One amount for each line, in their order. */
   lineCents: number[];
+  /** What people read there: a divider shows the items above it, down from the one before; headings and notes nothing. */
+  shownCents: (number | null)[];
   subtotalCents: number;
   taxCents: number;
   discountCents: number;
@@ -26,10 +28,12 @@ export interface DocumentTotals {
 /** Unreadable figures count as 0: a form asks for its totals while somebody is still typing. */
 export function documentTotals(lines: readonly PricedLine[], taxRate: Decimal = 0, discountCents = 0): DocumentTotals {
   const lineCents: number[] = [];
+  const shownCents: (number | null)[] = [];
   const taxed: { cents: number; percent: number | string }[] = [];
   let running = 0;
   for (const line of lines) {
     const type = lineTypeOf(line.line_type);
+    const divided = running;
     if (type === 'subtotal') running = 0;
     if (type === 'item') {
       const cents = priceLine(decimal(line.quantity), decimal(line.unit_price)) ?? 0;
@@ -41,10 +45,12 @@ export function documentTotals(lines: readonly PricedLine[], taxRate: Decimal = 
     } else {
       lineCents.push(type === 'other_charge_percent' ? percentOf(running, line.unit_price) : 0);
     }
+    shownCents.push(type === 'subtotal' ? divided : isTextLine(type) ? null : lineCents.at(-1)!);
   }
   const subtotalCents = lineCents.reduce((sum, cents) => sum + cents, 0);
   const taxCents = sumPercentages(taxed);
-  return { lineCents, subtotalCents, taxCents, discountCents, totalCents: subtotalCents + taxCents - discountCents };
+  const totalCents = subtotalCents + taxCents - discountCents;
+  return { lineCents, shownCents, subtotalCents, taxCents, discountCents, totalCents };
 }
 
 /** An amount of a document in US dollars, the currency of the books. The rate says how many units one dollar buys. */

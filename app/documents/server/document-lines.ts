@@ -41,7 +41,8 @@ function readLine(item: Record<string, unknown>, index: number, kind: DocumentKi
     id: readId(item.id),
     line_type: type,
     description: readText(item.description),
-    quantity: hasPrice ? figure('quantity', '1', 4) : '0',
+    // A heading keeps how many times its group was taken.
+    quantity: hasPrice || type === 'group_header' ? figure('quantity', '1', 4) : '0',
     unit_price: hasPrice ? figure('unit_price', '0', 4) : '0',
     tax_rate: type === 'item' ? figure('tax_rate', '', 4) || null : '0',
     product_id: readId(item.product_id),

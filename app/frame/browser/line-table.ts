@@ -15,8 +15,8 @@ export interface LineTableOptions<Stored> {
   wire?(line: Line, record?: Stored): void;
   /** Called whenever the totals may be others: lines were typed in, removed or moved. Keep it quick, it runs at each key. */
   onChange?(): void;
-  /** Whether a line holds anything. By default it does when a field differs from what the markup gives it. */
-  isFilled?(line: Line): boolean;
+  /** Whether a line holds anything. Undefined, it does when a field differs from what the markup gives it. */
+  isFilled?(line: Line): boolean | undefined;
   /** The next line comes only when Tab leaves the last field, not as soon as somebody types. */
   growsByTab?: boolean;
   /** A class of all lines, and what their ids begin with. */
@@ -164,7 +164,8 @@ export class LineTable<Stored extends { id?: number }> {
     this.changed();
   }
 
-  private keepWaitingLine(line: Line): void {
+  /** To be called with a last line that was filled by code, on behalf of the user. */
+  protected keepWaitingLine(line: Line): void {
     if (line === this.container.lastElementChild && this.isFilled(line)) this.addWaitingLine();
   }
 

@@ -20,12 +20,14 @@ export function toCents(value: number | string | null | undefined): number | nul
  * separators and blanks are dropped and arithmetic is worked out exactly, then rounded once.
  */
 export function parseAmount(text: string): number | null {
-  const compact = text
-    .replace(/[$\s]/g, '')
-    .replaceAll('−', '-')
-    .replace(groupedDigits, (digits) => digits.replaceAll(',', ''));
-  const value = compact === '' ? null : calculate(compact);
+  const value = readTyped(text);
   return value && roundToCents(value);
+}
+
+/** The same for quantities, prices of small parts and rates: whole ten-thousandths, since these have up to four decimals. */
+export function parseFigure(text: string): number | null {
+  const value = readTyped(text);
+  return value && roundFraction({ numerator: value.numerator * 10_000n, denominator: value.denominator });
 }
 
 /** The amount times a decimal factor, such as a quantity or a rate: 15 % of it is `multiplyCents(cents, '0.15')`. */
@@ -85,6 +87,14 @@ export function centsToNumber(cents: number): number {
 export function formatMoney(cents: number, symbol = '$'): string {
   const [whole, decimals] = centsToDecimal(Math.abs(cents)).split('.') as [string, string];
   return `${cents < 0 ? '−' : ''}${symbol}${whole.replace(/\B(?=(\d{3})+$)/g, ',')}.${decimals}`;
+}
+
+function readTyped(text: string): Fraction | null {
+  const compact = text
+    .replace(/[$\s]/g, '')
+    .replaceAll('−', '-')
+    .replace(groupedDigits, (digits) => digits.replaceAll(',', ''));
+  return compact === '' ? null : calculate(compact);
 }
 
 function roundToCents(value: Fraction): number | null {

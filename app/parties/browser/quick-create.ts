@@ -18,7 +18,7 @@ const types = [
 // Code outside the bundle sets these before it opens the form. Each serves one new record.
 let prefilledName: string | null = null;
 let quickCreateCallback: ((type: PartyType, name: string, id: number) => unknown) | null = null;
-const onCreated: Record<PartyType, ((name: string) => unknown) | null> = { customer: null, vendor: null };
+const onCreated: Record<PartyType, ((name: string, id: number) => unknown) | null> = { customer: null, vendor: null };
 
 let created: CreatedParty | null = null;
 let finish: ((party: CreatedParty | null) => void) | null = null;
@@ -112,7 +112,7 @@ function tellWhoWaits({ type, name, id }: CreatedParty): void {
   quickCreateCallback = null;
   onCreated[type] = null;
   forEither?.(type, name, id);
-  forType?.(name);
+  forType?.(name, id);
 }
 
 function chooseType(chosen: PartyType | null): void {

@@ -1,5 +1,6 @@
 // Invoices as the server answers them.
 
+import { sumPercentages, toCents } from '../../frame/common/money.ts';
 import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
 
 /** What a form learns of the invoice that it saved. */
@@ -37,6 +38,46 @@ export interface ListedInvoice {
   currency: string | null;
   exchange_rate: string | null;
   updated_at: string;
+}
+
+/** One invoice as its view and its form read it. */
+export interface InvoiceDetail extends ListedInvoice {
+  subtotal: string;
+  tax_rate: string | null;
+  tax_code_id: number | null;
+  tax_amount: string;
+  discount_amount: string;
+  payment_terms: string | null;
+  notes: string | null;
+  internal_notes: string | null;
+  sales_rep_id: number | null;
+  ar_account_id: number | null;
+  template_id: number | null;
+  custom_fields: Record<string, unknown> | null;
+  restrict_payment_methods: string | null;
+  pass_processing_fee_to_customer: boolean | null;
+  deposit_type: DepositType | null;
+  deposit_value: string | null;
+  class_id: number | null;
+  location_id: number | null;
+  tracking_assignments: { dimension_id: number; value_id: number; value_name?: string }[];
+  customer_company: string | null;
+  customer_phone: string | null;
+  customer_address: string | null;
+  customer_city: string | null;
+  customer_state: string | null;
+  customer_zip: string | null;
+  customer_country: string | null;
+  transaction_id: number | null;
+  items: InvoiceLine[];
+}
+
+/** What is asked for before the work begins: a part of the total, or an amount. */
+export type DepositType = 'percent' | 'fixed';
+
+export function depositCents(totalCents: number, type: DepositType, value: string | number | null): number {
+  if (type === 'fixed') return toCents(value) ?? 0;
+  return sumPercentages([{ cents: totalCents, percent: Number.isFinite(Number(value)) ? (value ?? 0) : 0 }]);
 }
 
 /** Sums over all pages of a list, in US dollars. Void and cancelled invoices are owed by nobody. */

@@ -103,6 +103,13 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS invoice_items_by_time_entry ON invoice_items (time_entry_id) WHERE time_entry_id IS NOT NULL;`,
   },
   {
+    name: 'deposits asked for on invoices',
+    run: `
+      ALTER TABLE invoices
+        ADD COLUMN IF NOT EXISTS deposit_type TEXT, -- 'percent' or 'fixed'; empty without a deposit
+        ADD COLUMN IF NOT EXISTS deposit_value NUMERIC;`,
+  },
+  {
     name: 'estimates',
     run: `
       CREATE TABLE IF NOT EXISTS estimates (

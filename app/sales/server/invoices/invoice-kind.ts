@@ -1,7 +1,7 @@
 // Invoices among the kinds of documents: their columns, their statuses and what they post.
 
 import type { DocumentKind, DocumentRow } from '../../../documents/server/document-kind.ts';
-import { type BodyColumns, readDate, readText } from '../../../frame/common/body-columns.ts';
+import { type BodyColumns, readDate, readDecimal, readText } from '../../../frame/common/body-columns.ts';
 import { isEmptyField } from '../../../frame/common/field-rules.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -29,6 +29,8 @@ const columns: BodyColumns = {
   custom_fields: [readObject],
   restrict_payment_methods: [readRestriction],
   pass_processing_fee_to_customer: [(value) => (typeof value === 'boolean' ? value : null)],
+  deposit_type: [(value) => (value === 'percent' || value === 'fixed' ? value : null)],
+  deposit_value: [(value) => readDecimal(value)],
 };
 
 export const invoiceKind: DocumentKind = {

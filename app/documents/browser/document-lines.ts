@@ -1,0 +1,482 @@
+// The lines of a document on screen and what they come to, the same for everything that is sold or bought: items,
+// headings of groups, dividers, notes, and discounts in percent. The figures come from the module that the server uses.
+import { addStyles, type Content, draw, html, nothing } from '../../frame/browser/draw.ts';
+import { complainAbout } from '../../frame/browser/form.ts';
+import { readAmountField } from '../../frame/browser/inputs/amount-field.ts';
+import { type Line, LineTable, lineSheet } from '../../frame/browser/line-table.ts';
+import { type Account, accountList, type Item, itemList } from '../../frame/browser/lists.ts';
+import { showNotice } from '../../frame/browser/notice.ts';
+import { accountPicker, itemPicker } from '../../frame/browser/picker.ts';
+import { formatMoney, parseFigure } from '../../frame/common/money.ts';
+import { quantityText } from '../../inventory/common/quantities.ts';
+import {
+  isPercentLine,
+  isTextLine,
+  type LineType,
+  lineTypeOf,
+  lineTypeOfProduct,
+  usualTexts,
+} from '../common/line-types.ts';
+import { type DocumentTotals, documentTotals, type PricedLine } from '../common/totals.ts';
+import styles from './document-lines.css' with { type: 'text' };
+import { ForeignPrices } from './foreign-prices.ts';
+import { partsOfGroup } from './groups.ts';
+
+addStyles(styles);
+
+/** The classes of the fields of a line, by which other code finds them. A column without a class isn't there. */
+export interface LineClasses {
+  product: string;
+  description: string;
+  account?: string;
+  quantity: string;
+  price: string;
+  tax?: string;
+  amount: string;
+  /** Price and amount in the document's currency, where `price` is in US dollars. */
+  foreignPrice?: string;
+  foreignAmount?: string;
+}
+
+/** A line as the server answers it and takes it. Forms keep what they don't show. */
+export interface DocumentLine {
+  id?: number;
+  line_type?: string | null;
+  description?: string | null;
+  quantity?: number | string | null;
+  /** In the document's currency; the percentage, on lines that are one. */
+  unit_price?: number | string | null;
+  tax_rate?: number | string | null;
+  tax_code_id?: number | null;
+  product_id?: number | null;
+  product_name?: string | null;
+  account_id?: number | null;
+  account_name?: string | null;
+  account_number?: string | null;
+  from_group_id?: number | null;
+  time_entry_id?: number | null;
+}
+
+export interface DocumentLinesOptions {
+  /** Begins the ids: the lines of 'invoice' stand in `invoiceItemsBody`, its total in `invoiceTotal`. */
+  prefix: string;
+  classes: LineClasses;
+  /** Which accounts a line offers. Its own one it keeps in any case. */
+  accounts?(account: Account): boolean;
+  /** What a product brings along. By default its price and its income account. */
+  termsOf?(item: Item): Pick<DocumentLine, 'unit_price' | 'account_id'>;
+  /** Runs when a product was chosen. */
+  onProduct?(item: Item): void;
+  /** Runs whenever the totals may be others, at each key. */
+  onTotals?(totals: DocumentTotals): void;
+  /** For lines that are drawn from a record, such as a caption below the description. */
+  onLine?(line: Line, record: DocumentLine): void;
+}
+
+export interface LineFields {
+  product: HTMLSelectElement;
+  description: HTMLTextAreaElement;
+  account: HTMLSelectElement | null;
+  quantity: HTMLInputElement;
+  price: HTMLInputElement;
+  tax: HTMLInputElement | null;
+  amount: HTMLElement;
+  foreignPrice: HTMLInputElement | null;
+  foreignAmount: HTMLElement | null;
+}
+
+/** The sheet that the lines stand in. */
+export function documentSheet(prefix: string, { account, tax, foreignPrice }: LineClasses): Content {
+  return lineSheet(
+    `${prefix}ItemsBody`,
+    html`<th class="col-item">Item</th><th>Description</th>${account ? html`<th class="col-account">Account</th>` : nothing}
+      <th class="col-quantity amount">Qty</th><th class="col-amount amount">Price</th>
+      ${foreignPrice ? html`<th class="col-amount amount foreign-price-header">Price <span class="foreign-currency-code"></span></th>` : nothing}
+      ${tax ? html`<th class="col-quantity amount">Tax %</th>` : nothing}<th class="col-amount amount">Amount</th>
+      ${foreignPrice ? html`<th class="col-amount amount foreign-amount-header">Amount <span class="foreign-currency-code"></span></th>` : nothing}`,
+  );
+}
+
+export class DocumentLines extends LineTable<DocumentLine> {
+  /** Present where the lines also have prices in another currency. */
+  readonly foreign: ForeignPrices | null;
+  private readonly lineOptions: DocumentLinesOptions;
+  private readonly fields = new WeakMap<Element, LineFields>();
+
+  constructor(options: DocumentLinesOptions) {
+    const { prefix, classes } = options;
+    super({
+      container: document.getElementById(`${prefix}ItemsBody`)!,
+      cells: () => cellsTemplate(classes),
+      wire: (line, record) => this.wireLine(line, record),
+      // Dividers hold nothing, and yet they are lines.
+      isFilled: (line) => typeOf(line) !== 'item' || undefined,
+      onChange: () => this.showTotals(),
+    });
+    this.lineOptions = options;
+    this.foreign = classes.foreignPrice ? new ForeignPrices(this, prefix) : null;
+    this.container.addEventListener('focusout', ({ target }) => settleFigure(target as HTMLInputElement));
+    this.container.addEventListener('change', ({ target }) => this.followMultiplier(target as Element));
+    for (const id of ['TaxRate', 'Discount'])
+      document.getElementById(prefix + id)?.addEventListener('input', () => this.changed());
+  }
+
+  /** Begins with the lines of a stored document, whose currency and rate stand in the form already. */
+  override fill(records: readonly DocumentLine[] = []): void {
+    super.fill(records.map((record) => this.shown(record)));
+  }
+
+  /** Adds a divider below the last line. */
+  addSubtotal(): void {
+    const last = this.filledLines().at(-1);
+    const divider = this.append({ line_type: 'subtotal' });
+    if (last) last.after(divider);
+    else this.container.prepend(divider);
+    this.keepWaitingLine(this.lines().at(-1)!);
+    this.changed();
+    this.focusNext(divider);
+  }
+
+  /** Leads to the line that waits to be written. */
+  focusNext(line: Element = this.filledLines().at(-1) ?? this.container): void {
+    const next = line === this.container ? this.container.firstElementChild : line.nextElementSibling;
+    next?.querySelector<HTMLElement>('select')?.focus();
+  }
+
+  /** The document's lines as the server takes them. */
+  items(): DocumentLine[] {
+    return this.filledLines().map((line) => {
+      const { product, description, account } = this.fieldsOf(line);
+      const type = typeOf(line);
+      const stored = this.storedLine(line);
+      const figures = this.figuresOf(line);
+      // Another rate than the stored one was typed by hand.
+      const keepsCode = Number(stored?.tax_rate) === Number(figures.tax_rate);
+      return {
+        id: stored?.id,
+        ...figures,
+        description: description.value.trim() || usualTexts[type],
+        product_id: Number(product.value) || null,
+        account_id: account ? Number(account.value) || null : (stored?.account_id ?? null),
+        tax_code_id: keepsCode ? (stored?.tax_code_id ?? null) : null,
+        from_group_id: Number(line.dataset.fromGroupId) || null,
+        time_entry_id: stored?.time_entry_id ?? null,
+      };
+    });
+  }
+
+  /** To be asked before a save: says at its field what is missing or can't be read. */
+  isComplete(): boolean {
+    const lines = this.filledLines();
+    if (lines.length === 0)
+      return complainAbout(this.fieldsOf(this.lines()[0]!).description, 'Write at least one line');
+    for (const line of lines) {
+      const fields = this.fieldsOf(line);
+      const number = this.lines().indexOf(line) + 1;
+      const unreadable = [fields.quantity, fields.price, fields.foreignPrice, fields.tax].find(
+        (field) => field?.value.trim() && parseFigure(field.value) === null,
+      );
+      if (unreadable) return complainAbout(unreadable, `Line ${number}: "${unreadable.value.trim()}" is no number`);
+      if (typeOf(line) === 'item' && !fields.description.value.trim() && !fields.product.value)
+        return complainAbout(fields.description, `Line ${number} has no description`);
+    }
+    return true;
+  }
+
+  totals(): DocumentTotals {
+    return documentTotals(
+      this.lines().map((line) => this.figuresOf(line)),
+      this.taxRate(),
+      (this.field('Discount') && readAmountField(this.field('Discount')!)) ?? 0,
+    );
+  }
+
+  fieldsOf(line: Element): LineFields {
+    const known = this.fields.get(line);
+    if (known) return known;
+    const find = (name: string | undefined) => (name ? line.querySelector(`.${name}`) : null);
+    const entries = Object.entries(this.lineOptions.classes).map(([part, name]) => [part, find(name)]);
+    const fields = {
+      account: null,
+      tax: null,
+      foreignPrice: null,
+      foreignAmount: null,
+      ...Object.fromEntries(entries),
+    };
+    this.fields.set(line, fields);
+    return fields;
+  }
+
+  /** What counts in a line: fields left empty mean one piece, no price, and the document's tax. */
+  private figuresOf(line: HTMLElement): PricedLine & { line_type: LineType } {
+    const { quantity, price, tax, foreignPrice } = this.fieldsOf(line);
+    const type = typeOf(line);
+    const isForeign = this.foreign?.isOn && !isPercentLine(type);
+    return {
+      line_type: type,
+      quantity: figureOf(quantity) ?? '1',
+      unit_price: figureOf(isForeign ? foreignPrice! : price) ?? '0',
+      tax_rate: type === 'item' ? ((tax && figureOf(tax)) ?? (line.dataset.untaxed ? '0' : null)) : '0',
+    };
+  }
+
+  private taxRate(): string {
+    const field = this.field('TaxRate');
+    return (field && figureOf(field)) ?? '0';
+  }
+
+  private field(name: string): HTMLInputElement | null {
+    return document.getElementById(this.lineOptions.prefix + name) as HTMLInputElement | null;
+  }
+
+  private showTotals(): void {
+    const { prefix, onTotals } = this.lineOptions;
+    const totals = this.totals();
+    for (const [index, line] of this.lines().entries()) {
+      const { amount, foreignAmount } = this.fieldsOf(line);
+      const cents = line.dataset.lgBlank ? null : totals.shownCents[index]!;
+      write(foreignAmount, this.foreign?.isOn ? cents : null);
+      write(amount, this.foreign?.isOn && cents !== null ? this.foreign.dollars(cents) : cents);
+    }
+    const currency = this.foreign?.symbol ?? '$';
+    const show = (name: string, cents: number) => {
+      const place = document.getElementById(prefix + name);
+      const text = formatMoney(cents, currency);
+      if (place && place.textContent !== text) draw(place, name === 'Total' ? withSmallCents(text) : text);
+    };
+    show('Subtotal', totals.subtotalCents);
+    show('TaxAmount', totals.taxCents);
+    show('Total', totals.totalCents);
+    const dollarPlace = document.getElementById(`${prefix}DollarTotal`);
+    if (dollarPlace && this.foreign?.isOn)
+      dollarPlace.textContent = formatMoney(this.foreign.dollars(totals.totalCents));
+    onTotals?.(totals);
+  }
+
+  private wireLine(line: Line, record?: DocumentLine): void {
+    const { accounts, onLine } = this.lineOptions;
+    const { product, account } = this.fieldsOf(line);
+    itemPicker(product, { placeholder: 'Item' });
+    keepChoice(product, itemList.current(), record?.product_id, record?.product_name);
+    if (account) {
+      accountPicker(account, { placeholder: 'Account', where: accounts });
+      const name = [record?.account_number, record?.account_name].filter(Boolean).join(' - ');
+      keepChoice(account, accountList.current(), record?.account_id, name);
+    }
+    product.addEventListener('change', () => this.followProduct(line));
+    if (!record) return;
+    if (record.from_group_id) line.dataset.fromGroupId = String(record.from_group_id);
+    if (record.line_type === 'group_header') line.dataset.times = figureText(record.quantity) ?? '1';
+    setType(line, this.fieldsOf(line), lineTypeOf(record.line_type));
+    onLine?.(line, record);
+  }
+
+  /** A stored line in the form of the fields. */
+  private shown(record: DocumentLine): DocumentLine {
+    const price = priceText(record.unit_price);
+    const isForeign = this.foreign?.isOn && !isPercentLine(lineTypeOf(record.line_type));
+    return {
+      ...record,
+      quantity: figureText(record.quantity) ?? '1',
+      tax_rate: figureText(record.tax_rate) ?? '',
+      unit_price: isForeign ? this.foreign!.dollarText(price) : price,
+      ...(isForeign && { foreign_price: price }),
+    };
+  }
+
+  private followProduct(line: Line): void {
+    const fields = this.fieldsOf(line);
+    const item = itemList.current().find(({ id }) => String(id) === fields.product.value);
+    if (!item) {
+      this.forgetProduct(line);
+      return;
+    }
+    const hadFocus = line.contains(document.activeElement);
+    if (item.product_type === 'group') this.expandGroup(line, item);
+    else this.takeProduct(line, item);
+    this.lineOptions.onProduct?.(item);
+    // The field in which the product was chosen is gone from a heading or a divider.
+    if (hadFocus && isTextLine(typeOf(line))) fields.description.focus();
+  }
+
+  private takeProduct(line: Line, item: Item): void {
+    const fields = this.fieldsOf(line);
+    const { unit_price, account_id } = this.termsOf(item);
+    line.dataset.untaxed = item.is_taxable === false ? 'true' : '';
+    line.dataset.productText = item.description || item.name;
+    fields.description.value = item.description || item.name;
+    fields.price.value = priceText(unit_price);
+    if (fields.account && account_id) fields.account.value = String(account_id);
+    setType(line, fields, lineTypeOfProduct(item));
+    this.foreign?.followDollars(line);
+  }
+
+  /** What the user wrote into the line themselves stays; what the product brought goes with it. */
+  private forgetProduct(line: Line): void {
+    const fields = this.fieldsOf(line);
+    const isProducts = fields.description.value === line.dataset.productText;
+    line.dataset.untaxed = '';
+    setType(line, fields, 'item');
+    if (!isProducts) return;
+    fields.description.value = '';
+    fields.price.value = '';
+    this.foreign?.followDollars(line);
+  }
+
+  /** The line becomes the group's heading, and a line for each of its parts follows. */
+  private expandGroup(line: Line, group: Item): void {
+    const { parts, missing } = partsOfGroup(group, itemList.current());
+    this.takeProduct(line, group);
+    const fields = this.fieldsOf(line);
+    fields.description.value = group.name;
+    fields.quantity.value = '1';
+    const added = parts.map(({ item, quantity }) => {
+      const part = this.append({ from_group_id: group.id, product_id: item.id });
+      this.takeProduct(part, item);
+      if (typeOf(part) === 'item') this.fieldsOf(part).quantity.value = quantity;
+      return part;
+    });
+    line.after(...added);
+    this.keepWaitingLine(this.lines().at(-1)!);
+    if (missing > 0)
+      showNotice(`${group.name}: ${missing} of its parts are inactive and were left out`, 'warning', null, 10_000);
+  }
+
+  /** A group that is taken twice has twice of everything. */
+  private followMultiplier(field: Element): void {
+    const heading = this.lineOf(field);
+    if (!heading || typeOf(heading) !== 'group_header' || field !== this.fieldsOf(heading).quantity) return;
+    const before = Number(heading.dataset.times ?? '1');
+    const times = Number(figureOf(field as HTMLInputElement));
+    if (!(times > 0)) {
+      (field as HTMLInputElement).value = String(before);
+      return;
+    }
+    heading.dataset.times = String(times);
+    for (const part of this.partsBelow(heading)) {
+      const { quantity } = this.fieldsOf(part);
+      const whole = parseFigure(quantity.value);
+      if (whole !== null && typeOf(part) === 'item')
+        quantity.value = quantityText(Math.round((whole * times) / before));
+    }
+    this.changed();
+  }
+
+  private partsBelow(heading: Line): Line[] {
+    const { value: groupId } = this.fieldsOf(heading).product;
+    const below = this.lines().slice(this.lines().indexOf(heading) + 1);
+    const end = below.findIndex((line) => line.dataset.fromGroupId !== groupId);
+    return end < 0 ? below : below.slice(0, end);
+  }
+
+  private termsOf(item: Item): Pick<DocumentLine, 'unit_price' | 'account_id'> {
+    return this.lineOptions.termsOf?.(item) ?? { unit_price: item.unit_price, account_id: item.income_account_id };
+  }
+}
+
+function typeOf(line: HTMLElement): LineType {
+  return lineTypeOf(line.dataset.lineType);
+}
+
+/** Shows what a line of this type has to fill in, and gives the rest its fixed values. */
+function setType(line: Line, fields: LineFields, type: LineType): void {
+  const { product, description, account, quantity, price, tax } = fields;
+  const isText = isTextLine(type);
+  const isPercent = isPercentLine(type);
+  line.dataset.lineType = type;
+  line.classList.toggle('sheet-group', type === 'group_header');
+  line.classList.toggle('sheet-subtotal', type === 'subtotal');
+  line.classList.toggle('text-line', isText);
+  line.classList.toggle('percent-line', isPercent);
+  line.classList.toggle('in-group', Boolean(line.dataset.fromGroupId));
+  product.closest('td')!.hidden = isText;
+  if (account) account.closest('td')!.hidden = isText;
+  description.closest('td')!.colSpan = isText ? (account ? 3 : 2) : 1;
+  description.placeholder = usualTexts[type] || 'Description';
+  quantity.readOnly = type !== 'item' && type !== 'group_header';
+  quantity.title = type === 'group_header' ? 'Group multiplier — increase to multiply every component qty.' : '';
+  price.readOnly = isText;
+  if (tax) tax.readOnly = type !== 'item';
+  if (isText) price.value = '0.00';
+  if (quantity.readOnly) quantity.value = isPercent ? '1' : '0';
+  else if (quantity.value === '0') quantity.value = '1';
+  if (tax?.readOnly) tax.value = '0';
+  else if (tax?.value === '0') tax.value = '';
+}
+
+/** A record that is no longer offered, or not loaded yet, keeps its name in the line. */
+function keepChoice(
+  select: HTMLSelectElement,
+  list: readonly { id: number }[],
+  id: number | null | undefined,
+  name: string | null | undefined,
+): void {
+  if (id && name && !list.some((record) => record.id === id)) select.add(new Option(name, String(id)));
+}
+
+/** What stands in a field for a quantity, price or rate, as a decimal; null when that is nothing readable. */
+export function figureOf(field: HTMLInputElement): string | null {
+  const figure = parseFigure(field.value);
+  return figure === null ? null : quantityText(figure);
+}
+
+function figureText(value: number | string | null | undefined): string | null {
+  const figure = parseFigure(String(value ?? ''));
+  return figure === null ? null : quantityText(figure);
+}
+
+/** Prices have two decimals at least. */
+function priceText(value: number | string | null | undefined): string {
+  const text = figureText(value);
+  if (text === null) return '';
+  const [whole, decimals = ''] = text.split('.');
+  return `${whole}.${decimals.padEnd(2, '0')}`;
+}
+
+/** Works out what was typed, such as '3*12'. Text that can't be read stays as it is, and is marked. */
+function settleFigure(field: HTMLInputElement): void {
+  if (!field.matches('.figure-field') || field.readOnly) return;
+  const text = field.matches('.price-field') ? priceText(field.value) : figureText(field.value);
+  const isReadable = Boolean(text) || field.value.trim() === '';
+  field.toggleAttribute('aria-invalid', !isReadable);
+  if (text) field.value = text;
+}
+
+function withSmallCents(text: string): Content {
+  return html`${text.slice(0, -3)}<span class="cents">${text.slice(-3)}</span>`;
+}
+
+function write(cell: HTMLElement | null, cents: number | null): void {
+  if (!cell) return;
+  const text = cents === null ? '' : formatMoney(cents, '');
+  if (cell.textContent !== text) cell.textContent = text;
+}
+
+function cellsTemplate(classes: LineClasses): Content {
+  const figure = (name: string, label: string, className: string, placeholder = '') =>
+    html`<input class="form-input amount figure-field ${className}" name=${name} aria-label=${label} inputmode="decimal"
+      placeholder=${placeholder} value=${name === 'quantity' ? '1' : ''} autocomplete="off">`;
+  return html`<td><select class=${classes.product} name="product_id" aria-label="Item"></select></td>
+    <td><textarea class="form-input ${classes.description}" name="description" rows="1" placeholder="Description"
+      aria-label="Description"></textarea></td>
+    ${
+      classes.account
+        ? html`<td><select class=${classes.account} name="account_id" aria-label="Account"></select></td>`
+        : nothing
+    }
+    <td>${figure('quantity', 'Quantity', classes.quantity)}</td>
+    <td class="price-cell">${figure('unit_price', 'Price', `price-field ${classes.price}`, '0.00')}</td>
+    ${
+      classes.foreignPrice
+        ? html`<td class="foreign-price-cell">${figure(
+            'foreign_price',
+            "Price in the document's currency",
+            `price-field ${classes.foreignPrice}`,
+            '0.00',
+          )}</td>`
+        : nothing
+    }
+    ${classes.tax ? html`<td>${figure('tax_rate', 'Tax in percent', classes.tax)}</td>` : nothing}
+    <td class="amount leads ${classes.amount}"></td>
+    ${classes.foreignPrice ? html`<td class="amount leads foreign-amount-cell ${classes.foreignAmount}"></td>` : nothing}`;
+}

@@ -1,0 +1,44 @@
+// What stands below the lines of a document: discount, tax and currency on the way to the total. `DocumentLines` fills the
+// figures, `DocumentCurrency` cares for the currency.
+import { type Content, html } from '../../frame/browser/draw.ts';
+import { icon } from '../../frame/browser/icons.ts';
+import { onTaxCodeSelectChange } from '../../tax/browser/tax-codes.ts';
+
+export interface TotalsParts {
+  /** The form whose tax codes take over the rate; absent, the rate is typed by hand. */
+  taxCodes?: Parameters<typeof onTaxCodeSelectChange>[0];
+  currency?: boolean;
+  discount?: boolean;
+}
+
+export function totalsFields(prefix: string, { taxCodes, currency, discount }: TotalsParts): Content {
+  return html`<dl class="totals document-totals">
+    <div><dt>Subtotal</dt><dd id="${prefix}Subtotal"></dd></div>
+    ${
+      discount &&
+      html`<div><dt><label for="${prefix}Discount">Discount</label></dt>
+        <dd><input class="form-input amount-field" id="${prefix}Discount" inputmode="decimal" placeholder="0.00" autocomplete="off"></dd></div>`
+    }
+    <div><dt class="document-tax"><label for="${prefix}${taxCodes ? 'TaxCode' : 'TaxRate'}">Tax</label>
+        ${
+          taxCodes &&
+          html`<select class="form-select" id="${prefix}TaxCode" @change=${() => onTaxCodeSelectChange(taxCodes)}></select>`
+        }
+        <span class="percent-field"><input class="form-input amount" id="${prefix}TaxRate" aria-label="Tax rate in percent"
+          inputmode="decimal" placeholder="0" autocomplete="off"></span></dt>
+      <dd id="${prefix}TaxAmount"></dd></div>
+    <div class="total"><dt>Total</dt><dd id="${prefix}Total"></dd></div>
+    ${currency && currencyFields(prefix)}
+  </dl>`;
+}
+
+function currencyFields(prefix: string): Content {
+  return html`<div><dt><label for="${prefix}Currency">Currency</label></dt>
+      <dd class="document-currency"><select class="form-select" id="${prefix}Currency" name="currency"></select></dd></div>
+    <div class="hidden" id="${prefix}ExchangeRateSection"><dt><label for="${prefix}ExchangeRate">Exchange rate</label>
+        <span class="field-hint" id="${prefix}ExchangeRateDisplay"></span></dt>
+      <dd class="document-rate"><input class="form-input amount" id="${prefix}ExchangeRate" value="1" inputmode="decimal" autocomplete="off">
+        <button type="button" class="row-button" id="${prefix}RefreshRate" title="Load current rates" aria-label="Load current rates">
+          ${icon('repeat')}</button></dd></div>
+    <div class="hidden" id="${prefix}InDollars"><dt>In your books</dt><dd id="${prefix}DollarTotal"></dd></div>`;
+}

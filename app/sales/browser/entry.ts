@@ -1,0 +1,5 @@
+// What selling offers to the page.
+import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { entry as invoices } from './invoices/entry.ts';
+
+export const entries: AreaEntry[] = [invoices];

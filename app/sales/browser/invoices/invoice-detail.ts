@@ -1,0 +1,272 @@
+// One invoice as it stands: what was sold, what is still owed, what was noted, and what can be done with it.
+import { formatCents, formatCurrencyWithSymbol } from '../../../documents/common/currency-symbols.ts';
+import { isPercentLine, isTextLine, lineTypeOf } from '../../../documents/common/line-types.ts';
+import { documentTotals } from '../../../documents/common/totals.ts';
+import { addStyles, type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
+import { figure } from '../../../frame/browser/figures.ts';
+import { type IconName, icon } from '../../../frame/browser/icons.ts';
+import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
+import { closeModal, isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
+import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
+import { publishedFunction, publishValue } from '../../../frame/browser/publish.ts';
+import { isAborted, request } from '../../../frame/browser/request.ts';
+import { toCents } from '../../../frame/common/money.ts';
+import { renderCustomFieldValuesReadOnly } from '../../../ledger/browser/dimensions/custom-fields.ts';
+import { depositCents, type InvoiceDetail, type InvoiceLine } from '../../common/invoices.ts';
+import { deleteInvoice, emailInvoice, finalizeInvoice, offerToSend } from './invoice-actions.ts';
+import { attachmentsTemplate, loadInvoiceAttachments } from './invoice-attachments.ts';
+import styles from './invoice-detail.css' with { type: 'text' };
+import { getInvoiceStatusBadge } from './invoice-status.ts';
+
+addStyles(styles);
+
+const modalId = 'invoiceDetailModal';
+const isVoid = ({ status }: InvoiceDetail) => ['void', 'voided', 'cancelled'].includes(status);
+
+type Note = 'notes' | 'internal_notes';
+
+/** The invoice in the view, as the server had it when the view was last drawn. */
+let currentInvoiceDetail: InvoiceDetail | null = null;
+/** Of several invoices opened quickly, the last one is shown. */
+let latestOpening = 0;
+
+const modal = mountModal({
+  id: modalId,
+  title: 'Invoice',
+  size: 'large',
+  body: html`<div class="stack invoice-view"></div>`,
+  footer: html`<span class="toolbar invoice-actions"></span>`,
+});
+publishValue('currentInvoiceDetail', () => currentInvoiceDetail);
+
+/** Shows an invoice, or the one in the view as it is now. */
+export async function openInvoiceDetailModal(invoiceId: number | string): Promise<void> {
+  latestOpening += 1;
+  const ownOpening = latestOpening;
+  const id = Number(invoiceId);
+  try {
+    const invoice = await request<InvoiceDetail>('GET', `/api/invoices/${id}`);
+    if (ownOpening !== latestOpening) return;
+    displayInvoiceDetail(invoice);
+  } catch (error) {
+    if (!isAborted(error)) showNotice('Failed to load invoice details', 'error');
+    return;
+  }
+  if (!isModalOpen(modalId)) await openModal(modalId);
+  for (const [name, ...args] of [
+    ['loadScheduleForDetailView', 'invoice', id],
+    ['loadRefundHistory', id],
+  ] as const)
+    void publishedFunction(name)?.(...args);
+  void renderCustomFieldValuesReadOnly('invoiceDetailCustomFields', 'invoice', id);
+  void loadInvoiceAttachments(id);
+}
+
+export const viewInvoice = openInvoiceDetailModal;
+
+function displayInvoiceDetail(invoice: InvoiceDetail): void {
+  currentInvoiceDetail = invoice;
+  draw(modal.querySelector('.modal-title')!, html`Invoice ${invoice.invoice_number} ${getInvoiceStatusBadge(invoice)}`);
+  draw(modal.querySelector('.invoice-view')!, viewTemplate(invoice));
+  draw(modal.querySelector('.invoice-actions')!, actionButtons(invoice));
+}
+
+function viewTemplate(invoice: InvoiceDetail): Content {
+  const { id, currency } = invoice;
+  const money = (amount: string) => formatCurrencyWithSymbol(amount, currency);
+  const isOwed = !isVoid(invoice) && Number(invoice.balance_due) !== 0;
+  return html`<dl class="figures">
+      ${figure('Total', money(invoice.total_amount))}${figure('Paid', money(invoice.amount_paid))}
+      ${figure('Balance due', isOwed ? money(invoice.balance_due) : money('0'))}
+      ${invoice.deposit_type ? figure('Deposit asked for', depositText(invoice)) : nothing}</dl>
+    <div class="invoice-parties">${customerFacts(invoice)}${dateFacts(invoice)}</div>
+    ${linesTable(invoice)}
+    ${totalsTemplate(invoice)}
+    <div class="hidden" id="invoiceDetailCustomFields"></div>
+    <div class="invoice-notes">${noteTemplate(invoice, 'notes')}${noteTemplate(invoice, 'internal_notes')}</div>
+    <div id="scheduleView-invoice-${id}"></div>
+    <div id="refundHistory-${id}"></div>
+    ${attachmentsTemplate(id)}`;
+}
+
+function depositText({ total_amount, deposit_type, deposit_value, currency }: InvoiceDetail): string {
+  return formatCents(depositCents(toCents(total_amount) ?? 0, deposit_type!, deposit_value), currency);
+}
+
+function facts(rows: readonly [string, Content | false][]): Content {
+  const filled = rows.filter((row): row is [string, Content] => Boolean(row[1]));
+  return html`<dl class="facts">${filled.map(([title, value]) => html`<div><dt>${title}</dt><dd>${value}</dd></div>`)}</dl>`;
+}
+
+function customerFacts(invoice: InvoiceDetail): Content {
+  const region = [invoice.customer_state, invoice.customer_zip].filter(Boolean).join(' ');
+  const place = [invoice.customer_city, region].filter(Boolean).join(', ');
+  const address = [invoice.customer_address, place, invoice.customer_country].filter(Boolean);
+  return facts([
+    ['Customer', html`<strong>${invoice.customer_name ?? 'None'}</strong>`],
+    ['Business', invoice.customer_company],
+    ['Address', address.length > 0 && html`<span class="lines">${address.join('\n')}</span>`],
+    ['Email', invoice.customer_email],
+  ]);
+}
+
+function dateFacts(invoice: InvoiceDetail): Content {
+  const { currency, exchange_rate: rate, base_currency_total: dollars } = invoice;
+  const isForeign = currency && currency !== 'USD';
+  return facts([
+    ['Invoice date', formatDateDisplay(invoice.invoice_date)],
+    ['Due date', formatDateDisplay(invoice.due_date)],
+    ['Terms', invoice.payment_terms],
+    ['In your books', isForeign && `${formatCurrencyWithSymbol(dollars)} at ${Number(rate)} ${currency} for 1 USD`],
+  ]);
+}
+
+function linesTable(invoice: InvoiceDetail): Content {
+  const { shownCents } = documentTotals(invoice.items, invoice.tax_rate);
+  return html`<div class="table-wrap"><table class="table">
+    <thead><tr><th>Description</th><th class="roomy">Income account</th><th class="amount">Qty</th>
+      <th class="amount roomy">Unit price</th><th class="amount">Amount</th></tr></thead>
+    <tbody>${invoice.items.map((line, index) => lineRow(invoice, line, shownCents[index]!))}</tbody></table></div>`;
+}
+
+function lineRow(invoice: InvoiceDetail, line: InvoiceLine, cents: number | null): Content {
+  const { currency } = invoice;
+  const type = lineTypeOf(line.line_type);
+  const description = html`<span class="lines">${line.description}</span>`;
+  if (isTextLine(type))
+    return html`<tr class="text-line"><td colspan="4">${type === 'info' ? description : html`<strong>${description}</strong>`}</td>
+      <td class="amount">${cents === null ? nothing : formatCents(cents, currency)}</td></tr>`;
+  const account = [line.account_number, line.account_name].filter(Boolean).join(' - ');
+  const change = async () => (await import('./line-account.ts')).editInvoiceItemAccount(line.id, invoice);
+  return html`<tr class=${line.from_group_id ? 'in-group' : nothing}>
+    <td>${description}</td>
+    <td class="roomy">${account || html`<span class="text-warning">Not assigned</span>`}
+      <button type="button" class="row-button writes" title="Change account" aria-label="Change account" @click=${change}>${icon('edit')}</button></td>
+    <td class="amount">${isPercentLine(type) ? nothing : Number(line.quantity)}</td>
+    <td class="amount roomy">${isPercentLine(type) ? `${Number(line.unit_price)} %` : priceText(line.unit_price, currency)}</td>
+    <td class="amount leads">${formatCurrencyWithSymbol(line.amount, currency)}</td></tr>`;
+}
+
+/** Prices of small parts have more than two decimals. */
+function priceText(price: string, currency: string | null): string {
+  const further = /\.\d\d(\d*[1-9])/.exec(price)?.[1] ?? '';
+  const cut = further ? price.slice(0, price.indexOf('.') + 3) : price;
+  return formatCurrencyWithSymbol(cut, currency) + further;
+}
+
+function totalsTemplate({ subtotal, discount_amount, tax_amount, total_amount, currency }: InvoiceDetail): Content {
+  const row = (title: string, amount: string, className = '') =>
+    html`<div class=${className}><dt>${title}</dt><dd>${formatCurrencyWithSymbol(amount, currency)}</dd></div>`;
+  return html`<dl class="totals">${row('Subtotal', subtotal)}
+    ${Number(discount_amount) ? row('Discount', `-${discount_amount}`) : nothing}
+    ${row('Tax', tax_amount)}${row('Total', total_amount, 'total')}</dl>`;
+}
+
+const noteTitles: Record<Note, string> = { notes: 'Message to the customer', internal_notes: 'Internal notes' };
+const noteIds: Record<Note, string> = { notes: 'invoiceNotesDisplay', internal_notes: 'invoiceInternalNotesDisplay' };
+
+function noteTemplate(invoice: InvoiceDetail, name: Note): Content {
+  return html`<section><h3>${noteTitles[name]}
+      <button type="button" class="row-button writes" title="Edit" aria-label="Edit ${noteTitles[name].toLowerCase()}"
+        @click=${() => editInvoiceNotes(invoice.id, name)}>${icon('edit')}</button></h3>
+    <div class="lines" id="${noteIds[name]}-${invoice.id}">${invoice[name] || html`<span class="text-muted">None</span>`}</div></section>`;
+}
+
+function editInvoiceNotes(invoiceId: number, name: Note): void {
+  const display = document.getElementById(`${noteIds[name]}-${invoiceId}`);
+  if (!display) return;
+  draw(
+    display,
+    html`<textarea class="form-textarea" rows="4" aria-label=${noteTitles[name]} .value=${currentInvoiceDetail?.[name] ?? ''}></textarea>
+      <span class="toolbar"><button type="button" class="btn btn-small" @click=${() => openInvoiceDetailModal(invoiceId)}>Cancel</button>
+        <button type="button" class="btn btn-small" @click=${() => saveInvoiceNotes(invoiceId, name)}>Save</button></span>`,
+  );
+  display.querySelector('textarea')!.focus();
+}
+
+/** Each editor sends its own note, so that both can be open at once. */
+async function saveInvoiceNotes(invoiceId: number, name: Note): Promise<void> {
+  const text = document.querySelector<HTMLTextAreaElement>(`#${noteIds[name]}-${invoiceId} textarea`)!.value.trim();
+  try {
+    await request('PATCH', `/api/invoices/${invoiceId}/notes`, { [name]: text });
+  } catch (error) {
+    showFailure(error, '', 'Error saving notes');
+    return;
+  }
+  showNotice('Notes updated', 'success');
+  const other: Note = name === 'notes' ? 'internal_notes' : 'notes';
+  const typed = document.querySelector<HTMLTextAreaElement>(`#${noteIds[other]}-${invoiceId} textarea`)?.value;
+  await openInvoiceDetailModal(invoiceId);
+  if (typed === undefined) return;
+  // What is being written in the other note goes on.
+  editInvoiceNotes(invoiceId, other);
+  document.querySelector<HTMLTextAreaElement>(`#${noteIds[other]}-${invoiceId} textarea`)!.value = typed;
+}
+
+interface Action {
+  text: string;
+  icon: IconName;
+  run(): unknown;
+  look?: string;
+  /** It changes nothing, so viewers are offered it too. */
+  reads?: boolean;
+}
+
+/** What other areas add appears as soon as they publish it. */
+function actionsOf(invoice: InvoiceDetail): (Action | false | null)[] {
+  const { id, invoice_number: number } = invoice;
+  const isDraft = invoice.status === 'draft';
+  const byName = (
+    name: string,
+    text: string,
+    icon: IconName,
+    run: (open: (...args: unknown[]) => unknown) => unknown,
+  ) => {
+    const open = publishedFunction(name);
+    return open ? { text, icon, run: () => run(open) } : null;
+  };
+  const print = byName('printInvoice', 'Print', 'print', (open) => open(id));
+  const save = byName('downloadInvoicePDF', 'PDF', 'download', (open) => open(id, number));
+  return [
+    {
+      text: 'Delete',
+      icon: 'delete',
+      look: 'btn-quiet',
+      run: async () => (await deleteInvoice(id)) && closeModal(modalId),
+    },
+    byName('memorizeInvoice', 'Memorize', 'repeat', (open) => open(invoice)),
+    invoice.items.some((line) => line.time_entry_id) && {
+      text: 'Billing detail',
+      icon: 'clock',
+      reads: true,
+      run: async () => (await import('./billing-detail.ts')).openBillingDetail(id),
+    },
+    { text: 'Copy', icon: 'copy', run: () => leaveFor((form) => form.copyInvoice(id)) },
+    !isVoid(invoice) && { text: 'Edit', icon: 'edit', run: () => leaveFor((form) => form.editInvoice(id)) },
+    print && { ...print, reads: true },
+    save && { ...save, reads: true },
+    isDraft
+      ? { text: 'Finalize', icon: 'complete', look: 'btn-primary', run: () => finalize(invoice) }
+      : !isVoid(invoice) && { text: 'Email', icon: 'mail', look: 'btn-primary', run: () => emailInvoice(id) },
+  ];
+}
+
+function actionButtons(invoice: InvoiceDetail): Content {
+  return actionsOf(invoice)
+    .filter((action) => action !== false && action !== null)
+    .map(
+      (action) => html`<button type="button" class="btn ${action.look ?? ''} ${action.reads ? '' : 'writes'}"
+        @click=${action.run}>${icon(action.icon)}${action.text}</button>`,
+    );
+}
+
+async function finalize(invoice: InvoiceDetail): Promise<void> {
+  if (!(await finalizeInvoice(invoice))) return;
+  await closeModal(modalId);
+  await offerToSend(invoice);
+}
+
+async function leaveFor(open: (form: typeof import('./invoice-form.ts')) => unknown): Promise<void> {
+  const form = await import('./invoice-form.ts');
+  if (await closeModal(modalId)) await open(form);
+}

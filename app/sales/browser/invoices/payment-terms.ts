@@ -1,0 +1,54 @@
+// By when an invoice is to be paid: the terms give the day, and a day that was typed gives the terms.
+import { draw, html } from '../../../frame/browser/draw.ts';
+import { localDateStr, parseLocalDate } from '../../../frame/browser/local-dates.ts';
+import { readStored, writeStored } from '../../../frame/browser/storage.ts';
+
+const usualTerms = ['Due on receipt', 'Net 7', 'Net 10', 'Net 15', 'Net 20', 'Net 30', 'Net 45', 'Net 60', 'Net 90'];
+/** Under this name the terms that were last written are remembered. */
+const storedKey = 'invoicePaymentTerms';
+
+interface TermsFields {
+  terms: HTMLSelectElement;
+  invoiceDate: HTMLInputElement;
+  dueDate: HTMLInputElement;
+}
+
+/** Keeps the three fields in step. */
+export function followTerms(fields: TermsFields): void {
+  const { terms, invoiceDate, dueDate } = fields;
+  const showDay = () => {
+    const day = dueDay(invoiceDate.value, terms.value);
+    if (day) dueDate.value = day;
+  };
+  terms.addEventListener('change', showDay);
+  invoiceDate.addEventListener('change', showDay);
+  dueDate.addEventListener('change', () => {
+    const isTerms = (text: string) => dueDay(invoiceDate.value, text) === dueDate.value;
+    if (!isTerms(terms.value)) terms.value = usualTerms.find(isTerms) ?? '';
+  });
+}
+
+/** Offers the usual terms and those of the record. A new invoice begins with the terms that were written last. */
+export function fillTerms({ terms, invoiceDate, dueDate }: TermsFields, stored?: string | null): void {
+  const chosen = stored === undefined ? (readStored(storedKey) ?? 'Net 30') : (stored ?? '');
+  const offered = chosen === '' || usualTerms.includes(chosen) ? usualTerms : [chosen, ...usualTerms];
+  draw(terms, [
+    html`<option value="">None</option>`,
+    ...offered.map((text) => html`<option value=${text}>${text}</option>`),
+  ]);
+  terms.value = chosen;
+  if (stored === undefined) dueDate.value = dueDay(invoiceDate.value, chosen) ?? '';
+}
+
+export function rememberTerms(terms: string): void {
+  if (terms) writeStored(storedKey, terms);
+}
+
+/** Null for terms that name no number of days. */
+function dueDay(invoiceDate: string, terms: string): string | null {
+  const date = parseLocalDate(invoiceDate);
+  const days = /^due on receipt$/i.test(terms) ? '0' : /^net (\d{1,3})$/i.exec(terms)?.[1];
+  if (!date || days === undefined) return null;
+  date.setDate(date.getDate() + Number(days));
+  return localDateStr(date);
+}
