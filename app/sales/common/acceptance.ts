@@ -61,3 +61,15 @@ export interface AcceptanceNews {
   status: 'accepted' | 'declined';
   signer: string | null;
 }
+
+export interface AcceptanceEvent {
+  id: number;
+  /** 'accepted', 'declined' and whatever else is written down of a link. */
+  event_type: string;
+  actor_name: string | null;
+  actor_email: string | null;
+  ip_address: string | null;
+  user_agent: string | null;
+  details: { signature_type?: SignatureType; hash?: string; reason?: string | null } | null;
+  created_at: string;
+}

@@ -1,4 +1,5 @@
 // Estimates as the server answers them.
+import type { SavedInvoice } from './invoices.ts';
 import type { ScheduledDraw } from './payment-schedule.ts';
 
 export const estimateStatuses = ['draft', 'sent', 'accepted', 'rejected', 'converted'] as const;
@@ -77,4 +78,50 @@ export interface EstimateProgress {
   total_invoiced: number;
   remaining: number;
   retainage_percent: number;
+}
+
+/** One estimate with all that its form and its view show. */
+export interface StoredEstimate extends ListedEstimate {
+  subtotal: string;
+  tax_rate: string | null;
+  tax_code_id: number | null;
+  tax_amount: string;
+  discount_amount: string;
+  exchange_rate: string | null;
+  retainage_percent: string | null;
+  notes: string | null;
+  sales_rep_id: number | null;
+  template_id: number | null;
+  custom_fields: Record<string, unknown> | null;
+  class_id: number | null;
+  location_id: number | null;
+  tracking_assignments: { dimension_id: number; value_id: number | null }[];
+  customer_company: string | null;
+  customer_phone: string | null;
+  customer_address: string | null;
+  customer_city: string | null;
+  customer_state: string | null;
+  customer_zip: string | null;
+  customer_country: string | null;
+  items: EstimateLine[];
+  scheduleItems: EstimateDraw[];
+  acceptance_token_expires_at: string | null;
+  accepted_at: string | null;
+  accepted_by_name: string | null;
+  accepted_by_email: string | null;
+  accepted_by_title: string | null;
+  signature_type: string | null;
+  /** A picture as a data URL. */
+  signature_data: string | null;
+  signature_ip: string | null;
+  signature_hash: string | null;
+  acceptance_terms_text: string | null;
+  declined_at: string | null;
+  decline_reason: string | null;
+}
+
+/** What billing an estimate answers, beside what a form learns of a saved invoice. */
+export interface EstimateInvoice extends SavedInvoice {
+  invoice_id: number;
+  message: string;
 }

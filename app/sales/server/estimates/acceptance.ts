@@ -7,6 +7,7 @@ import { database, query, type Runner, type Transaction, transaction } from '../
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { updateRow } from '../../../frame/server/rows.ts';
 import {
+  type AcceptanceEvent,
   DEFAULT_ACCEPTANCE_TERMS,
   type PublicEstimate,
   type SignatureType,
@@ -205,8 +206,8 @@ export function computeAcceptanceHash(id: number, total: string, at: Date, ip: s
   return createHash('sha256').update(values).digest('hex');
 }
 
-export async function readAcceptanceEvents(companyId: number, estimateId: number | null) {
-  const { rows } = await query(
+export async function readAcceptanceEvents(companyId: number, estimateId: number | null): Promise<AcceptanceEvent[]> {
+  const { rows } = await query<AcceptanceEvent>(
     `SELECT id, event_type, actor_name, actor_email, ip_address, user_agent, details, created_at
      FROM estimate_acceptance_events WHERE estimate_id = $1 AND company_id = $2 ORDER BY created_at DESC, id DESC`,
     [estimateId, companyId],

@@ -73,7 +73,7 @@ test('mugs that were quoted are billed half, then the rest: stock, taxes and inc
   assert.equal(balances['Sales Tax Payable'], 12.54);
   assert.equal(balances['Sales Discounts'], -5);
   assert.deepEqual(await readStock(books.companyId), { Mug: [-12, -60] });
-  assert.equal((await books.post(`${path}/progress-invoice`, { percent: 0.1 })).status, 400);
+  assert.equal((await books.post(`${path}/progress-invoice`, { percent: 0.006 })).status, 400);
 
   await books.delete(`/api/invoices/${half.body.invoice_id}`);
   assert.equal((await books.get(`${path}/progress`)).body.remaining, 86.27);

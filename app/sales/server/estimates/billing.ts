@@ -16,19 +16,13 @@ import { todayLocal } from '../../../frame/server/today.ts';
 import { toTenThousandths } from '../../../inventory/common/quantities.ts';
 import { readTags } from '../../../ledger/server/dimensions/tags.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
-import type { EstimateDraw } from '../../common/estimates.ts';
+import type { EstimateDraw, EstimateInvoice } from '../../common/estimates.ts';
 import type { SavedInvoice } from '../../common/invoices.ts';
 import { invoiceKind, isOwedSql } from '../invoices/invoice-kind.ts';
 import { insertInvoice } from '../invoices/invoices.ts';
 import { readSchedule } from '../payment-schedule.ts';
 import { differenceLine, type OpenLine, takePart } from './estimate-part.ts';
 import { holdEstimate } from './estimates.ts';
-
-/** The invoice as its form would learn of it, and under the names by which estimates speak of it. */
-export interface EstimateInvoice extends SavedInvoice {
-  invoice_id: number;
-  message: string;
-}
 
 interface OpenEstimate {
   estimate: DocumentRow;
@@ -152,11 +146,15 @@ async function insertPart(
 
 /** Percentages that make up the whole may miss it by the cents that rounding took from each invoice. */
 function limitToOpen({ estimate, openCents, billed }: OpenEstimate, askedCents: number): number {
+  if (billed.invoices.length === 0 && askedCents === openCents) return openCents;
+  if (askedCents <= 0) throw badRequest('This comes to nothing that could be billed');
+  if (openCents <= 0)
+    throw badRequest(`${estimate.estimate_number} is billed already, by ${billed.invoices.join(', ')}`);
   const roundedCents = (billed.invoices.length + 1) / 2;
   if (Math.abs(askedCents - openCents) <= roundedCents) return openCents;
   if (askedCents < openCents) return askedCents;
-  const left = openCents > 0 ? `only ${formatMoney(openCents, '')} is left to bill` : 'nothing is left to bill';
-  throw badRequest(`${formatMoney(askedCents, '')} is too much: of ${estimate.estimate_number} ${left}.`);
+  const [asked, left] = [askedCents, openCents].map((cents) => formatMoney(cents, ''));
+  throw badRequest(`${asked} is too much: of ${estimate.estimate_number}, ${left} is left to bill`);
 }
 
 const usualTerms = { days: 30, name: 'Net 30' };
@@ -165,16 +163,8 @@ async function readInvoiceHeader(client: Runner, companyId: number, estimate: Do
   const { customer_id, currency, exchange_rate, tax_rate, tax_code_id, notes, sales_rep_id, custom_fields } = estimate;
   const invoice_date = todayLocal();
   return {
-    ...{
-      customer_id,
-      currency,
-      exchange_rate,
-      tax_rate: tax_rate ?? 0,
-      tax_code_id,
-      notes,
-      sales_rep_id,
-      custom_fields,
-    },
+    ...{ customer_id, currency, exchange_rate, tax_code_id, notes, sales_rep_id, custom_fields },
+    tax_rate: tax_rate ?? 0,
     ...(await readTags(client, companyId, 'estimate', estimate.id)),
     invoice_date,
     due_date: addDays(invoice_date, usualTerms.days),

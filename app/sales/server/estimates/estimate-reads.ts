@@ -4,7 +4,13 @@ import { type Pagination, type Paging, paginationOf } from '../../../frame/serve
 import { notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { readTags } from '../../../ledger/server/dimensions/tags.ts';
-import type { EstimateLine, EstimateProgress, EstimateSummary, ListedEstimate } from '../../common/estimates.ts';
+import type {
+  EstimateLine,
+  EstimateProgress,
+  EstimateSummary,
+  ListedEstimate,
+  StoredEstimate,
+} from '../../common/estimates.ts';
 import { isOwedSql } from '../invoices/invoice-kind.ts';
 import { readSchedule } from '../payment-schedule.ts';
 
@@ -70,9 +76,9 @@ export function readEstimatePage(companyId: number, filters: Query, paging: Pagi
 }
 
 /** One estimate with its customer, lines, schedule and tags. */
-export function readEstimate(companyId: number, id: number) {
+export function readEstimate(companyId: number, id: number): Promise<StoredEstimate> {
   return readSnapshot(async (client) => {
-    const { rows } = await client.query<Record<string, unknown>>(
+    const { rows } = await client.query<StoredEstimate>(
       `SELECT estimates.*, ${totalInvoicedSql} AS total_invoiced, customer_name,
          customer.company_name AS customer_company, customer.email AS customer_email, customer.phone AS customer_phone,
          customer.address AS customer_address, customer.city AS customer_city, customer.state AS customer_state,
