@@ -1,6 +1,7 @@
 // The block of the settings in which a company's audit log is searched.
 import { addStyles, draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { capitalize, formatNumber } from '../../frame/browser/format.ts';
+import { formatMoment } from '../../frame/browser/local-dates.ts';
 import { pageControls } from '../../frame/browser/records/pagination.ts';
 import { request } from '../../frame/browser/request.ts';
 import { formatAuditChanges } from '../common/audit-changes.ts';
@@ -43,13 +44,13 @@ export async function showAuditLog(container: HTMLElement): Promise<void> {
   draw(
     container,
     html`<form class="stack" @submit=${search}>
-      <div class="toolbar" role="search">
+      <div class="toolbar filters" role="search">
         <select class="form-select" id="auditLogEntityType" aria-label="Kind of record">
           ${choices('All records', kinds.entityTypes)}</select>
         <select class="form-select" id="auditLogAction" aria-label="Action">${choices('All actions', kinds.actions)}</select>
-        <input class="form-input" type="date" id="auditLogStartDate" aria-label="From"> –
-        <input class="form-input" type="date" id="auditLogEndDate" aria-label="To">
-        <button type="submit" class="btn btn-primary">Search</button>
+        <span class="date-range"><input class="form-input" type="date" id="auditLogStartDate" aria-label="From"><span>to</span>
+          <input class="form-input" type="date" id="auditLogEndDate" aria-label="To"></span>
+        <button type="submit" class="btn">Search</button>
         <button type="button" class="btn btn-quiet" @click=${clearAuditLogFilters}>Clear</button>
       </div>
       <div class="table-wrap"><table class="table audit-log">
@@ -108,7 +109,7 @@ function entryTemplate(entry: AuditEntry): TemplateResult {
   const { created_at: time, username, entity_type: type, entity_id: id, action, changes } = entry;
   const text = formatAuditChanges(changes);
   return html`<tr>
-    <td>${new Date(time).toLocaleString()}</td>
+    <td class="date">${formatMoment(time)}</td>
     <td class="clip" title=${[username, entry.user_email].filter(Boolean).join(', ')}>${username ?? '—'}</td>
     <td>${labelOf(action)}</td>
     <td>${labelOf(type)}${id === null ? '' : ` #${id}`}</td>

@@ -46,6 +46,12 @@ export function formatDateDisplay(dateText: string | null | undefined): string {
   return date ? shortDate.format(Date.UTC(date.getFullYear(), date.getMonth(), date.getDate())) : '';
 }
 
+/** When something happened, in the user's own time. */
+export function formatMoment(moment: string): string {
+  const time = new Date(moment).toLocaleTimeString(undefined, { hour: '2-digit', minute: '2-digit' });
+  return `${formatDateDisplay(localDateStr(new Date(moment)))} ${time}`;
+}
+
 /** '09/01/2025'. */
 export function formatDate(dateText: string | null | undefined): string {
   const [year = '', month = '', day = ''] = (dateText ?? '').split('T', 1)[0]!.split('-');

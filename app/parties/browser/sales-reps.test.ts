@@ -20,7 +20,7 @@ test('a rep is paid through a vendor, and keeps that vendor when it is out of us
   };
   await openSettings();
 
-  await press('+ Add Sales Rep');
+  await press('Add Sales Rep');
   await press('Create matching vendor');
   await notice('Save the rep first, then click "Create matching vendor" to auto-create the linked vendor.');
   await page.locator('#salesRepName').fill('Ada Lovelace');

@@ -1,6 +1,7 @@
 // The block of the settings that lists who sells for the company, and the form for one of them.
 import { draw, drawInPlace, html, nothing } from '../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../frame/browser/form.ts';
+import { icon } from '../../frame/browser/icons.ts';
 import { type Vendor, vendorList } from '../../frame/browser/lists.ts';
 import { confirmDialog, mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
@@ -51,7 +52,7 @@ export async function showSalesReps(container: HTMLElement): Promise<void> {
     html`<div class="stack">
       <div class="toolbar"><span class="text-muted">Credited on invoices and estimates, with a commission where agreed.</span>
         <span class="spacer"></span>
-        <button type="button" class="btn writes" @click=${() => openSalesRepModal()}>+ Add Sales Rep</button></div>
+        <button type="button" class="btn writes" @click=${() => openSalesRepModal()}>${icon('add')}Add Sales Rep</button></div>
       <div id="salesRepsList"></div>
     </div>`,
   );
@@ -220,8 +221,7 @@ function findRep(id: number): SalesRep | undefined {
 }
 
 function listTemplate() {
-  if (reps.length === 0)
-    return html`<p class="text-muted">No sales reps yet. Click "+ Add Sales Rep" to create one.</p>`;
+  if (reps.length === 0) return html`<p class="text-muted">No sales reps yet. Click "Add Sales Rep" to create one.</p>`;
   return html`<div class="table-wrap"><table class="table">
     <thead><tr><th>Name</th><th>Type</th><th class="amount">Commission</th><th>Paid as vendor</th>
       <th class="row-actions writes">Actions</th></tr></thead>

@@ -2,16 +2,20 @@
 // nothing is sent.
 import { branding, supportServiceUrl } from '../branding.ts';
 import { draw, html } from '../draw.ts';
+import { switchRow } from '../main-app/setting-row.ts';
 import { readStored } from '../storage.ts';
 import { autoBugReporter, disableAutoBugReport, enableAutoBugReport } from './error-capture.ts';
 
 export function showReportSettings(container: HTMLElement): void {
   draw(
     container,
-    html`<label class="checkbox"><input type="checkbox" id="autoBugReportToggle"
-        ?checked=${readStored('autoBugReportEnabled') !== 'false'} @change=${storeChoice}>
-        <span id="bugReportLabel">Help improve ${branding().app.name}</span></label>
-      <p class="text-muted text-small">Sends technical information when an error occurs, and nothing from your books. ${hint()}</p>`,
+    switchRow({
+      id: 'autoBugReportToggle',
+      title: html`<span id="bugReportLabel">Help improve ${branding().app.name}</span>`,
+      hint: `Sends technical information when an error occurs, and nothing from your books. ${hint()}`,
+      isOn: readStored('autoBugReportEnabled') !== 'false',
+      onChange: storeChoice,
+    }),
   );
 }
 

@@ -3,6 +3,7 @@
 import { draw, html } from '../draw.ts';
 import { showNotice } from '../notice.ts';
 import { readStored, writeStored } from '../storage.ts';
+import { switchRow } from './setting-row.ts';
 
 const mutedKey = 'bellRingMuted';
 /** The count of the start arrives in parts, since tickets and other notices are asked for one after the other. */
@@ -64,11 +65,14 @@ export function onBellRingSoundToggle(): void {
 export function showBellSettings(container: HTMLElement): void {
   draw(
     container,
-    html`<div class="toolbar">
-      <label class="checkbox"><input type="checkbox" id="bellRingSoundToggle" ?checked=${!isMuted()}
-        @change=${onBellRingSoundToggle}> Chime when something new arrives</label>
-      <button type="button" class="btn btn-small" @click=${testBellRingSound}>Preview</button>
-    </div>`,
+    html`${switchRow({
+      id: 'bellRingSoundToggle',
+      title: 'Chime when something new arrives',
+      isOn: !isMuted(),
+      onChange: onBellRingSoundToggle,
+    })}
+      <div class="setting"><strong>How it rings</strong>
+        <button type="button" class="btn" @click=${testBellRingSound}>Preview</button></div>`,
   );
 }
 

@@ -1,6 +1,7 @@
 // Where the user chooses how accounts are shown: a block in the settings, and the banner that tells of it once.
 import { draw, drawInto, html } from '../../../frame/browser/draw.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
+import { switchRow } from '../../../frame/browser/main-app/setting-row.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { readStored, writeStored } from '../../../frame/browser/storage.ts';
 import { showContent } from '../../../frame/browser/view.ts';
@@ -21,17 +22,18 @@ export async function showAccountDisplaySettings(container: HTMLElement): Promis
   await accountList.load();
   draw(
     container,
-    html`<div class="stack">
-      <label class="checkbox"><input type="checkbox" id="accountShowNumbersToggle" @change=${onAccountShowNumbersToggle}>
-        Show account numbers in account lists</label>
-      <label class="field"><span>Sort accounts by</span>
+    html`${switchRow({
+      id: 'accountShowNumbersToggle',
+      title: 'Show account numbers in account lists',
+      hint: html`<span id="accountDisplayStatus"></span>`,
+      onChange: onAccountShowNumbersToggle,
+    })}
+      <div class="setting"><div><label for="accountSortModeSelect"><strong>Sort accounts by</strong></label>
+          <p id="accountSortModeNote" class="hidden"></p></div>
         <select id="accountSortModeSelect" class="form-select" @change=${onAccountSortModeChange}>
           <option value="name">Name</option>
           <option value="number">Account number</option>
-        </select></label>
-      <p id="accountSortModeNote" class="field-hint hidden"></p>
-      <p id="accountDisplayStatus" class="text-muted text-small"></p>
-    </div>`,
+        </select></div>`,
   );
   renderAccountDisplayPref();
 }

@@ -1,6 +1,7 @@
 // The block of the settings where a company says whether it tracks classes and locations, and keeps the two lists.
 import { draw, drawInPlace, html, nothing } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
+import { icon } from '../../../frame/browser/icons.ts';
 import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { deleteFromList } from '../../../frame/browser/records/list-deletion.ts';
@@ -171,7 +172,7 @@ function sectionTemplate(kind: TrackingKind) {
   const { word, plural } = trackingLists[kind];
   return html`<section class="stack hidden" id=${elementId(kind, 'ManagementSection')}>
     <div class="toolbar"><h4>${plural}</h4><span class="spacer"></span>
-      <button type="button" class="btn writes" @click=${() => openModal(modalId, kind)}>+ Add ${word}</button></div>
+      <button type="button" class="btn writes" @click=${() => openModal(modalId, kind)}>${icon('add')}Add ${word}</button></div>
     <div id=${elementId(kind, 'ListContainer')}></div>
   </section>`;
 }
@@ -184,7 +185,7 @@ function renderList(kind: TrackingKind): void {
   drawInPlace(
     container,
     entries.length === 0
-      ? html`<p class="text-muted">No ${plural.toLowerCase()} defined yet. Click "+ Add ${word}" to create one.</p>`
+      ? html`<p class="text-muted">No ${plural.toLowerCase()} defined yet. Click "Add ${word}" to create one.</p>`
       : html`<div class="table-wrap"><table class="table">
           <thead><tr><th>Name</th><th>Parent</th><th>Status</th><th class="row-actions writes">Actions</th></tr></thead>
           <tbody>${entries.map((entry) => rowTemplate(kind, entry))}</tbody></table></div>`,

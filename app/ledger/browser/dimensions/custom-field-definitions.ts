@@ -75,7 +75,7 @@ export async function showCustomFieldDefinitions(container: HTMLElement): Promis
           <select class="form-select" id="customFieldEntityFilter" @change=${loadCustomFieldDefinitions}>
             <option value="">All records</option>${entityOptions}</select></label>
         <span class="spacer"></span>
-        <button type="button" class="btn writes" @click=${openAddCustomFieldModal}>+ Add Custom Field</button></div>
+        <button type="button" class="btn writes" @click=${openAddCustomFieldModal}>${icon('add')}Add Custom Field</button></div>
       <div id="customFieldsList"></div>
       <p id="noCustomFieldsMessage" class="text-muted hidden">No custom fields yet. Add one to record what your business needs
         to know about its customers, vendors, documents or transactions.</p>

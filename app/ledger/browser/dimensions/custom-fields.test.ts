@@ -27,7 +27,7 @@ const define = async (fieldName: string, fieldType: string, fieldOptions?: strin
 test('fields are defined in the settings, for one kind of record each', async () => {
   await call('showContent', 'settings', 'custom-fields');
   await page.getByText('No custom fields yet.').waitFor();
-  await press('+ Add Custom Field');
+  await press('Add Custom Field');
   await page.locator('#cfEntityType').selectOption('Customer');
   await page.locator('#cfFieldName').fill(`O'Neil's "<b>" & more`);
   assert.equal(await page.locator('#cfFieldOptions').isVisible(), false);
@@ -38,7 +38,7 @@ test('fields are defined in the settings, for one kind of record each', async ()
   const { body: definitions } = await books.get('/api/custom-fields/definitions');
   assert.deepEqual(definitions[0].field_options, ['Web', 'Phone']);
 
-  await press('+ Add Custom Field');
+  await press('Add Custom Field');
   await page.locator('#cfEntityType').selectOption('Customer');
   await page.locator('#cfFieldName').fill(`O'Neil's "<b>" & more`);
   await press('Save');

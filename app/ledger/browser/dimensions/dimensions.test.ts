@@ -29,7 +29,7 @@ test('classes are listed where they are tracked; one that entries name is deacti
   await page.locator('#classesManagementSection').waitFor();
   assert.equal(await page.getByLabel('Track classes').isChecked(), true);
   await press('Show Classes');
-  await press('+ Add Class');
+  await press('Add Class');
   await press('Save');
   assert.equal(
     await page.locator('#classLocationName').evaluate((name: HTMLInputElement) => name.validationMessage),
@@ -38,7 +38,7 @@ test('classes are listed where they are tracked; one that entries name is deacti
   await page.locator('#classLocationName').fill('Shop');
   await press('Save');
   await notice('Class created');
-  await press('+ Add Class');
+  await press('Add Class');
   await page.locator('#classLocationName').fill('Repairs');
   await page.locator('#classLocationParent').selectOption('Shop');
   await press('Save');
@@ -76,7 +76,7 @@ test('classes are listed where they are tracked; one that entries name is deacti
 });
 
 test('a company defines dimensions of its own, with values on three levels', async () => {
-  await press('+ Add Dimension');
+  await press('Add Dimension');
   await page.locator('#customDimensionLabelSingular').fill('Region');
   await press('Save');
   await press('Show Regions');
@@ -86,7 +86,7 @@ test('a company defines dimensions of its own, with values on three levels', asy
     ['York', 'North'],
     ['Mill', 'North › York'],
   ] as const) {
-    await press('+ Add Value');
+    await press('Add Value');
     await page.locator('#dimensionValueName').fill(name);
     await page.locator('#dimensionValueParent').selectOption(parent);
     await press('Save');
@@ -106,7 +106,7 @@ test('a company defines dimensions of its own, with values on three levels', asy
   for (const label_singular of ['Project', 'Grant', 'Vehicle', 'Channel'])
     await books.post('/api/tracking-dimensions', { label_singular });
   await page.evaluate(() => (window as any).loadTrackingDimensions());
-  await press('+ Add Dimension');
+  await press('Add Dimension');
   await notice('Cap reached (5 custom dimensions). Disable one before adding another.');
   assert.equal(await page.locator('#customDimensionModal').isVisible(), false);
 

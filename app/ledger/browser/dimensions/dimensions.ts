@@ -2,6 +2,7 @@
 import { live } from 'lit-html/directives/live.js';
 import { addStyles, draw, drawInPlace, html, nothing } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
+import { icon } from '../../../frame/browser/icons.ts';
 import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { deleteFromList } from '../../../frame/browser/records/list-deletion.ts';
@@ -152,7 +153,7 @@ function listTemplate({ dimensions, custom_enabled_count: enabled, max_custom_di
   return html`<div class="stack">
     <div class="toolbar"><span class="text-muted">${enabled} of ${cap} dimensions of your own in use</span>
       <span class="spacer"></span>
-      <button type="button" class="btn writes" @click=${openCustomDimensionModal}>+ Add Dimension</button></div>
+      <button type="button" class="btn writes" @click=${openCustomDimensionModal}>${icon('add')}Add Dimension</button></div>
     <div class="table-wrap"><table class="table">
       <thead><tr><th>Dimension</th><th>In use</th><th>Required</th><th class="row-actions">Actions</th></tr></thead>
       ${dimensions.map(dimensionTemplate)}
@@ -185,7 +186,7 @@ function dimensionTemplate(dimension: Dimension) {
     </tr>
     <tr id="td-values-panel-${id}" class="values-panel ${isOpen ? '' : 'hidden'}"><td colspan="4">
       <div id="td-values-list-${id}"></div>
-      <button type="button" class="btn btn-small writes" @click=${() => openDimensionValueModal(id)}>+ Add Value</button>
+      <button type="button" class="btn btn-small writes" @click=${() => openDimensionValueModal(id)}>${icon('add')}Add Value</button>
     </td></tr>
   </tbody>`;
 }
