@@ -133,7 +133,7 @@ const notice = (text: string) => page.locator('.notice-text', { hasText: text })
 const press = (name: string) => page.getByRole('button', { name, exact: true }).press('Enter');
 const answer = (name: string) => page.getByRole('dialog').getByRole('button', { name, exact: true }).press('Enter');
 const registerLine = page.locator('.register-line');
-const transaction = (text: string) => page.locator('#transactionsTableBody > tr', { hasText: text });
+const transaction = (text: string | RegExp) => page.locator('#transactionsTableBody > tr', { hasText: text });
 
 /** The accounts with a balance, as the chart shows them; null as long as others than the wanted ones do. */
 function readChart(wanted?: string[]): string[] | null {
@@ -179,7 +179,9 @@ async function correctWhatWasMistyped(): Promise<void> {
   await ada.edit(transaction('Takings'), '#transferDate');
   await page.getByRole('textbox', { name: 'Amount', exact: true }).fill('160');
   await ada.save();
-  await transaction('$210.00').getByTitle('Void').press('Enter');
+  await transaction(/(?<![\d,])210\.00/)
+    .getByTitle('Void')
+    .press('Enter');
   await answer('Void Transaction');
   await notice('Transaction voided successfully!');
 

@@ -96,10 +96,10 @@ test('an entry keeps what it is tagged with when that is out of use, and when th
 });
 
 test('values are offered by their place, and a required dimension is asked for', async () => {
+  const { id } = await create('/api/transactions', { transactionDate: '2026-01-10', entries: lines });
   const { values, york } = await createDimensions();
   await books.patch(`${values}/${york.id}`, { is_active: false });
   const web = await create('/api/classes', { name: 'Web' });
-  const { id } = await create('/api/transactions', { transactionDate: '2026-01-10', entries: lines });
 
   const { dimensions } = (await books.get('/api/tracking-dimensions')).body;
   const classes = dimensions.find((dimension: { dimension_key: string }) => dimension.dimension_key === 'class');
