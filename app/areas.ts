@@ -5,6 +5,7 @@ import { schema as adminSchema } from './admin/server/schema.ts';
 import { apiKeyRules } from './connectors/server/api-keys.ts';
 import { routes as connectorRoutes } from './connectors/server/routes.ts';
 import { schema as connectorSchema } from './connectors/server/schema.ts';
+import { routes as documentRoutes } from './documents/server/routes.ts';
 import { schema as documentSchema } from './documents/server/schema.ts';
 import { frameRoutes } from './frame/server/frame-routes.ts';
 import { requestKeyJob, requestKeySchema } from './frame/server/request-keys.ts';
@@ -36,7 +37,7 @@ export const areas: Area[] = [
   { name: 'parties', schema: partySchema, routes: partyRoutes },
   { name: 'inventory', schema: inventorySchema, routes: inventoryRoutes },
   { name: 'tax', schema: taxSchema, routes: taxRoutes },
-  { name: 'documents', schema: documentSchema },
+  { name: 'documents', schema: documentSchema, routes: documentRoutes },
   { name: 'sales', schema: salesSchema, routes: salesRoutes },
   { name: 'receivables', schema: receivablesSchema },
   { name: 'purchases', schema: purchasesSchema },

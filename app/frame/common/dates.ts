@@ -21,6 +21,19 @@ export function dayInMonth(year: number, month: number, day: number): string {
   return Temporal.PlainDate.from({ year, month, day }, { overflow: 'constrain' }).toString();
 }
 
+const dateOnPaper = new Intl.DateTimeFormat('en-US', {
+  year: 'numeric',
+  month: 'short',
+  day: 'numeric',
+  timeZone: 'UTC',
+});
+
+/** 'Jul 4, 2027', as papers and e-mails write a date; the empty text for none. A time after the date is ignored. */
+export function formatDateOnPaper(value: string | null | undefined): string {
+  const date = value?.slice(0, 10);
+  return isCalendarDate(date) ? dateOnPaper.format(Date.parse(date)) : '';
+}
+
 function dayExists(date: string): boolean {
   const [year, month, day] = date.split('-').map(Number) as [number, number, number];
   const moment = new Date(0);

@@ -1,14 +1,35 @@
+import type { EstimateRecord } from '../../../documents/common/paper/document-record.ts';
+import { generateEstimatePrintHtml } from '../../../documents/common/paper/paper-page.ts';
 import { callerOf } from '../../../documents/server/document-writer.ts';
 import { proposeNumber } from '../../../documents/server/numbers.ts';
+import { generateEstimatePdfBuffer } from '../../../documents/server/paper/document-pdf.ts';
 import { database } from '../../../frame/server/database.ts';
+import { answerFile, answerPaper } from '../../../frame/server/downloads.ts';
 import { readPaging } from '../../../frame/server/paging.ts';
+import { notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
+import { loadEstimateForPdf } from '../papers.ts';
 import { billDraws, billPercentage, convertEstimate } from './billing.ts';
 import { estimateKind } from './estimate-kind.ts';
 import { listEstimates, readEstimate, readEstimatePage, readProgress } from './estimate-reads.ts';
 import { changeEstimate, createEstimate, markEstimate, removeEstimate } from './estimates.ts';
 
 const estimateId = (call: CompanyCall) => pathId(call, 'Estimate not found');
+
+async function paperRecord(call: CompanyCall): Promise<EstimateRecord> {
+  const estimate = await loadEstimateForPdf(call.companyId, estimateId(call));
+  if (!estimate) throw notFound('Estimate not found');
+  return estimate;
+}
+
+async function drawPdf(estimate: EstimateRecord): Promise<Buffer> {
+  try {
+    return await generateEstimatePdfBuffer(estimate);
+  } catch (error) {
+    console.error('An estimate could not be drawn:', error);
+    throw new Refusal(500, `Failed to generate PDF: ${(error as Error).message}`);
+  }
+}
 
 export const estimateRoutes: Route[] = [
   {
@@ -30,6 +51,21 @@ export const estimateRoutes: Route[] = [
     path: '/api/estimates/:id',
     failure: 'Failed to fetch estimate',
     handle: (call) => readEstimate(call.companyId, estimateId(call)),
+  },
+  {
+    method: 'GET',
+    path: '/api/estimates/:id/print',
+    failure: 'Failed to generate print view',
+    handle: async (call) => answerPaper(call, generateEstimatePrintHtml(await paperRecord(call))),
+  },
+  {
+    method: 'GET',
+    path: '/api/estimates/:id/pdf',
+    handle: async (call) => {
+      const estimate = await paperRecord(call);
+      const name = `Estimate-${estimate.estimate_number || 'draft'}.pdf`;
+      return answerFile(call, { name, type: 'application/pdf', content: await drawPdf(estimate) });
+    },
   },
   {
     method: 'GET',

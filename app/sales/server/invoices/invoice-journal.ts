@@ -1,10 +1,10 @@
 // What an invoice posts: the customer owes its total; income, taxes and the discount stand against it.
+import { documentTaxes } from '../../../documents/common/taxes.ts';
 import { dollarCents } from '../../../documents/common/totals.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
 import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts';
-import { type CodeTax, type TaxedLine, taxByCode } from '../../../tax/common/tax-split.ts';
 import { resolveSalesTaxCreditLines } from '../../../tax/server/tax-split.ts';
 import { findIncomeAccounts } from '../income-accounts.ts';
 import { receivableOfInvoice } from '../receivable-accounts.ts';
@@ -57,7 +57,7 @@ export async function buildInvoiceJournalEntries(
     cents: toCents(line.amount)!,
     memo: line.description ?? null,
   }));
-  const taxes = await resolveSalesTaxCreditLines(client, companyId, taxesOf(invoice, moneyLines));
+  const taxes = await resolveSalesTaxCreditLines(client, companyId, documentTaxes(invoice, moneyLines));
   const discounts = await discountOf(client, companyId, invoice);
   const receivable = await receivableOfInvoice(client, companyId, invoice);
 
@@ -79,22 +79,6 @@ export async function buildInvoiceJournalEntries(
       entity_id: invoice.customer_id,
     })),
   };
-}
-
-/** By the codes of the lines, where they make up the invoice's tax; an imported invoice may only know its sum. */
-function taxesOf(invoice: PostedInvoice, lines: readonly PostedLine[]): CodeTax[] {
-  const taxCents = toCents(invoice.tax_amount) ?? 0;
-  const byCode = taxByCode(lines.map((line) => taxedLine(invoice, line)));
-  const isWhole = byCode.reduce((sum, tax) => sum + tax.cents, 0) === taxCents;
-  return isWhole ? byCode : [{ taxCodeId: invoice.tax_code_id ?? null, cents: taxCents }];
-}
-
-/** The invoice's code stands behind every line that is taxed at the invoice's rate. */
-function taxedLine(invoice: PostedInvoice, line: PostedLine): TaxedLine {
-  const usual = invoice.tax_rate ?? 0;
-  const percent = line.tax_rate ?? usual;
-  const usualCode = Number(percent) === Number(usual) ? (invoice.tax_code_id ?? null) : null;
-  return { cents: toCents(line.amount)!, percent, taxCodeId: line.tax_code_id ?? usualCode };
 }
 
 async function discountOf(client: Transaction, companyId: number, invoice: PostedInvoice): Promise<Credit[]> {

@@ -1,8 +1,12 @@
+import { generatePrintableInvoice } from '../../../documents/common/paper/paper-page.ts';
 import { callerOf } from '../../../documents/server/document-writer.ts';
 import { proposeNumber } from '../../../documents/server/numbers.ts';
 import { database } from '../../../frame/server/database.ts';
+import { answerPaper } from '../../../frame/server/downloads.ts';
 import { readPaging } from '../../../frame/server/paging.ts';
+import { notFound } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
+import { loadInvoiceForPdf } from '../papers.ts';
 import { invoiceKind } from './invoice-kind.ts';
 import { findInvoiceOfEntry, listInvoices, readInvoice, readInvoicePage } from './invoice-reads.ts';
 import {
@@ -44,6 +48,16 @@ export const invoiceRoutes: Route[] = [
     path: '/api/invoices/:id',
     failure: 'Failed to fetch invoice',
     handle: (call) => readInvoice(call.companyId, invoiceId(call)),
+  },
+  {
+    method: 'GET',
+    path: '/api/invoices/:id/print',
+    failure: 'Failed to generate print view',
+    handle: async (call) => {
+      const invoice = await loadInvoiceForPdf(call.companyId, invoiceId(call));
+      if (!invoice) throw notFound('Invoice not found');
+      return answerPaper(call, generatePrintableInvoice(invoice));
+    },
   },
   {
     method: 'POST',

@@ -1,0 +1,5 @@
+import type { Route } from '../../frame/server/routes.ts';
+import { brandingRoutes } from './paper/branding-routes.ts';
+import { templateRoutes } from './templates/template-routes.ts';
+
+export const routes: Route[] = [...brandingRoutes, ...templateRoutes];

@@ -1,0 +1,27 @@
+// Files that the server makes or keeps, answered for the browser to save, and pages that it prints.
+import type { Call } from './routes.ts';
+
+export interface ServedFile {
+  name: string;
+  type: string;
+  content: Buffer;
+}
+
+/** The file's content, with the headers that make the browser save it under its name and never show it as a page. */
+export function answerFile({ reply }: Call, { name, type, content }: ServedFile): Buffer {
+  const plain = name.replace(/[^\x20-\x7e]|["\\%]/g, '_');
+  const encoded = encodeURIComponent(name).replace(/['()*]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`);
+  reply
+    .type(type)
+    .header('X-Content-Type-Options', 'nosniff')
+    .header('Content-Disposition', `attachment; filename="${plain}"; filename*=UTF-8''${encoded}`);
+  return content;
+}
+
+/** A page to print. It holds texts, pictures and its own styles, and runs nothing. */
+export function answerPaper({ reply }: Call, page: string): string {
+  reply
+    .type('text/html; charset=utf-8')
+    .header('Content-Security-Policy', "default-src 'none'; style-src 'unsafe-inline'; img-src data:");
+  return page;
+}
