@@ -12,6 +12,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   ledger: () => import('./ledger.ts'),
   ledgerPages: () => import('./ledger-pages.ts'),
   pages: () => import('./pages.ts'),
+  sales: () => import('./sales.ts'),
   stock: () => import('./stock.ts'),
 };
 

@@ -59,18 +59,23 @@ export function readInvoicePage(companyId: number, filters: Query, paging: Pagin
 
 async function summarizeInvoices(client: Runner, companyId: number, filters: Query): Promise<InvoiceSummary> {
   const { rows } = await client.query<InvoiceSummary>(
-    `SELECT count(*)::integer AS count,
-       COALESCE(round(sum(total), 2), 0)::float AS billed,
-       COALESCE(round(sum(balance) FILTER (WHERE is_open), 2), 0)::float AS outstanding,
-       COALESCE(round(sum(balance) FILTER (WHERE is_open AND due_date < $7), 2), 0)::float AS overdue,
-       COALESCE(round(sum(total) FILTER (WHERE status = 'paid'), 2), 0)::float AS paid,
-       (count(*) FILTER (WHERE is_open AND balance > 0))::integer AS open_invoices
+    `SELECT COALESCE(sum(count), 0)::integer AS count,
+       COALESCE(round(sum(billed / rate), 2), 0)::float AS billed,
+       COALESCE(round(sum(outstanding / rate), 2), 0)::float AS outstanding,
+       COALESCE(round(sum(overdue / rate), 2), 0)::float AS overdue,
+       COALESCE(round(sum(paid / rate), 2), 0)::float AS paid,
+       COALESCE(sum(open_invoices), 0)::integer AS open_invoices
      FROM (
-       SELECT status, due_date, total_amount / rate AS total, (total_amount - amount_paid) / rate AS balance,
-         lower(status) NOT IN ('paid', 'void', 'voided', 'cancelled') AS is_open
-       FROM (SELECT *, COALESCE(NULLIF(exchange_rate, 0), 1) AS rate FROM invoices) invoices
+       -- By exchange rate, so that a few sums are divided instead of every invoice.
+       SELECT COALESCE(NULLIF(exchange_rate, 0), 1) AS rate, count(*), sum(total_amount) AS billed,
+         sum(total_amount - amount_paid) FILTER (WHERE is_open) AS outstanding,
+         sum(total_amount - amount_paid) FILTER (WHERE is_open AND due_date < $7) AS overdue,
+         sum(total_amount) FILTER (WHERE status = 'paid') AS paid,
+         count(*) FILTER (WHERE is_open AND total_amount > amount_paid) AS open_invoices
+       FROM invoices CROSS JOIN LATERAL (SELECT status NOT IN ('paid', 'void', 'voided', 'cancelled') AS is_open) state
        WHERE ${matches}
-     ) listed`,
+       GROUP BY exchange_rate
+     ) by_rate`,
     [...parametersOf(companyId, filters), todayLocal()],
   );
   return rows[0]!;
