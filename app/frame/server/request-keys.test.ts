@@ -90,6 +90,8 @@ test('customers and accounts are created once, and keys are forgotten after a we
   const records = {
     customers: { customerName: 'Harbour Hotel' },
     accounts: { accountName: 'Harbour fees', accountType: 'Expense' },
+    'sales-reps': { name: 'Ada' },
+    'tracking-dimensions': { label_singular: 'Ship' },
   };
   for (const [list, fields] of Object.entries(records)) {
     const body = { ...fields, request_key: `create-${list}` };
@@ -99,7 +101,7 @@ test('customers and accounts are created once, and keys are forgotten after a we
   }
   const keys = async () =>
     (await query('SELECT request_key FROM request_keys WHERE company_id = $1', [session.companyId])).rows;
-  await query("UPDATE request_keys SET created_at = now() - interval '8 days' WHERE request_key = 'create-accounts'");
+  await query("UPDATE request_keys SET created_at = now() - interval '8 days' WHERE request_key <> 'create-customers'");
   await requestKeyJob.run();
   assert.deepEqual(await keys(), [{ request_key: 'create-customers' }]);
 });

@@ -85,7 +85,7 @@ async function openFor(type: PartyType): Promise<boolean> {
   return openModal('quickCreateModal', type, name);
 }
 
-async function save(): Promise<boolean> {
+async function save(requestKey: string): Promise<boolean> {
   const name = field('quickCreateName').value.trim();
   const email = field('quickCreateEmail').value.trim();
   const kind = types.find(({ type }) => typeButton(type).classList.contains('selected'));
@@ -95,7 +95,7 @@ async function save(): Promise<boolean> {
   }
   const { type, label, list } = kind;
   try {
-    const answer = await request('POST', `/api/${type}s`, { [`${type}Name`]: name, email });
+    const answer = await request('POST', `/api/${type}s`, { [`${type}Name`]: name, email, request_key: requestKey });
     created = { type, id: answer[`${type}Id`], name };
   } catch (error) {
     showFailure(error, 'Error: ', 'Failed to create entity. Please try again.');

@@ -128,7 +128,7 @@ async function fill(rep?: SalesRep): Promise<void> {
   offerVendors(rep?.vendor_id ?? null, rep?.linked_vendor_name);
 }
 
-async function save(): Promise<boolean> {
+async function save(requestKey: string): Promise<boolean> {
   const id = field('salesRepEditId').value;
   const name = textOf('salesRepName');
   const percent = readPercent();
@@ -155,6 +155,7 @@ async function save(): Promise<boolean> {
       notes: textOf('salesRepNotes'),
       vendor_id: Number(field('salesRepVendor').value) || null,
       apply_pct_to_unpaid_bookings: appliesToBookings,
+      request_key: requestKey,
     },
   );
   const { bookings_updated: count } = saved;

@@ -1,8 +1,9 @@
 // The people to write to at a customer or vendor. One of them is the primary contact, whose e-mail and phone the party's
 // own record repeats for everything that reads only that.
 import { fieldsOf, isEmptyField, textOrNull } from '../../frame/common/field-rules.ts';
-import { type Runner, transaction } from '../../frame/server/database.ts';
+import { type Runner, type Transaction, transaction } from '../../frame/server/database.ts';
 import { notFound } from '../../frame/server/refusal.ts';
+import { answerOnce, keyedRequest } from '../../frame/server/request-keys.ts';
 import { customerKind, type PartyKind, vendorKind } from './parties.ts';
 
 export interface ContactKind {
@@ -57,7 +58,8 @@ export function createContact(
   body: unknown,
 ): Promise<ContactRow> {
   const fields = fieldsOf(body);
-  return transaction(async (client) => {
+  const request = keyedRequest(companyId, { ...fields, party: [kind.table, partyId] });
+  const create = async (client: Transaction) => {
     if (!(await holdParty(client, kind, companyId, partyId))) throw notFound(`${kind.party.word} not found`);
     const isPrimary = Boolean(fields.is_primary) || (await readContacts(client, kind, companyId, partyId)).length === 0;
     if (isPrimary) await clearPrimary(client, kind, partyId);
@@ -83,7 +85,8 @@ export function createContact(
     );
     await syncPrimaryContact(client, kind, companyId, partyId);
     return rows[0]!;
-  });
+  };
+  return transaction((client) => answerOnce(client, request, () => create(client)));
 }
 
 /**

@@ -64,6 +64,8 @@ export async function openNewAccountModal(options: NewAccountOptions = {}): Prom
   return openModal('newAccountModal', options);
 }
 
+let savedParents = 0;
+
 function begin({ name, type, parent, onCreated: callback }: NewAccountOptions = {}): void {
   waitingForms = [];
   created = null;
@@ -74,10 +76,11 @@ function begin({ name, type, parent, onCreated: callback }: NewAccountOptions = 
   showDepth();
 }
 
-async function save(): Promise<boolean> {
+async function save(requestKey: string): Promise<boolean> {
   const account = fields.read();
   if (!account) return false;
-  const { id } = await request('POST', '/api/accounts', account);
+  // The form may save parent accounts before its own one.
+  const { id } = await request('POST', '/api/accounts', { ...account, request_key: `${requestKey}-${savedParents}` });
   const name = String(account.accountName);
   showNotice(`Account "${name}" created`, 'success');
   const waiting = waitingForms.pop();
@@ -85,6 +88,7 @@ async function save(): Promise<boolean> {
     created = { id, name };
     return true;
   }
+  savedParents += 1;
   void accountList.reload();
   fields.fill({ ...waiting, parent: { id, account_name: name } });
   showDepth();

@@ -131,7 +131,7 @@ function fill(dimension?: Dimension): void {
   field('customDimensionRequired').checked = dimension?.is_required ?? false;
 }
 
-async function save(): Promise<boolean> {
+async function save(requestKey: string): Promise<boolean> {
   const id = field('customDimensionEditId').value;
   const singular = field('customDimensionLabelSingular').value.trim();
   if (singular === '') return complainAbout(field('customDimensionLabelSingular'), 'Name is required');
@@ -139,6 +139,7 @@ async function save(): Promise<boolean> {
     label_singular: singular,
     label_plural: field('customDimensionLabelPlural').value.trim() || `${singular}s`,
     is_required: field('customDimensionRequired').checked,
+    request_key: requestKey,
   });
   showNotice('Saved', 'success');
   void loadTrackingDimensions();

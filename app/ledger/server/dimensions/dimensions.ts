@@ -5,6 +5,7 @@ import { fieldsOf, hasLength, sanitizeString } from '../../../frame/common/field
 import { refuseInUse } from '../../../frame/server/conflicts.ts';
 import { type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
+import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { readSwitch } from '../../../frame/server/switches.ts';
 import type { Dimension, TrackingSettings } from '../../common/dimensions.ts';
 import { lockHierarchies } from '../hierarchy.ts';
@@ -42,7 +43,7 @@ export async function findDimension(client: Runner, companyId: number, id: numbe
 export function createDimension(companyId: number, body: unknown): Promise<Dimension> {
   const fields = fieldsOf(body);
   const singular = readLabel(fields.label_singular);
-  return transaction(async (client) => {
+  const create = async (client: Runner) => {
     await lockHierarchies(client, companyId);
     await refuseAboveCap(client, companyId);
     const key = await findFreeKey(client, companyId, singular);
@@ -54,7 +55,8 @@ export function createDimension(companyId: number, body: unknown): Promise<Dimen
       [companyId, key, singular, readPlural(fields.label_plural, singular), fields.is_required === true],
     );
     return rows[0]!;
-  });
+  };
+  return transaction((client) => answerOnce(client, keyedRequest(companyId, body), () => create(client)));
 }
 
 /** Changes what the body carries. Switching class or location also switches the company's fields for them. */
