@@ -71,7 +71,7 @@ test('the customer summary tells what is open and overdue', async () => {
     await query(
       `INSERT INTO invoices
          (company_id, customer_id, invoice_number, invoice_date, status, due_date, total_amount, amount_paid, exchange_rate)
-       VALUES ($1, $2, 'x', '2025-01-01', $3, $4, $5, $6, $7)`,
+       VALUES ($1, $2, $3::text, '2025-01-01', $3::text, $4, $5, $6, $7)`,
       [companyId, id, status, due_date, total, paid, rate],
     );
   const { body } = await session.get('/api/customers/summary?search=SONS');
