@@ -9,8 +9,11 @@ export type Line = HTMLTableRowElement;
 export interface LineTableOptions<Stored> {
   /** The body of the table that `lineSheet` draws. Others may empty it, and fill its lines without a key. */
   container: HTMLElement;
-  /** The cells of a line, between its number and the button that removes it. Fields are filled and read by their names. */
-  cells(number: number): Content;
+  /**
+   * The cells of a line, between its number and the button that removes it. Fields are filled and read by their names. The
+   * drawing is copied for each line, so listeners belong to the container.
+   */
+  cells(): Content;
   /** Puts pickers in front of a new line's selects. Fields with a name are filled afterwards. */
   wire?(line: Line, record?: Stored): void;
   /** Called whenever the totals may be others: lines were typed in, removed or moved. Keep it quick, it runs at each key. */
@@ -19,9 +22,8 @@ export interface LineTableOptions<Stored> {
   isFilled?(line: Line): boolean | undefined;
   /** The next line comes only when Tab leaves the last field, not as soon as somebody types. */
   growsByTab?: boolean;
-  /** A class of all lines, and what their ids begin with. */
+  /** A class of all lines. */
   lineClass?: string;
-  lineId?: string;
 }
 
 /** The table around the lines. Headings are `th`, the foot is a whole row. */
@@ -130,15 +132,12 @@ export class LineTable<Stored extends { id?: number }> {
   }
 
   private addLines(records: readonly (Stored | undefined)[]): Line[] {
-    const first = this.container.children.length;
-    drawInto(
-      this.container,
-      records.map(() => this.template(++this.count)),
-    );
-    const added = this.lines().slice(first);
-    const headings = [...this.container.closest('table')!.tHead!.rows[0]!.cells].map((cell) => cell.textContent.trim());
+    const model = drawInto<Line>(document.createElement('tbody'), this.template());
+    labelCells(model, this.container.closest('table')!.tHead!.rows[0]!);
+    const added = records.map(() => model.cloneNode(true) as Line);
+    this.container.append(...added);
     for (const [index, line] of added.entries()) {
-      labelCells(line, headings);
+      this.count += 1;
       const record = records[index];
       this.options.wire?.(line, record);
       if (!record) continue;
@@ -214,12 +213,12 @@ export class LineTable<Stored extends { id?: number }> {
     );
   }
 
-  private template(number: number): Content {
-    const { cells, lineClass, lineId } = this.options;
-    return html`<tr class=${lineClass ?? nothing} id=${lineId ? `${lineId}${number}` : nothing}>
+  private template(): Content {
+    const { cells, lineClass } = this.options;
+    return html`<tr class=${lineClass ?? nothing}>
       <td class="line-number"><span></span><button type="button" class="line-button" data-line-action="move" tabindex="-1"
         title="Drag to move the line (Alt+↑, Alt+↓)" aria-label="Move line">${icon('drag')}</button></td>
-      ${cells(number)}
+      ${cells()}
       <td><button type="button" class="line-button" data-line-action="remove" tabindex="-1"
         title="Remove line (Alt+Delete)" aria-label="Remove line">${icon('close')}</button></td>
     </tr>`;
@@ -227,9 +226,9 @@ export class LineTable<Stored extends { id?: number }> {
 }
 
 /** Narrow windows show each cell below its heading. */
-function labelCells(line: Line, headings: readonly string[]): void {
-  if (line.cells.length !== headings.length) return;
-  for (const [index, heading] of headings.entries()) if (heading) line.cells[index]!.dataset.label = heading;
+function labelCells(line: Line, { cells: headings }: HTMLTableRowElement): void {
+  for (const [index, { textContent: heading }] of [...headings].entries())
+    if (heading.trim()) line.cells[index]!.dataset.label = heading.trim();
 }
 
 type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;

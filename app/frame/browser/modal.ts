@@ -128,6 +128,11 @@ export async function saveModal(id: string): Promise<boolean> {
 /** For a screen that has saved or deleted its record by itself: closing then asks nothing. */
 export function markModalSaved(id: string): void {
   unsavedChanges.markClean(id);
+  renewRequestKey(id);
+}
+
+/** For a save that has stored one record and leaves the form open for the next. */
+export function renewRequestKey(id: string): void {
   requestKeys.set(id, newRequestKey());
 }
 

@@ -5,7 +5,7 @@ import { friendlyFetchError, isServiceUnreachableError, showServiceOfflineBanner
 import { type IconName, icon } from './icons.ts';
 import { openDialogs } from './modal-stack.ts';
 import { publishedFunction } from './publish.ts';
-import { isAborted, RequestError } from './request.ts';
+import { isAborted, RequestError, UnansweredError } from './request.ts';
 
 export type NoticeKind = 'success' | 'info' | 'warning' | 'error';
 
@@ -63,7 +63,8 @@ export function showFailure(error: unknown, prefix = '', noAnswer?: string): HTM
   if (isAborted(error) || (error instanceof RequestError && error.endedSession)) return null;
   const isUnreachable = isServiceUnreachableError(error);
   if (isUnreachable) showServiceOfflineBanner();
-  return showNotice((isUnreachable && noAnswer) || `${prefix}${friendlyFetchError(error)}`, 'error');
+  const isRepeatable = error instanceof UnansweredError;
+  return showNotice((isUnreachable && !isRepeatable && noAnswer) || `${prefix}${friendlyFetchError(error)}`, 'error');
 }
 
 /** Says what is being done for as long as it takes. */

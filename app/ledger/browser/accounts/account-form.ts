@@ -5,7 +5,7 @@ import { drawInto, html } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { type Account, accountList } from '../../../frame/browser/lists.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
-import { mountModal, openModal } from '../../../frame/browser/modal.ts';
+import { mountModal, openModal, renewRequestKey } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { publishValue } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -64,8 +64,6 @@ export async function openNewAccountModal(options: NewAccountOptions = {}): Prom
   return openModal('newAccountModal', options);
 }
 
-let savedParents = 0;
-
 function begin({ name, type, parent, onCreated: callback }: NewAccountOptions = {}): void {
   waitingForms = [];
   created = null;
@@ -79,8 +77,7 @@ function begin({ name, type, parent, onCreated: callback }: NewAccountOptions = 
 async function save(requestKey: string): Promise<boolean> {
   const account = fields.read();
   if (!account) return false;
-  // The form may save parent accounts before its own one.
-  const { id } = await request('POST', '/api/accounts', { ...account, request_key: `${requestKey}-${savedParents}` });
+  const { id } = await request('POST', '/api/accounts', { ...account, request_key: requestKey });
   const name = String(account.accountName);
   showNotice(`Account "${name}" created`, 'success');
   const waiting = waitingForms.pop();
@@ -88,7 +85,7 @@ async function save(requestKey: string): Promise<boolean> {
     created = { id, name };
     return true;
   }
-  savedParents += 1;
+  renewRequestKey('newAccountModal');
   void accountList.reload();
   fields.fill({ ...waiting, parent: { id, account_name: name } });
   showDepth();

@@ -79,20 +79,19 @@ export function showTotal(elementId: string, cents: number, sign = ''): void {
 export const addAccountCommand = '__addAccount';
 
 export class JournalLineTable extends LineTable<LineContent> {
-  private readonly classes: LineClasses;
+  private readonly names: Pick<JournalTableOptions, 'classes' | 'lineId' | 'accountId'>;
 
   constructor(options: JournalTableOptions) {
-    const { container, classes, lineId } = options;
+    const { container, classes } = options;
     super({
       container,
       lineClass: classes.line,
-      lineId,
-      cells: (number) => cellsTemplate(options, number),
+      cells: () => cellsTemplate(options),
       wire: (line, content) => this.write(line, content),
       isFilled: (line) => fieldValues(this.fieldsOf(line)).some((value) => value.trim() !== ''),
       onChange: () => options.onAmounts(this.totals()),
     });
-    this.classes = classes;
+    this.names = options;
   }
 
   /** Begins with the lines of a stored entry. What their fields don't show stays with them. */
@@ -120,7 +119,7 @@ export class JournalLineTable extends LineTable<LineContent> {
   }
 
   fieldsOf(line: Element): LineFields {
-    const { classes } = this;
+    const { classes } = this.names;
     const field = (name: string) => line.querySelector<HTMLInputElement>(`.${name}`)!;
     return {
       account: line.querySelector<HTMLSelectElement>(`.${classes.account}`)!,
@@ -145,6 +144,9 @@ export class JournalLineTable extends LineTable<LineContent> {
 
   private write(line: Line, content: LineContent = {}): void {
     const { account, debit, credit, memo, name } = this.fieldsOf(line);
+    line.id = `${this.names.lineId}${this.count}`;
+    account.id = `${this.names.accountId}${this.count}`;
+    account.dataset.entry = String(this.count);
     accountPicker(account);
     if (content.account_id) chooseAccount(account, content.account_id, content.account_name);
     debit.value = amountText(content.debit);
@@ -161,12 +163,12 @@ function fieldValues(fields: LineFields): string[] {
   );
 }
 
-function cellsTemplate({ classes, accountId, amountClass = '' }: JournalTableOptions, number: number): Content {
+function cellsTemplate({ classes, amountClass = '' }: JournalTableOptions): Content {
   const amount = (label: string, name: string) =>
     html`<td><input class="form-input amount ${amountClass} ${name}" inputmode="decimal" placeholder="0.00" autocomplete="off"
       aria-label=${label}></td>`;
   return html`<td class="line-account"><div>
-      <select class=${classes.account} id="${accountId}${number}" data-entry=${number} aria-label="Account"
+      <select class=${classes.account} aria-label="Account"
         ><option value="">Select Account...</option><option value=${addAccountCommand}>+ Add account…</option></select>
       <button type="button" class="line-button" data-line-action="addAccount" tabindex="-1" title="Add a new account"
         aria-label="Add a new account">${icon('add')}</button>

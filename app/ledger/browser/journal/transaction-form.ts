@@ -7,11 +7,10 @@ import { attachPartyField, openQuickCreate, readParty, writeParty } from '../../
 import { accountList, customerList, vendorList } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
-import { markModalSaved, mountModal, saveModal } from '../../../frame/browser/modal.ts';
+import { markModalSaved, mountModal, renewRequestKey, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { publish, publishedFunction, publishValue } from '../../../frame/browser/publish.ts';
 import { showMessage } from '../../../frame/browser/screens.ts';
-import { unsavedChanges } from '../../../frame/browser/unsaved-changes.ts';
 import { centsToDecimal, centsToNumber } from '../../../frame/common/money.ts';
 import { renderCustomFieldsForEntity, saveCustomFieldValues } from '../dimensions/custom-fields.ts';
 import { fillTrackingFields, readTrackingFields, trackingFields } from '../dimensions/dimension-pickers.ts';
@@ -230,8 +229,7 @@ async function save(requestKey: string): Promise<boolean> {
     // The entry stands: saving once more changes it and posts no second one.
     edited = { ...edited, id: saved.id, transaction_date: lastUsedDate, updated_at: undefined };
     showMode('Edit Transaction', 'Update Transaction');
-    markModalSaved(modalId);
-    unsavedChanges.markDirty(modalId);
+    renewRequestKey(modalId);
     return false;
   }
   if (goesOn) await beginNext();
