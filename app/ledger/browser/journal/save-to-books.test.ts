@@ -31,7 +31,7 @@ function loseNextAnswer(): Promise<unknown> {
     await route.fetch();
     await route.abort('connectionreset');
   };
-  return page.route('**/api/transactions', lose, { times: 1 });
+  return page.route(/\/api\/transactions\?/, lose, { times: 1 });
 }
 
 /** Types an expense into the register's row for new entries, with the focus in its payee, and sends it. */
