@@ -5,6 +5,7 @@ import { openComponent } from '../../../tools/testing/component.ts';
 const page = await openComponent(`
   import { draw, html } from './app/frame/browser/draw.ts';
   import { ComboSelect } from './app/frame/browser/inputs/combo-select.ts';
+  import { suggestAmounts } from './app/frame/browser/inputs/suggested-amount.ts';
   import { LineTable, lineSheet } from './app/frame/browser/line-table.ts';
 
   const items = Array.from({ length: 500 }, (_, index) => index + 1);
@@ -22,6 +23,32 @@ const page = await openComponent(`
       window.total = prices.reduce((sum, price) => sum + price, 0);
     },
   });
+
+  // As on a check of 100.00: its parts come by Tab, and an empty one offers what is left.
+  draw(document.querySelector('main').appendChild(document.createElement('div')),
+    html\`\${lineSheet('parts', html\`<th>Account</th><th>Amount</th><th>Memo</th>\`)}<button>After</button>\`);
+  const partOf = (line, name) => line.querySelector('[name=' + name + ']');
+  const isChosen = (line) => partOf(line, 'account').value !== '';
+  const parts = new LineTable({
+    container: document.getElementById('parts'),
+    growsByTab: true,
+    isFilled: isChosen,
+    cells: () => html\`<td><select name="account" aria-label="Account"><option value=""></option><option value="1">Rent</option></select></td>
+      <td><input name="amount" aria-label="Amount"></td><td><input name="memo" aria-label="Memo"></td>\`,
+    wire: (line) => ComboSelect.attach(line.querySelector('select')),
+  });
+  suggestAmounts(parts, {
+    hint: 'Amount still to allocate — type to change',
+    mark: 'lgSuggested',
+    className: 'lg-suggested',
+    keeps: isChosen,
+    find(line) {
+      if (isChosen(line) || partOf(line, 'amount').value !== '') return null;
+      const others = parts.lines().map((other) => Number(partOf(other, 'amount').value) * 100);
+      return { field: partOf(line, 'amount'), cents: others.reduce((left, cents) => left - cents, 10000) };
+    },
+  });
+  parts.append();
   Object.assign(window, { lines });
 `);
 const { keyboard } = page;
@@ -89,4 +116,31 @@ test('a line is dragged by its number', async () => {
   await page.mouse.up();
   await page.mouse.move(...(await middle(0)));
   assert.deepEqual(await texts(), ['two', 'three', 'one']);
+});
+
+test('the parts of a check follow each other by Tab, and each offers what is left', async () => {
+  const parts = page.locator('#parts tr');
+  const amount = (part: number) => parts.nth(part).getByLabel('Amount').inputValue();
+  await parts.first().getByLabel('Memo').focus();
+  assert.equal(await amount(0), '100.00');
+  await keyboard.press('Tab');
+  assert.deepEqual([await parts.count(), await amount(0)], [1, ''], 'without an account it is no part');
+  await parts.first().getByRole('combobox').focus();
+  await keyboard.type('rent');
+  await keyboard.press('Tab');
+  assert.equal(await amount(0), '100.00', 'the account accepts the amount');
+  await keyboard.type('60');
+  await keyboard.press('Tab');
+  assert.equal(await parts.count(), 1, 'typing adds none');
+  await keyboard.press('Tab');
+  assert.equal(
+    await parts
+      .nth(1)
+      .getByRole('combobox')
+      .evaluate((field) => field === document.activeElement),
+    true,
+  );
+  assert.equal(await amount(1), '40.00');
+  await page.getByRole('button', { name: 'After' }).focus();
+  assert.equal(await amount(1), '');
 });

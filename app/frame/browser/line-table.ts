@@ -3,6 +3,7 @@
 import { type Content, drawInto, html, nothing } from './draw.ts';
 import { fillFields, readForm } from './form.ts';
 import { icon } from './icons.ts';
+import { isSuggested } from './inputs/suggested-amount.ts';
 
 export type Line = HTMLTableRowElement;
 
@@ -128,7 +129,7 @@ export class LineTable<Stored extends { id?: number }> {
   }
 
   private isFilled(line: Line): boolean {
-    return this.options.isFilled?.(line) ?? fieldsOf(line).some(isChanged);
+    return this.options.isFilled?.(line) ?? fieldsOf(line).some((field) => isChanged(field) && !isSuggested(field));
   }
 
   private addLines(records: readonly (Stored | undefined)[]): Line[] {

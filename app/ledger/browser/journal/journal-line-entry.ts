@@ -1,15 +1,11 @@
 // Writing the lines of a journal entry, by keyboard alone if the user likes: an amount stands on one side, an empty line
 // waits below the last one, and a fresh line offers the amount that is missing.
+
+import { suggestAmounts, withdrawSuggestions } from '../../../frame/browser/inputs/suggested-amount.ts';
 import { closeModal, isModalOpen, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { parseAmount } from '../../../frame/common/money.ts';
-import {
-  clearAutoBalanceMark,
-  isSuggested,
-  suggestBalance,
-  withdrawSuggestion,
-  withdrawUnused,
-} from './balance-suggestion.ts';
+import { balanceSuggestion } from './balance-suggestion.ts';
 import { addAccountCommand, type JournalLineTable } from './journal-line-table.ts';
 import type { StoredEntry } from './journal-lines.ts';
 
@@ -46,18 +42,13 @@ export function watchLineEntry(table: JournalLineTable): void {
       },
       { capture },
     );
+  suggestAmounts(table, balanceSuggestion(table));
   // Before the table adds up what the fields hold.
   listen('input', (line, event) => followEdit(table, line, event), true);
   listen('change', (line, event) => followEdit(table, line, event), true);
-  listen('focusin', (line, { target }) => {
+  listen('focusin', (line) => {
     const { account } = table.fieldsOf(line);
     chosenBefore.set(account, account.value);
-    if (suggestBalance(table, line)) table.changed();
-    if (target instanceof HTMLInputElement && isSuggested(target)) target.select();
-  });
-  listen<FocusEvent>('focusout', (line, event) => {
-    const staysInLine = line.contains(event.relatedTarget as Node | null);
-    if (!staysInLine && withdrawUnused(table, line)) table.changed();
   });
   listen('click', (line, { target }) => {
     const action = (target as Element).closest<HTMLElement>('[data-line-action]')?.dataset.lineAction;
@@ -109,12 +100,11 @@ function followEdit(table: JournalLineTable, line: HTMLElement, event: Event): v
     return;
   }
   chosenBefore.set(account, account.value);
-  if (event.type === 'input' && target === debit) emptyOtherSide(debit, credit);
-  if (event.type === 'input' && target === credit) emptyOtherSide(credit, debit);
+  if (event.type === 'input' && target === debit) emptyOtherSide(line, debit, credit);
+  if (event.type === 'input' && target === credit) emptyOtherSide(line, credit, debit);
 }
 
-/** An amount takes the place of the one on the other side, an offer goes with the first key. */
-function emptyOtherSide(edited: HTMLInputElement, other: HTMLInputElement): void {
-  clearAutoBalanceMark(edited);
-  if (!withdrawSuggestion(other) && (parseAmount(edited.value) ?? 0) > 0) other.value = '';
+/** An amount takes the place of the one on the other side, and any key that of an offer. */
+function emptyOtherSide(line: Element, edited: HTMLInputElement, other: HTMLInputElement): void {
+  if (!withdrawSuggestions(line) && (parseAmount(edited.value) ?? 0) > 0) other.value = '';
 }

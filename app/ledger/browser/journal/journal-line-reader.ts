@@ -1,10 +1,11 @@
 // Reads the lines of a journal entry for the save. Whatever would get lost stops it and is named.
 import { checkAmounts } from '../../../frame/browser/inputs/amount-field.ts';
 import { readParty } from '../../../frame/browser/inputs/party-field.ts';
+import { withdrawSuggestions } from '../../../frame/browser/inputs/suggested-amount.ts';
+import type { Line } from '../../../frame/browser/line-table.ts';
 import { showMessage } from '../../../frame/browser/screens.ts';
 import { centsToDecimal, centsToNumber, parseAmount, toCents } from '../../../frame/common/money.ts';
 import { unbalancedSentence, validateTransactionBalance } from '../../common/journal-balance.ts';
-import { withdrawUnused } from './balance-suggestion.ts';
 import type { JournalLineTable, LineFields } from './journal-line-table.ts';
 import type { EntryLine, StoredLine } from './journal-lines.ts';
 import { requiredPartyType } from './line-names.ts';
@@ -12,7 +13,8 @@ import { requiredPartyType } from './line-names.ts';
 /** The lines as the server takes them; null after the user was told what is wrong with them. */
 export function readLines(table: JournalLineTable, messageId: string): EntryLine[] | null {
   showMessage(messageId, '');
-  const unused = table.lines().filter((line) => withdrawUnused(table, line));
+  const isWithdrawn = (line: Line) => table.fieldsOf(line).account.value === '' && withdrawSuggestions(line);
+  const unused = table.lines().filter(isWithdrawn);
   if (unused.length > 0) table.changed();
   if (!checkAmounts(table.container, 'input.amount')) return null;
   const entries: EntryLine[] = [];

@@ -7,7 +7,6 @@ import { type Line, LineTable, lineSheet } from '../../../frame/browser/line-tab
 import { accountList } from '../../../frame/browser/lists.ts';
 import { accountPicker } from '../../../frame/browser/picker.ts';
 import { centsToDecimal, parseAmount, toCents } from '../../../frame/common/money.ts';
-import { isSuggested } from './balance-suggestion.ts';
 import styles from './journal-line-table.css' with { type: 'text' };
 import type { StoredEntry, StoredLine } from './journal-lines.ts';
 
@@ -88,7 +87,6 @@ export class JournalLineTable extends LineTable<LineContent> {
       lineClass: classes.line,
       cells: () => cellsTemplate(options),
       wire: (line, content) => this.write(line, content),
-      isFilled: (line) => fieldValues(this.fieldsOf(line)).some((value) => value.trim() !== ''),
       onChange: () => options.onAmounts(this.totals()),
     });
     this.names = options;
@@ -154,13 +152,6 @@ export class JournalLineTable extends LineTable<LineContent> {
     memo.value = content.memo ?? '';
     if (name) writeParty(name, content.entity_name ?? null, content.entity_type, content.entity_id);
   }
-}
-
-/** An amount that is only offered is none yet. */
-function fieldValues(fields: LineFields): string[] {
-  return Object.values(fields).map((field: HTMLInputElement | null) =>
-    !field || isSuggested(field) ? '' : field.value,
-  );
 }
 
 function cellsTemplate({ classes, amountClass = '' }: JournalTableOptions): Content {
