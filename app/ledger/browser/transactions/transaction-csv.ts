@@ -2,7 +2,8 @@
 // of each transaction goes to an account for money that has not been assigned yet.
 import { type Account, accountList } from '../../../frame/browser/lists.ts';
 import { isCalendarDate } from '../../../frame/common/dates.ts';
-import { centsToNumber, parseAmount } from '../../../frame/common/money.ts';
+import { centsToNumber } from '../../../frame/common/money.ts';
+import { type DecimalSign, parseWrittenAmount } from '../../../frame/common/written-amounts.ts';
 import { getAccountFullPath } from '../accounts/account-path.ts';
 import type { EntryToSave } from '../journal/journal-lines.ts';
 
@@ -14,20 +15,28 @@ export interface ImportedTransaction extends EntryToSave {
 }
 
 /** The transaction that the cells of a line stand for, or null for a line that is left out. */
-export function parseCSVTransaction(cells: readonly string[], dateFormat: string): EntryToSave | null {
-  const read = readLine(cells, dateFormat);
+export function parseCSVTransaction(
+  cells: readonly string[],
+  dateFormat: string,
+  decimalSign?: DecimalSign,
+): EntryToSave | null {
+  const read = readLine(cells, dateFormat, decimalSign);
   if (typeof read === 'string') return null;
   const { accounts, ...transaction } = read;
   return transaction;
 }
 
 /** The transaction, or a sentence on why the line can't become one. */
-export function readLine(cells: readonly string[], dateFormat: string): ImportedTransaction | string {
+export function readLine(
+  cells: readonly string[],
+  dateFormat: string,
+  decimalSign: DecimalSign = '.',
+): ImportedTransaction | string {
   const [day = '', description = '', accountName = '', debit = '', credit = '', party = '', reference = ''] = cells;
   if (!day || !description || !accountName) return 'A date, a description and an account are needed';
   const transactionDate = parseCSVDate(day, dateFormat);
   if (!transactionDate) return `"${day}" is no date of the form ${dateFormat}`;
-  const cents = readSides(debit, credit);
+  const cents = readSides(debit, credit, decimalSign);
   if (typeof cents === 'string') return cents;
   const named = findAccount(accountName);
   if (typeof named === 'string') return named;
@@ -48,6 +57,15 @@ export function readLine(cells: readonly string[], dateFormat: string): Imported
   };
 }
 
+/** The format that most of these dates have. Most files have a day after the 12th, which tells days from months. */
+export function findDateFormat(dates: readonly string[]): string {
+  const fits = (date: string, format: string) =>
+    // With dots the day comes first wherever dates are written so.
+    parseCSVDate(date, format) !== null && !(date.includes('.') && format === 'MM/DD/YYYY');
+  const count = (format: string) => dates.filter((date) => fits(date, format)).length;
+  return [...dateFormats].sort((one, other) => count(other) - count(one))[0]!;
+}
+
 /** 'YYYY-MM-DD' for a date whose parts stand in the order of the format, whatever stands between them. */
 export function parseCSVDate(text: string, format: string): string | null {
   const parts = text.trim().split(/[^\d]+/);
@@ -60,20 +78,14 @@ export function parseCSVDate(text: string, format: string): string | null {
 }
 
 /** The debit in cents, a credit below 0. An amount below 0 belongs to the other side. */
-function readSides(debit: string, credit: string): number | string {
-  const [debitCents, creditCents] = [readAmount(debit), readAmount(credit)];
+function readSides(debit: string, credit: string, decimalSign: DecimalSign): number | string {
+  const [debitCents, creditCents] = [debit, credit].map((text) =>
+    text === '' ? 0 : parseWrittenAmount(text, decimalSign),
+  ) as [number | null, number | null];
   if (debitCents === null) return `"${debit}" can't be read as an amount`;
   if (creditCents === null) return `"${credit}" can't be read as an amount`;
   if (debitCents !== 0 && creditCents !== 0) return 'A line carries either a debit or a credit, not both';
   return debitCents - creditCents || 'The line has no amount';
-}
-
-/** Spreadsheets put amounts below 0 into brackets. */
-function readAmount(text: string): number | null {
-  const [, inBrackets] = /^\((.*)\)$/.exec(text) ?? [];
-  if (inBrackets === undefined) return text === '' ? 0 : parseAmount(text);
-  const cents = parseAmount(inBrackets);
-  return cents && -cents;
 }
 
 /** The account of that name; its whole path tells apart those that share one. */

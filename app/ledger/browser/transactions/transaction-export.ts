@@ -66,7 +66,8 @@ export async function exportTransactionsToCSV(transactions: readonly ExportedTra
 
 /** Writes what the work adds. The browser keeps the parts of a file outside of the page's memory. */
 async function exportWith(work: (add: (transactions: readonly ExportedTransaction[]) => void) => Promise<void>) {
-  const parts = [new Blob([heading])];
+  // The mark tells spreadsheets that the letters are those of Unicode.
+  const parts = [new Blob(['\uFEFF', heading])];
   let count = 0;
   showLoading('Exporting transactions…');
   try {

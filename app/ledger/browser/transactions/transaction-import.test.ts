@@ -78,6 +78,23 @@ test('the good lines of a file are posted once, the others are named with what i
   await page.getByText('1–5 of 5').waitFor();
 });
 
+test('a file from Europe is read as it is meant there', async () => {
+  const books = await owner.createCompany();
+  await openBooks(books.companyId);
+  await signIn(books, '/?view=transactions');
+  await page.getByRole('button', { name: 'Import CSV' }).click();
+  const text = 'Datum;Text;Konto;Soll;Haben\n05.01.2027;Fähre;Travel;1.850;\n06.01.2027;Miete;Rent;"2.100,50 €";\n';
+  await choose('januar.csv', text);
+  await dialog.getByText('Ready: 2').waitFor();
+  assert.equal(await dialog.getByLabel('Amounts are written as').inputValue(), ',');
+  assert.equal(await line('Fähre'), '2\t01/05/2027\tFähre\tTravel\tChecking\t$1,850.00');
+  assert.match(await line('Miete'), /\t\$2,100\.50$/);
+  await screenshot('import-europe');
+  await dialog.getByLabel('Amounts are written as').selectOption('1,234.56');
+  await dialog.getByText(`"2.100,50 €" can't be read as an amount`).waitFor();
+  await dialog.getByRole('button', { name: 'Cancel' }).click();
+});
+
 test('lines whose answers were lost are sent again and posted once', async () => {
   const books = await owner.createCompany();
   await openBooks(books.companyId);

@@ -9,12 +9,13 @@ import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { markModalSaved, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { newRequestKey, RequestError, request } from '../../../frame/browser/request.ts';
+import { type DecimalSign, findDecimalSign } from '../../../frame/common/written-amounts.ts';
 import { isIncomeStatementType } from '../../common/account-types.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import { announceReopenedYears, confirmClosedYears } from '../journal/closed-year.ts';
 import { journalChanged } from '../journal/journal-changes.ts';
 import type { EntryLine, SavedEntry } from '../journal/journal-lines.ts';
-import { dateFormats, type ImportedTransaction, parseCSVDate, readLine } from './transaction-csv.ts';
+import { dateFormats, findDateFormat, type ImportedTransaction, readLine } from './transaction-csv.ts';
 
 interface ImportLine {
   /** As a spreadsheet counts them. */
@@ -51,6 +52,9 @@ mountModal({
       <label class="field"><span>Dates are written as</span>
         <select id="importDateFormat" class="form-select" @change=${readLines}>
           ${dateFormats.map((format) => html`<option>${format}</option>`)}</select></label>
+      <label class="field"><span>Amounts are written as</span>
+        <select id="importDecimalSign" class="form-select" @change=${readLines}>
+          <option value=".">1,234.56</option><option value=",">1.234,56</option></select></label>
     </div>
     <label class="checkbox"><input type="checkbox" id="importHasHeadings" checked @change=${readLines}>
       The first line holds headings</label>
@@ -80,10 +84,16 @@ function takeRows(cells: string[][]): void {
   rows = cells;
   importedCount = 0;
   fileKey = newRequestKey();
-  const countDates = (format: string) => rows.filter(([day = '']) => parseCSVDate(day, format)).length;
-  // Most files have a day after the 12th, which tells days from months.
-  field('importDateFormat').value = [...dateFormats].sort((one, other) => countDates(other) - countDates(one))[0]!;
+  const dates = rows.map(([day = '']) => day);
+  field('importDateFormat').value = findDateFormat(dates);
+  const amounts = rows.slice(1).flatMap(([, , , debit = '', credit = '']) => [debit, credit]);
+  field('importDecimalSign').value = findDecimalSign(amounts, dates.some(isDotted) ? ',' : '.');
   readLines();
+}
+
+/** Where dates are written with dots, amounts mostly have commas. */
+function isDotted(date: string): boolean {
+  return /^\d+\.\d+\.\d+$/.test(date);
 }
 
 /** Older spreadsheets write the letters of Western languages in a way of their own. */
@@ -98,9 +108,10 @@ function decode(content: ArrayBuffer): string {
 function readLines(): void {
   const headings = field('importHasHeadings').checked ? 1 : 0;
   const format = field('importDateFormat').value;
+  const decimalSign = field('importDecimalSign').value as DecimalSign;
   lines = rows.slice(headings).flatMap((cells, index) => {
     if (cells.every((cell) => cell === '')) return [];
-    const read = readLine(cells, format);
+    const read = readLine(cells, format, decimalSign);
     const number = index + headings + 1;
     return typeof read === 'string' ? { number, problem: read } : { number, transaction: read };
   });

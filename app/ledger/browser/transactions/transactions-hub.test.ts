@@ -230,7 +230,7 @@ test('an export holds all that matches, and no spreadsheet runs what is in it', 
   const file = await download;
   assert.equal(file.suggestedFilename(), `transactions_export_${todayLocal()}.csv`);
   const expected = [
-    'Date,Transaction ID,Description,Reference,Account,Debit,Credit,Entity,Transaction Type,Running Total',
+    '\uFEFFDate,Transaction ID,Description,Reference,Account,Debit,Credit,Entity,Transaction Type,Running Total',
     `"2026-03-04","${id}","'=1+1","","Travel","150","0","'@Acme ""Ltd""","General Journal","150.00"`,
     `"2026-03-04","${id}","'=1+1","","Card","0","149.5","","General Journal","150.00"`,
     `"2026-03-04","${id}","'=1+1","","Checking","0","0.5","","General Journal","150.00"`,
