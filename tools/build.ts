@@ -11,6 +11,8 @@ const root = join(import.meta.dirname, '..');
 const source = join(root, 'app');
 const staticSource = join(source, 'public');
 const chunkFolder = 'chunks/';
+/** What a browser keeps for when the server doesn't answer. */
+const copiedFilesName = 'offline-files.json';
 
 const compressible = new Set(['.html', '.js', '.css', '.json', '.svg', '.webmanifest', '.txt', '.mjs']);
 const smallestCompressedBytes = 1024;
@@ -22,11 +24,17 @@ type Files = Map<string, Uint8Array>;
 export async function buildPages(folder?: string): Promise<void> {
   const files = new Map([...readStaticFiles(), ...(await bundle())]);
   if (files.size === 0) return;
+  files.set(copiedFilesName, listCopiedFiles(files));
   const target = folder ?? join(root, 'dist', 'public');
   const changed = [...files].filter(([path, content]) => writeIfChanged(join(target, path), content));
   if (folder) return;
   await Promise.all(changed.map(([path, content]) => writeCompressed(join(target, path), content)));
   removeOutdated(target, files);
+}
+
+function listCopiedFiles(files: Files): Uint8Array {
+  const paths = [...files.keys()].filter((path) => /\.(js|css|svg)$/.test(path) && path !== 'service-worker.js');
+  return Buffer.from(JSON.stringify(paths.sort().map((path) => `/${path}`)));
 }
 
 function readStaticFiles(): Files {

@@ -3,6 +3,7 @@
 
 const cacheName = 'corvanta-pro-v1';
 const offlinePage = '/offline.html';
+const copiedFiles = '/offline-files.json';
 const shell = [
   '/',
   offlinePage,
@@ -18,6 +19,7 @@ self.addEventListener('activate', (event) => event.waitUntil(activate()));
 
 self.addEventListener('message', (event) => {
   if (event.data === 'skipWaiting') self.skipWaiting();
+  if (event.data === 'completeCopy') event.waitUntil(completeCopy());
 });
 
 self.addEventListener('fetch', (event) => {
@@ -51,17 +53,31 @@ async function activate() {
   console.log('[SW] Service worker activated');
 }
 
-async function answer(event) {
-  const { request } = event;
+/** What the page loaded before this worker watched over it, and the screens that nobody has opened yet. */
+async function completeCopy() {
   try {
-    const response = await fetch(request);
+    const cache = await caches.open(cacheName);
+    const paths = await (await fetch(copiedFiles)).json();
+    const copied = new Set((await cache.keys()).map(({ url }) => new URL(url).pathname));
+    await cache.addAll(paths.filter((path) => !copied.has(path)));
+  } catch (error) {
+    console.error('[SW] Cache failed:', error);
+  }
+}
+
+async function answer(event) {
+  // The page is the same at every place that its address names.
+  const isPage = event.request.mode === 'navigate' && new URL(event.request.url).pathname === '/';
+  const request = isPage ? new Request('/') : event.request;
+  try {
+    const response = await fetch(event.request);
     if (response.status === 200) event.waitUntil(keep(request, response.clone()));
     return response;
   } catch {
     // A file is the same for whoever asks, whatever the server says its headers depend on.
     const copy = await caches.match(request, { ignoreVary: true });
     if (copy) return copy;
-    const notice = request.mode === 'navigate' ? await caches.match(offlinePage) : undefined;
+    const notice = event.request.mode === 'navigate' ? await caches.match(offlinePage) : undefined;
     return notice ?? new Response('Offline', { status: 503 });
   }
 }

@@ -22,10 +22,16 @@ export interface TestPage {
 export interface BrowserOptions {
   width?: number;
   height?: number;
+  /** Lets the page keep its copy for when the server doesn't answer, which takes time. */
+  keepsCopy?: boolean;
 }
 
 /** Opens an empty page of its own storage. An error that the page doesn't catch fails the test that caused it. */
-export async function openBrowser({ width = 1440, height = 900 }: BrowserOptions = {}): Promise<TestPage> {
+export async function openBrowser({
+  width = 1440,
+  height = 900,
+  keepsCopy = false,
+}: BrowserOptions = {}): Promise<TestPage> {
   const { url } = await startTestServer();
   const browser = await chromium.launch({
     executablePath: process.env.TEST_BROWSER,
@@ -33,7 +39,11 @@ export async function openBrowser({ width = 1440, height = 900 }: BrowserOptions
     chromiumSandbox: false,
   });
   releaseAfterTests(() => browser.close());
-  const context = await browser.newContext({ baseURL: url, viewport: { width, height } });
+  const context = await browser.newContext({
+    baseURL: url,
+    viewport: { width, height },
+    serviceWorkers: keepsCopy ? 'allow' : 'block',
+  });
   const page = await context.newPage();
   failOnPageErrors(page);
   return {
@@ -43,6 +53,7 @@ export async function openBrowser({ width = 1440, height = 900 }: BrowserOptions
       await page.evaluate(
         ([token, companyId]) => {
           localStorage.clear();
+          sessionStorage.clear();
           localStorage.setItem('token', token);
           if (companyId) localStorage.setItem('currentCompanyId', String(companyId));
           // What the page asks or tells everybody once would cover what a test is about.

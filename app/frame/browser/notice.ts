@@ -1,7 +1,12 @@
 // Short notices in the middle of the header. An error stays until it is dismissed, so that nobody misses it.
 import { drawInto, html, nothing } from './draw.ts';
 import { truncate } from './format.ts';
-import { friendlyFetchError, isServiceUnreachableError, showServiceOfflineBanner } from './health/service-notices.ts';
+import {
+  friendlyFetchError,
+  isServiceUnreachableError,
+  onServiceBack,
+  showServiceOfflineBanner,
+} from './health/service-notices.ts';
 import { type IconName, icon } from './icons.ts';
 import { openDialogs } from './modal-stack.ts';
 import { publishedFunction } from './publish.ts';
@@ -17,6 +22,13 @@ export interface NoticeOptions {
 const stayMs: Record<NoticeKind, number | null> = { success: 4000, info: 4000, warning: 5000, error: null };
 const fadeMs = 300;
 const icons: Record<NoticeKind, IconName> = { success: 'complete', info: 'info', warning: 'warning', error: 'warning' };
+
+/** They say no more than that the service doesn't answer. */
+const untilServiceIsBack = new Set<HTMLElement>();
+onServiceBack(() => {
+  untilServiceIsBack.forEach(closeNotice);
+  untilServiceIsBack.clear();
+});
 
 let heldBack: Parameters<typeof showNotice>[] | null = null;
 
@@ -63,8 +75,11 @@ export function showFailure(error: unknown, prefix = '', noAnswer?: string): HTM
   if (isAborted(error) || (error instanceof RequestError && error.endedSession)) return null;
   const isUnreachable = isServiceUnreachableError(error);
   if (isUnreachable) showServiceOfflineBanner();
-  const isRepeatable = error instanceof UnansweredError;
-  return showNotice((isUnreachable && !isRepeatable && noAnswer) || `${prefix}${friendlyFetchError(error)}`, 'error');
+  // What can be sent again still has to be: that notice stays.
+  const isOnlyAway = isUnreachable && !(error instanceof UnansweredError);
+  const notice = showNotice((isOnlyAway && noAnswer) || `${prefix}${friendlyFetchError(error)}`, 'error');
+  if (isOnlyAway && notice) untilServiceIsBack.add(notice);
+  return notice;
 }
 
 /** Says what is being done for as long as it takes. */

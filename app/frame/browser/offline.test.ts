@@ -5,24 +5,32 @@ import { startTestServer } from '../../../tools/testing/server.ts';
 
 test('without its server the page opens from its last copy, and books never come from one', async () => {
   const server = await startTestServer();
-  const { page } = await openBrowser();
-  await page.goto('/');
-  await page.waitForFunction(() => navigator.serviceWorker.controller !== null);
-  await page.reload();
+  const { page, signIn } = await openBrowser({ keepsCopy: true });
+  await signIn(await (await server.register()).createCompany());
   await page.evaluate(() => fetch('/api/version'));
-  const cached = await page.evaluate(async () => {
-    const requests = await Promise.all((await caches.keys()).map(async (name) => (await caches.open(name)).keys()));
-    return requests.flat().map(({ url }) => new URL(url).pathname);
-  });
-  assert.ok(cached.includes('/page.js'));
+  const readCopied = () =>
+    page.evaluate(async () => {
+      const requests = await Promise.all((await caches.keys()).map(async (name) => (await caches.open(name)).keys()));
+      return requests.flat().map(({ url }) => new URL(url).pathname);
+    });
+  const files: string[] = await page.evaluate(async () => (await fetch('/offline-files.json')).json());
+  const missing = async () => {
+    const copied = new Set(await readCopied());
+    return files.filter((file) => !copied.has(file));
+  };
+  // The page says so once it is usable; nothing has to be loaded twice for it.
+  for (let tries = 0; (await missing()).length > 0 && tries < 300; tries += 1) await page.waitForTimeout(100);
+  assert.deepEqual(await missing(), []);
+  const cached = await readCopied();
   assert.deepEqual(
     cached.filter((path) => /^\/(api|socket\.io)\//.test(path)),
     [],
   );
 
   await server.close();
-  await page.goto('/');
-  assert.ok(await page.evaluate(() => 'showNotification' in window), 'the page starts from its copy');
+  await page.goto('/?view=settings');
+  // A screen that nobody has opened before, with the header of the books that were open.
+  await page.locator('#settingsContent .content-title').waitFor();
   const outcomes = await page.evaluate(async () => {
     const outcome = async (path: string) => {
       const answer = await fetch(path).catch(() => null);

@@ -1,6 +1,7 @@
 // One way to show a list of records: figures, a line of filters, rows, and a foot that keeps count, leads to the other
 // pages and offers what can be done with the ticked rows. A screen says what it lists; how lists behave stands here.
 import { parseAmount } from '../common/money.ts';
+import { notePlace, type Place } from './address.ts';
 import { addStyles, type Content, draw, drawInPlace, html, nothing, repeat, type TemplateResult } from './draw.ts';
 import { fillForm, readForm } from './form.ts';
 import type { IconName } from './icons.ts';
@@ -97,10 +98,14 @@ export function mountRecordList<Row extends ListedRecord, Summary = unknown>(
   options: RecordListOptions<Row, Summary>,
 ): RecordList<Row, Summary> {
   const section = mountView(view, { actions: headerButtons(options), body: null });
-  const list = new RecordList(section.querySelector<HTMLElement>('.content-body')!, options);
+  const body = section.querySelector<HTMLElement>('.content-body')!;
+  const list = new RecordList(body, options, (place) => notePlace(view, place));
   registerView(view, {
-    async onShow() {
-      await Promise.all([options.onShow?.(), list.load()]);
+    async onShow(_, place) {
+      const prepared = options.onShow?.();
+      // The filters of the address may need choices that are still on their way.
+      if (place) await prepared;
+      await Promise.all([prepared, place ? list.goTo(place) : list.load()]);
     },
   });
   onCompanyChanged(() => list.reset());
@@ -112,6 +117,7 @@ export class RecordList<Row extends ListedRecord, Summary = unknown> {
   rows: readonly Row[] = [];
   private readonly container: HTMLElement;
   private readonly options: RecordListOptions<Row, Summary>;
+  private readonly onPlace: (place: Place) => void;
   private readonly tickedIds = new Set<number>();
   private pagination: Pagination = { page: 1, pageSize, totalCount: 0, totalPages: 0 };
   /** What was last asked for: the filters as a query. */
@@ -120,9 +126,15 @@ export class RecordList<Row extends ListedRecord, Summary = unknown> {
   private latestRequest = 0;
   private filterTimer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(container: HTMLElement, options: RecordListOptions<Row, Summary>) {
+  /** `onPlace` hears of every page that is shown, by its number and its filters. */
+  constructor(
+    container: HTMLElement,
+    options: RecordListOptions<Row, Summary>,
+    onPlace: (place: Place) => void = () => {},
+  ) {
     this.container = container;
     this.options = options;
+    this.onPlace = onPlace;
     container.classList.add('record-list', 'unread');
     draw(container, this.frameTemplate());
     this.drawFigures();
@@ -156,6 +168,7 @@ export class RecordList<Row extends ListedRecord, Summary = unknown> {
       // The last page went with its last row.
       if (page > Math.max(totalPages, 1)) return await this.load(totalPages || 1);
       this.show(shown);
+      this.onPlace({ ...Object.fromEntries(filters), page: page > 1 ? String(page) : '' });
       if (isOtherList) this.part('.table-wrap').scrollTop = 0;
     } catch (error) {
       if (ownRequest !== this.latestRequest) return;
@@ -172,9 +185,14 @@ export class RecordList<Row extends ListedRecord, Summary = unknown> {
 
   /** Fills the fields above the list, those that aren't named with nothing, and lists what matches. */
   async filter(filters: Record<string, string> = {}): Promise<void> {
+    await this.goTo({ ...filters, page: '' });
+  }
+
+  /** Shows the page and the filters that `onPlace` has named. */
+  async goTo({ page, ...filters }: Place): Promise<void> {
     const form = this.container.querySelector<HTMLFormElement>('.filters');
     if (form) fillForm(form, filters);
-    await this.load(1);
+    await this.load(Number(page) || 1);
   }
 
   /** What is set above the list. */

@@ -65,6 +65,7 @@ async function showSignIn(): Promise<void> {
 async function registerServiceWorker(): Promise<void> {
   try {
     await navigator.serviceWorker?.register('/service-worker.js');
+    (await navigator.serviceWorker?.ready)?.active?.postMessage('completeCopy');
   } catch (error) {
     console.warn('No offline page:', error);
   }

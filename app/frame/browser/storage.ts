@@ -22,6 +22,27 @@ export function writeStored(key: string, text: string | null): boolean {
   }
 }
 
+/**
+ * What belongs to a window, such as its company: windows that are open don't follow each other, and a new one begins with
+ * what was stored last.
+ */
+export const windowStorage = {
+  read(key: string): string | null {
+    try {
+      return sessionStorage.getItem(key) ?? readStored(key);
+    } catch {
+      return readStored(key);
+    }
+  },
+
+  write(key: string, text: string | null): void {
+    writeStored(key, text);
+    attempt('Storage set error:', () =>
+      text === null ? sessionStorage.removeItem(key) : sessionStorage.setItem(key, text),
+    );
+  },
+};
+
 /** JSON values under plain keys. */
 export const storage = {
   get(key: string, defaultValue: unknown = null): any {

@@ -1,13 +1,18 @@
 // The main page shows one view at a time. Each is a section whose module loads when it is first shown.
+import { type Place, viewAddress } from './address.ts';
 import { type Content, draw, drawInto, html, nothing } from './draw.ts';
 import { allViews, findView, loadModule, type ViewEntry } from './entries.ts';
+import { onServiceBack } from './health/service-notices.ts';
 import { icon } from './icons.ts';
 import { showFailure } from './notice.ts';
 import { onCompanyChanged, openBooks, state } from './state.ts';
 
 export interface ViewBehaviour {
-  /** Reads and draws the view's data. It also runs when another company opens while the view is on screen. */
-  onShow?(options?: any): unknown;
+  /**
+   * Reads and draws the view's data. It also runs when another company opens while the view is on screen. After F5 and
+   * Back it gets the place that `notePlace` has named in the address.
+   */
+  onShow?(options?: any, place?: Place): unknown;
   onLeave?(): void;
 }
 
@@ -36,6 +41,8 @@ const shownListeners = new Set<(view: string) => void>();
 const drawnBooks = new Map<ViewEntry, number>();
 let shown: ViewEntry | null = null;
 let latestCall = 0;
+/** A fresh drawing would lose what stands in the fields of the view. */
+let isTypedIn = false;
 
 /** Draws a view into its section and answers that. Parts that change with the data are drawn again by their class. */
 export function mountView(view: string, markup: ViewMarkup): HTMLElement {
@@ -77,7 +84,7 @@ export function registerView(view: string, behaviour: ViewBehaviour): void {
 }
 
 /** Shows a view, by its name or its section's id, and resolves once its data is there. */
-export async function showContent(view: string, options?: unknown): Promise<void> {
+export async function showContent(view: string, options?: unknown, place?: Place): Promise<void> {
   const entry = findView(view);
   if (!entry) {
     // Callers that try several names tell by the empty page that this one is no view.
@@ -91,7 +98,7 @@ export async function showContent(view: string, options?: unknown): Promise<void
   area.ariaBusy = 'true';
   try {
     await loadModule(entry.load);
-    if (call === latestCall) await show(entry, options);
+    if (call === latestCall) await show(entry, options, place);
   } catch (error) {
     showFailure(error);
   } finally {
@@ -126,9 +133,15 @@ export function startViews(): void {
     // Every cache is emptied first; modules that loaded later than this one listen later.
     queueMicrotask(() => void reload());
   });
+  contentArea().addEventListener('input', ({ target }) => {
+    isTypedIn ||= !(target as Element).closest('[role="search"]');
+  });
+  onServiceBack(() => {
+    if (!isTypedIn) void reload();
+  });
 }
 
-async function show(entry: ViewEntry, options: unknown): Promise<void> {
+async function show(entry: ViewEntry, options: unknown, place?: Place): Promise<void> {
   if (shown && shown !== entry) behaviours.get(shown.view)?.onLeave?.();
   const section = sectionOf(entry);
   for (const other of document.querySelectorAll('.content-section'))
@@ -136,16 +149,17 @@ async function show(entry: ViewEntry, options: unknown): Promise<void> {
   shown = entry;
   focusTitle(section);
   for (const listener of shownListeners) listener(entry.view);
-  await readData(entry, options);
+  await readData(entry, options, place);
 }
 
 /** Until the data of the open books are there, what the section holds of others stays out of sight. */
-async function readData(entry: ViewEntry, options?: unknown): Promise<void> {
+async function readData(entry: ViewEntry, options?: unknown, place?: Place): Promise<void> {
   const books = openBooks();
   const { classList } = sectionOf(entry);
   if (drawnBooks.has(entry) && drawnBooks.get(entry) !== books) classList.add('of-other-books');
   drawnBooks.set(entry, books);
-  await behaviours.get(entry.view)?.onShow?.(options);
+  isTypedIn = false;
+  await behaviours.get(entry.view)?.onShow?.(options, place);
   if (books === openBooks()) classList.remove('of-other-books');
 }
 
@@ -177,7 +191,7 @@ function parentLink(parent: string, openParent = (): unknown => showContent(pare
     event.preventDefault();
     void openParent();
   };
-  return html`<a class="parent-view" href=${`?view=${parent}`} @click=${open}>${findView(parent)?.title}${icon('right')}</a>`;
+  return html`<a class="parent-view" href=${viewAddress(parent)} @click=${open}>${findView(parent)?.title}${icon('right')}</a>`;
 }
 
 function sectionOf({ contentId, view, title }: ViewEntry): HTMLElement {

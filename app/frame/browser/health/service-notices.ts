@@ -3,9 +3,18 @@ import { branding } from '../branding.ts';
 import { drawInto, html, type TemplateResult } from '../draw.ts';
 import { icon } from '../icons.ts';
 import { updateConnectionStatus } from '../main-app/connection-status.ts';
-import { UnansweredError } from '../request.ts';
+import { originalFetch, UnansweredError } from '../request.ts';
 
 const bannerId = 'serviceOfflineBanner';
+const askEveryMs = 3_000;
+
+let question: ReturnType<typeof setInterval> | undefined;
+const returnListeners = new Set<() => void>();
+
+/** Hears when the service answers again after it was away. */
+export function onServiceBack(listener: () => void): void {
+  returnListeners.add(listener);
+}
 
 /** True when a request got no answer at all. */
 export function isServiceUnreachableError(error: unknown): boolean {
@@ -23,9 +32,11 @@ export function friendlyFetchError(error: unknown): string {
   return (error as Error | null)?.message || String(error);
 }
 
+/** It goes by itself as soon as the service answers. */
 export function showServiceOfflineBanner(): void {
   if (document.getElementById(bannerId)) return;
   updateConnectionStatus('disconnected');
+  question = setInterval(askService, askEveryMs);
   drawInto(
     document.body,
     html`<div id=${bannerId} class="offline-banner" role="alert">
@@ -43,8 +54,15 @@ export function showServiceOfflineBanner(): void {
 export function hideServiceOfflineBanner(): void {
   const banner = document.getElementById(bannerId);
   if (!banner) return;
+  clearInterval(question);
   banner.remove();
   updateConnectionStatus('local');
+  for (const listener of returnListeners) listener();
+}
+
+async function askService(): Promise<void> {
+  const answer = await originalFetch('/api/version').catch(() => null);
+  if (answer?.ok) hideServiceOfflineBanner();
 }
 
 /** The product's name and the address that helps with it. */

@@ -3,12 +3,13 @@
 import { branding } from '../branding.ts';
 import { draw, html } from '../draw.ts';
 import { checkAutoBugReportPrompt } from '../health/error-capture.ts';
+import { onServiceBack } from '../health/service-notices.ts';
 import { dropModal, mountModal, openModal } from '../modal.ts';
 import { showNotice } from '../notice.ts';
 import { isAborted, RequestError, request } from '../request.ts';
 import { startSessionKeeping } from '../requests/session.ts';
 import { type Company, setCompany, state } from '../state.ts';
-import { writeStored } from '../storage.ts';
+import { windowStorage } from '../storage.ts';
 import { showCompanySelector, showOnboardingCompanyCreation } from './company-selector.ts';
 import { selectCompany, takeCompany } from './company-switch.ts';
 import { showCompanyName } from './header.ts';
@@ -28,6 +29,11 @@ interface Choice {
   active: KnownCompany[];
   deactivated: KnownCompany[];
 }
+
+onServiceBack(() => {
+  // The page began without an answer: only the company's id is known.
+  if (state.user && !state.company) void checkCurrentCompany();
+});
 
 /** After a sign-in: the main application with the choice of a company, or the first company's form. */
 export async function enterMainApp(): Promise<void> {
@@ -77,8 +83,8 @@ export async function handleNoActiveCompany(): Promise<void> {
   isRecovering = true;
   try {
     setCompany(null);
-    writeStored('currentCompanyId', null);
-    writeStored('currentCompany', null);
+    windowStorage.write('currentCompanyId', null);
+    windowStorage.write('currentCompany', null);
     showCompanyName('No Company Selected');
     const choice = await findChoice();
     if (choice.active.length > 0) showNotice('Please select a company to continue', 'info');

@@ -1,5 +1,6 @@
 // Opening a company in this window, and what has to be settled before: no form of the books before stays open.
 
+import { clearAddress } from '../address.ts';
 import { dropModals } from '../modal.ts';
 import { openDialogs } from '../modal-stack.ts';
 import { showFailure, showNotice } from '../notice.ts';
@@ -10,7 +11,7 @@ import { leaveRemoteClient } from '../requests/remote-client.ts';
 import { saveAuthState, startSessionKeeping } from '../requests/session.ts';
 import { isScreenShown } from '../screens.ts';
 import { type Company, setCompany, setRole, state } from '../state.ts';
-import { writeStored } from '../storage.ts';
+import { windowStorage } from '../storage.ts';
 import { unsavedChanges } from '../unsaved-changes.ts';
 import { leaveView } from '../view.ts';
 import { openFirstView, showMainApp, showOpenCompany } from './main-app.ts';
@@ -40,7 +41,8 @@ export async function selectCompany(companyId: number, companyName: string): Pro
   saveAuthState();
   dropModals();
   publishedFunction('resetQBImportState')?.();
-  if (!isScreenShown('mainApp')) {
+  if (isScreenShown('mainApp')) clearAddress();
+  else {
     showMainApp();
     startSessionKeeping();
   }
@@ -53,8 +55,8 @@ export function takeCompany(company: Company): void {
   // A membership without a role has all rights.
   const role = company.role_name ?? 'admin';
   setRole(role);
-  writeStored('currentCompanyRole', role);
-  writeStored('currentCompanyName', company.name);
+  windowStorage.write('currentCompanyRole', role);
+  windowStorage.write('currentCompanyName', company.name);
   setCompany(company);
   applyStandardSpecificUI(company.reporting_standard);
   showOpenCompany();

@@ -84,6 +84,8 @@ test('a contractor opens on time tracking and sees little else', async () => {
   await call('setRole', 'contractor');
   await call('showOpenCompany');
   assert.deepEqual(await bar(), ['dashboard', 'time-tracking', 'settings']);
+  // The view that the address names would open again.
+  await page.evaluate(() => history.replaceState(null, '', location.pathname));
   await call('openFirstView');
   assert.equal(await page.locator('.content-section:not(.hidden)').getAttribute('data-view'), 'time-tracking');
 });

@@ -6,14 +6,14 @@ import { allViews, findView } from '../entries.ts';
 import { publishedFunction } from '../publish.ts';
 import { markUsable, showScreen } from '../screens.ts';
 import { onSignedOut, setRole, state } from '../state.ts';
-import { readStored } from '../storage.ts';
+import { windowStorage } from '../storage.ts';
 import { onViewShown, showContent } from '../view.ts';
 import { watchBell } from './bell-ring.ts';
 import { showCompanyName, showHeader, showRole } from './header.ts';
 import styles from './main-app.css' with { type: 'text' };
 import { initNavBar, renderNavBar } from './nav-bar.ts';
 import { markShownView } from './nav-links.ts';
-import { checkUrlViewParameter, closeMobileNav, viewOfAddress } from './navigation.ts';
+import { checkUrlViewParameter, closeMobileNav } from './navigation.ts';
 import { showSidebar } from './sidebar.ts';
 import { watchHistory } from './view-history.ts';
 
@@ -23,7 +23,7 @@ let isDrawn = false;
 
 /** Shows the main application to the signed-in user. */
 export function showMainApp(): void {
-  setRole(state.role ?? readStored('currentCompanyRole') ?? 'admin');
+  setRole(state.role ?? windowStorage.read('currentCompanyRole') ?? 'admin');
   showScreen('mainApp');
   showHeader();
   if (!isDrawn) drawOnce();
@@ -41,7 +41,7 @@ export function showOpenCompany(): void {
 
 function companyName(): string | null {
   // At the page's start only the company's id is known yet.
-  return state.company?.name ?? (state.companyId === null ? null : readStored('currentCompanyName'));
+  return state.company?.name ?? (state.companyId === null ? null : windowStorage.read('currentCompanyName'));
 }
 
 /** Windows with the books of several companies are told apart by their titles. */
@@ -59,12 +59,15 @@ export function initializeUIFromSession(): void {
 
 /** The view that the address asks for, else the one that the user wants to begin with. */
 export async function openFirstView(): Promise<void> {
+  if (!(await checkUrlViewParameter())) await openUsualView();
+  markUsable();
+}
+
+async function openUsualView(): Promise<void> {
   const openDefaultView = publishedFunction('openDefaultView');
-  if (viewOfAddress()) await checkUrlViewParameter();
-  else if (state.role === 'contractor' && findView('time-tracking')) await showContent('time-tracking');
+  if (state.role === 'contractor' && findView('time-tracking')) await showContent('time-tracking');
   else if (openDefaultView) await openDefaultView();
   else await showContent(['dashboard', 'accounts'].find(findView) ?? allViews()[0]?.view ?? 'dashboard');
-  markUsable();
 }
 
 function drawOnce(): void {

@@ -1,5 +1,6 @@
 // The bar of views below the header. It shows as many as fit, the others in its More menu, in the order that the user
 // gives them.
+import { viewAddress } from '../address.ts';
 import { confirmDialog } from '../dialogs.ts';
 import { draw, drawInto, html, nothing, type TemplateResult } from '../draw.ts';
 import type { ViewEntry } from '../entries.ts';
@@ -125,7 +126,7 @@ function barTemplate(): TemplateResult {
 }
 
 function itemTemplate(item: ViewEntry, className: string): TemplateResult {
-  return html`<a class=${className} href=${`?view=${item.view}`} data-nav-id=${item.view} data-section=${item.view}
+  return html`<a class=${className} href=${viewAddress(item.view)} data-nav-id=${item.view} data-section=${item.view}
     id=${item.view === 'systemadmin' ? 'systemAdminMoreNav' : nothing}
     draggable=${isCustomizing ? 'true' : 'false'}
     @click=${(event: MouseEvent) => openItem(event, item)}

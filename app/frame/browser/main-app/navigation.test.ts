@@ -3,10 +3,13 @@ import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { openBrowser } from '../../../../tools/testing/browser.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
+import { query } from '../../server/database.ts';
 
 const server = await startTestServer();
 const { page, signIn } = await openBrowser();
-await signIn(await (await server.register()).createCompany());
+const owner = await server.register();
+const books = await owner.createCompany('Bakery');
+await signIn(books);
 
 const shownIn = (window: Page) => window.locator('.content-section:not(.hidden) .content-title');
 
@@ -67,9 +70,50 @@ test('a statement is built once its view is there, also in another window', asyn
   });
   assert.deepEqual(outcome, {
     answers: [false, false, false],
-    opened: ['?view=reports&report=balance', '?view=reports'],
+    opened: ['?view=reports&report=balance&company=1', '?view=reports&company=1'],
     ranOn: 'accounts',
   });
+});
+
+test('each window keeps its company, and those opened from it begin with it', async () => {
+  const others = await owner.createCompany('Brewery');
+  const nameIn = (window: Page) => window.locator('#currentCompanyName');
+  await signIn(books);
+  await nameIn(page).getByText('Bakery').waitFor();
+  const other = await page.context().newPage();
+  await other.goto('/');
+  await other.evaluate((id) => (window as any).selectCompany(id, 'Other'), others.companyId);
+  await nameIn(other).getByText('Brewery').waitFor();
+
+  await page.reload();
+  await nameIn(page).getByText('Bakery').waitFor();
+  const opened = page.context().waitForEvent('page');
+  await page.locator('a.sidebar-item', { hasText: 'Settings' }).click({ modifiers: ['ControlOrMeta'] });
+  await nameIn(await opened)
+    .getByText('Bakery')
+    .waitFor();
+  assert.equal(new URL((await opened).url()).search, '?view=settings');
+  await (await opened).close();
+  await other.reload();
+  await nameIn(other).getByText('Brewery').waitFor();
+  await other.close();
+});
+
+test('when the service is back its notices go, and the view reads itself anew', async () => {
+  await signIn(books, '/?view=transactions');
+  await page.getByText('No transactions found.').waitFor();
+  await page.route('**/api/**', (route) => route.abort());
+  await page.evaluate(() => (window as any).showContent('transactions'));
+  await page.locator('#serviceOfflineBanner').waitFor();
+  await page.locator('.notice-error').waitFor();
+  await query(
+    "INSERT INTO transactions (company_id, transaction_date, description) VALUES ($1, '2026-03-04', 'Posted meanwhile')",
+    [books.companyId],
+  );
+  await page.unroute('**/api/**');
+  await page.locator('#serviceOfflineBanner').waitFor({ state: 'detached' });
+  await page.getByText('Posted meanwhile').waitFor();
+  await page.locator('.notice-error').waitFor({ state: 'detached' });
 });
 
 test('closing the window with something unsaved in it asks first', async () => {

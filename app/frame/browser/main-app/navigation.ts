@@ -1,4 +1,5 @@
 // Moving between views from links and menus, in this window or in another one, and by the page's address.
+import { type Place, placeOfAddress, viewAddress, viewOfAddress } from '../address.ts';
 import { findView } from '../entries.ts';
 import { showNotice } from '../notice.ts';
 import { publishedFunction } from '../publish.ts';
@@ -20,7 +21,7 @@ export function navigateView(event: MouseEvent | null, viewId: string, extraActi
   event?.preventDefault();
   if (event && (event.ctrlKey || event.metaKey || event.button === 1)) {
     const report = extraAction && statements[extraAction];
-    window.open(addressOf(viewId, report), '_blank');
+    window.open(wholeAddress(viewId, report ? { report } : {}), '_blank');
     return false;
   }
   const link = event?.currentTarget;
@@ -34,7 +35,7 @@ export function navigateView(event: MouseEvent | null, viewId: string, extraActi
 }
 
 export function openCurrentViewInNewWindow(): void {
-  const address = addressOf(currentView() ?? 'dashboard');
+  const address = wholeAddress(currentView() ?? 'dashboard', placeOfAddress());
   const width = Math.floor(screen.width * 0.8);
   const height = Math.floor(screen.height * 0.8);
   const left = Math.floor((screen.width - width) / 2);
@@ -50,20 +51,16 @@ export function openCurrentViewInNewWindow(): void {
   showNotice('Opened in new tab (popup blocked)', 'info');
 }
 
-/** The view that the page's address names, for a window that was opened for it; null when it names none. */
-export function viewOfAddress(): string | null {
-  const view = new URLSearchParams(location.search).get('view');
-  return view && findView(view) ? view : null;
-}
-
-/** Opens the view, and the statement, that the page's address names. */
-export async function checkUrlViewParameter(): Promise<void> {
+/** Opens the view that the page's address names, at its place there, and the statement. False when it names none. */
+export async function checkUrlViewParameter(): Promise<boolean> {
   const view = viewOfAddress();
-  if (!view) return;
-  await showContent(view);
-  const report = new URLSearchParams(location.search).get('report');
-  const [statement] = Object.entries(statements).find(([, value]) => view === 'reports' && value === report) ?? [];
+  if (!view || !findView(view)) return false;
+  const place = placeOfAddress();
+  await showContent(view, undefined, place);
+  const [statement] =
+    Object.entries(statements).find(([, value]) => view === 'reports' && value === place?.report) ?? [];
   if (statement) void publishedFunction(statement)?.();
+  return true;
 }
 
 export function setActiveNav(element: Element): void {
@@ -93,9 +90,8 @@ function closeMobileNavByKey({ key }: KeyboardEvent): void {
   if (key === 'Escape') closeMobileNav();
 }
 
-function addressOf(view: string, report?: string): string {
-  const query = new URLSearchParams({ view, ...(report && { report }) });
-  return `${location.origin}${location.pathname}?${query}`;
+function wholeAddress(view: string, place?: Place): string {
+  return `${location.origin}${location.pathname}${viewAddress(view, place)}`;
 }
 
 function markOnly(selector: string, marked: Element): void {

@@ -1,4 +1,5 @@
 // The list of all views at the left, by groups that fold. What is folded survives a reload.
+import { viewAddress } from '../address.ts';
 import { draw, html, nothing, type TemplateResult } from '../draw.ts';
 import type { ViewEntry } from '../entries.ts';
 import { icon } from '../icons.ts';
@@ -51,7 +52,7 @@ function sectionTemplate(title: string, views: readonly ViewEntry[]): TemplateRe
 }
 
 function itemTemplate({ view, title, icon: name }: ViewEntry): TemplateResult {
-  return html`<a class="sidebar-item" href=${`?view=${view}`} data-section=${view}
+  return html`<a class="sidebar-item" href=${viewAddress(view)} data-section=${view}
     id=${view === 'systemadmin' ? 'systemAdminNav' : nothing}
     @click=${(event: MouseEvent) => navigateView(event, view)}>${icon(name)}${title}</a>`;
 }

@@ -1,19 +1,22 @@
 // The browser's back and forward buttons lead through the views that were on screen, instead of out of the page.
+import { clearAddress, goTo, placeOfAddress, stayInPlace, viewOfAddress } from '../address.ts';
 import { openDialogs } from '../modal-stack.ts';
+import { onSignedOut, state } from '../state.ts';
 import { currentView, onViewShown, showContent } from '../view.ts';
 
 /** Called once, when the main application is drawn. */
 export function watchHistory(): void {
   onViewShown((view) => {
-    const before = history.state?.view;
-    if (before === undefined) history.replaceState({ view }, '');
-    else if (before !== view) history.pushState({ view }, '');
+    // The address may have led here, and then it names the place, too.
+    if (viewOfAddress() === view) goTo(view, placeOfAddress(), false);
+    else goTo(view, {}, history.state !== null);
   });
-  window.addEventListener('popstate', ({ state }) => {
-    const shown = currentView();
-    if (!state?.view || shown === null) return;
+  window.addEventListener('popstate', ({ state: step }) => {
+    const view = viewOfAddress();
+    if (!view || currentView() === null) return;
     // What stands in a dialog belongs to the view behind it.
-    if (openDialogs().length > 0) history.pushState({ view: shown }, '');
-    else void showContent(state.view);
+    if (openDialogs().length > 0) stayInPlace();
+    else void showContent(view, undefined, step?.companyId === state.companyId ? placeOfAddress() : undefined);
   });
+  onSignedOut(clearAddress);
 }

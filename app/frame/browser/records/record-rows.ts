@@ -82,7 +82,8 @@ function cellTemplate<Row>({ className, leads, show }: Column<Row>, row: Row, is
     return html`<td class=${classesOf(className, 'clip')}><button type="button" tabindex="-1" class="btn-link row-link"
       title=${typeof text === 'string' ? text : nothing}>${text || '–'}</button></td>`;
   if (isDate(className)) return html`<td class=${classesOf(className, 'date')}>${text || '–'}</td>`;
-  if (typeof text !== 'string') return html`<td class=${className ?? nothing}>${text}</td>`;
+  if (typeof text !== 'string')
+    return html`<td class=${classesOf(className, isAmount(className) && 'amount', leads && 'leads')}>${text}</td>`;
   return html`<td class=${classesOf(className, 'clip')} title=${text}>${text}</td>`;
 }
 

@@ -47,6 +47,4 @@ export function disconnectEvents(): void {
   socket?.removeAllListeners();
   socket?.disconnect();
   socket = null;
-  // Nobody would take it away any more.
-  hideServiceOfflineBanner();
 }

@@ -1,5 +1,6 @@
 // Keeps the page's session honest: what is stored of it, when it is checked, and the ways in which it ends.
 
+import { takeCompanyOfAddress } from '../address.ts';
 import { confirmDialog, messageDialog } from '../dialogs.ts';
 import { clearSentryUserContext } from '../health/crash-reports.ts';
 import { dropModals } from '../modal.ts';
@@ -15,7 +16,7 @@ import {
   state,
   type User,
 } from '../state.ts';
-import { readStored, storage, writeStored } from '../storage.ts';
+import { readStored, storage, windowStorage, writeStored } from '../storage.ts';
 import { connectEvents, disconnectEvents, isConnected } from './event-socket.ts';
 import { leaveRemoteClient } from './remote-client.ts';
 
@@ -23,6 +24,8 @@ const expiredSentence = 'Your session has expired. Please log in again.';
 const takenOverSentence = 'Your session has been invalidated. Please log in again.';
 const checkEveryMs = 300_000;
 const sessionKeys = ['token', 'authToken', 'currentUser', 'currentCompany', 'currentCompanyId'];
+/** What is known of the company until the server has answered. */
+const companyKeys = ['currentCompany', 'currentCompanyName', 'currentCompanyRole'];
 
 let lastActivityTime = Date.now();
 let checkTimer: ReturnType<typeof setInterval> | undefined;
@@ -36,12 +39,23 @@ export function storeSession(token: string, user: User): void {
 
 /** Brings back who was signed in and which company was open. False when nobody is signed in. */
 export async function restoreSession(): Promise<boolean> {
+  const companyId = companyOfWindow();
   if (!readStored('token')) return false;
   const user = (storage.get('currentUser') as User | null) ?? (await askWhoIsSignedIn());
   if (!user?.id) return false;
   setUser(user);
-  setCompanyId(Number(readStored('currentCompanyId')) || null);
+  setCompanyId(companyId);
   return true;
+}
+
+/** The one that a link asked for, else the one that was open here, else the last one of any window. */
+function companyOfWindow(): number | null {
+  const storedId = Number(windowStorage.read('currentCompanyId')) || null;
+  const companyId = takeCompanyOfAddress() ?? storedId;
+  if (companyId !== storedId) for (const key of companyKeys) windowStorage.write(key, null);
+  // Kept here at once: another window may open other books before this one is loaded again.
+  if (companyId !== null) windowStorage.write('currentCompanyId', String(companyId));
+  return companyId;
 }
 
 /**
@@ -52,7 +66,10 @@ export function followOtherWindows(): void {
   window.addEventListener('storage', ({ key }) => {
     if (key !== 'currentUser' || !state.user) return;
     const user = storage.get('currentUser') as User | null;
-    if (user && user.id !== state.user.id) location.reload();
+    if (user && user.id !== state.user.id) {
+      for (const key of [...companyKeys, 'currentCompanyId']) sessionStorage.removeItem(key);
+      location.reload();
+    }
     if (user || readStored('token')) return;
     forgetSession();
     announceSignedOut();
@@ -147,7 +164,7 @@ async function endTakenOverSession(message?: string): Promise<void> {
 export function forgetSession(): void {
   stopSessionKeeping();
   disconnectEvents();
-  for (const key of sessionKeys) writeStored(key, null);
+  for (const key of sessionKeys) windowStorage.write(key, null);
   clearSentryUserContext();
   clearState();
 }
@@ -172,8 +189,8 @@ async function askWhoIsSignedIn(): Promise<User | null> {
 export function saveAuthState(): void {
   if (state.user) storage.set('currentUser', state.user);
   if (!state.company) return;
-  storage.set('currentCompany', state.company);
-  writeStored('currentCompanyId', String(state.company.id));
+  windowStorage.write('currentCompany', JSON.stringify(state.company));
+  windowStorage.write('currentCompanyId', String(state.company.id));
 }
 
 /** Restores user and company from the browser's storage alone; false when they are not there. */
@@ -181,7 +198,7 @@ export function checkAuth(): boolean {
   const user = storage.get('currentUser') as User | null;
   if (!readStored('token') || !user?.id) return false;
   setUser(user);
-  const company = storage.get('currentCompany') as Company | null;
+  const company = JSON.parse(windowStorage.read('currentCompany') ?? 'null') as Company | null;
   if (company?.id) setCompany(company);
   return true;
 }

@@ -10,16 +10,27 @@ const searchDelayMs = 100;
 
 let searchTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** Puts the controls to where every register starts: the dates chosen last, and nothing else filtered. */
-export function resetRegisterFilters(): RegisterFilters {
+/**
+ * Puts the controls to where every register starts, the dates chosen last and nothing else filtered, or to where this one
+ * stood.
+ */
+export function resetRegisterFilters(before?: RegisterFilters): RegisterFilters {
   clearFields();
+  loadRegisterSortOrder();
+  if (before) {
+    const { dateFrom = '', dateTo = '', search = '', hideReconciled } = before;
+    if (dateFrom || dateTo) control('registerDatePreset').value = 'custom';
+    showRange({ from: dateFrom, to: dateTo });
+    control('registerSearch').value = search;
+    control('registerHideReconciled').checked = hideReconciled === 'true';
+    return readFilters();
+  }
   const preset = readStored(datePresetKey) ?? 'all';
   const range = computeRegisterDateRange(preset);
   if (range) {
     control('registerDatePreset').value = preset;
     showRange(range);
   }
-  loadRegisterSortOrder();
   return readFilters();
 }
 

@@ -1,4 +1,5 @@
 // Reads the lines of the open register and puts them on screen, page by page.
+import { notePlace } from '../../../frame/browser/address.ts';
 import { formatNumber } from '../../../frame/browser/format.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -44,10 +45,23 @@ export async function loadRegisterTransactions(
     return loadRegisterTransactions(accountId, register.filters, keepsScroll);
   }
   register.totalPages = totalPages;
+  noteRegister();
   updateRegisterPagination(answer.pagination);
   const savedRows = [...registerBody().querySelectorAll<HTMLElement>('.saved')];
   displayRegisterTransactions(answer.transactions, answer.opening_balance, keepsScroll);
   showSavedEntries(savedRows.map((row) => row.dataset.savedId!));
+}
+
+/** Names the account and what is shown of it in the page's address. */
+export function noteRegister(): void {
+  const { account, filters, directOnly, page } = register;
+  if (!account) return;
+  notePlace('register', {
+    id: String(account.id),
+    ...filters,
+    directOnly: directOnly ? 'true' : '',
+    page: page > 1 ? String(page) : '',
+  });
 }
 
 /** Saved entries stand where their dates belong. One that the user doesn't see would seem to be lost. */

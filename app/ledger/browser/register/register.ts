@@ -1,5 +1,6 @@
 // The register of one account: its lines with the balance after each, and a row at its end in which the next entry is
 // typed.
+import type { Place } from '../../../frame/browser/address.ts';
 import { addStyles, html } from '../../../frame/browser/draw.ts';
 import { type IconName, icon } from '../../../frame/browser/icons.ts';
 import { type Account, accountList, customerList, vendorList } from '../../../frame/browser/lists.ts';
@@ -40,6 +41,7 @@ import {
   displayRegisterTransactions,
   getOffsetAccountName,
   loadRegisterTransactions,
+  noteRegister,
   type PageDirection,
   registerPageNav,
   reloadRegister,
@@ -118,11 +120,12 @@ watchRegisterRows(registerBody());
 watchRegisterMenu();
 
 registerView('register', {
-  async onShow({ isLoading = false } = {}) {
+  async onShow({ isLoading = false } = {}, place) {
     void needTrackingFields().then((isNeeded) => {
       register.needsTrackingFields = isNeeded;
     });
-    if (!register.account) showNoAccount();
+    if (place?.id && Number(place.id) !== register.account?.id) await openAccountRegister(place.id, '', { place });
+    else if (!register.account) showNoAccount();
     else if (!isLoading) await reloadRegister();
   },
 });
@@ -141,7 +144,7 @@ onCompanyChanged(() => {
 export async function openAccountRegister(
   accountId: number | string,
   accountName = '',
-  { directOnly = false }: { directOnly?: boolean } = {},
+  { place, directOnly = place?.directOnly === 'true' }: { place?: Place; directOnly?: boolean } = {},
 ): Promise<void> {
   const id = Number(accountId);
   const isOpen = id === register.account?.id && unsavedChanges.isDirty(unsavedRows);
@@ -161,8 +164,8 @@ export async function openAccountRegister(
       account_number: account?.account_number,
     },
     directOnly,
-    filters: resetRegisterFilters(),
-    page: 1,
+    filters: resetRegisterFilters(place),
+    page: Number(place?.page) || 1,
     lines: [],
     openingBalance: 0,
   });
@@ -171,6 +174,7 @@ export async function openAccountRegister(
   // The lines are on their way while the view comes on screen.
   const isLoaded = loadRegisterTransactions(id, register.filters);
   await Promise.all([isLoaded, showContent('register', { isLoading: true })]);
+  noteRegister();
   scrollToNewest();
   if (mayWrite()) addExcelStyleRegisterRow();
   // The pickers of that row need them as soon as something is typed.

@@ -29,7 +29,7 @@ export const transactionList = mountRecordList<ListedTransaction>('transactions'
   rowClass: (entry) => (entry.is_voided ? 'voided' : ''),
   search: { id: 'transactionSearch' },
   filters: filterFields,
-  onShow: () => void populateEntityFilters(),
+  onShow: populateEntityFilters,
   read: readTransactions,
   open: ({ id }) => editTransaction(id),
   rowActions: [

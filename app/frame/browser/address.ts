@@ -1,0 +1,72 @@
+// The page's address names the view on screen and the place in it, so that F5, Back and links lead there again.
+import { state } from './state.ts';
+
+/**
+ * Where in a view somebody is: the record that it shows as `id`, the page and the filters of its list. Texts that are
+ * empty are left out.
+ */
+export type Place = Record<string, string>;
+
+/** Where a link to a view leads. Another window that opens by it works in the same company. */
+export function viewAddress(view: string, place: Place = {}): string {
+  return `?${queryOf(view, state.companyId === null ? place : { ...place, company: String(state.companyId) })}`;
+}
+
+export function viewOfAddress(): string | null {
+  return new URLSearchParams(location.search).get('view');
+}
+
+/** The place that the address names in its view; undefined when it names none. */
+export function placeOfAddress(): Place | undefined {
+  const { view: _, ...place } = Object.fromEntries(new URLSearchParams(location.search));
+  return Object.keys(place).length > 0 ? place : undefined;
+}
+
+/**
+ * To be called by the view on screen when it shows another part of itself. Back leads to the record before, but not
+ * through all pages and filters of a list.
+ */
+export function notePlace(view: string, place: Place): void {
+  if (viewOfAddress() !== view) return;
+  const recordBefore = placeOfAddress()?.id;
+  const isOtherRecord = recordBefore !== undefined && place.id !== undefined && recordBefore !== place.id;
+  goTo(view, place, isOtherRecord);
+}
+
+let shownAddress = location.search;
+
+/** Names another view, or another place in it, as a step of its own or in place of the step before. */
+export function goTo(view: string, place: Place = {}, isStep = true): void {
+  shownAddress = `?${queryOf(view, place)}`;
+  if (shownAddress === location.search && history.state) return;
+  // Places mean nothing in the books of another company.
+  history[isStep ? 'pushState' : 'replaceState']({ companyId: state.companyId }, '', shownAddress);
+}
+
+/** After a step back that is not followed: the address names what is still on screen. */
+export function stayInPlace(): void {
+  history.pushState({ companyId: state.companyId }, '', shownAddress);
+}
+
+/** The next view that is shown begins the address anew. */
+export function clearAddress(): void {
+  history.replaceState(null, '', location.pathname);
+}
+
+/** The company that a link to another window asked for. It is said once: the window may go on to other books. */
+export function takeCompanyOfAddress(): number | null {
+  const query = new URLSearchParams(location.search);
+  const companyId = Number(query.get('company')) || null;
+  if (query.has('company')) {
+    query.delete('company');
+    history.replaceState(history.state, '', `?${query}`);
+  }
+  return companyId;
+}
+
+function queryOf(view: string, place: Place): string {
+  return new URLSearchParams({
+    view,
+    ...Object.fromEntries(Object.entries(place).filter(([, text]) => text)),
+  }).toString();
+}
