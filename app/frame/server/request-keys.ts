@@ -1,6 +1,6 @@
 // Requests that come twice: when an answer is lost, nobody knows whether anything was saved, and forms send again. What
 // they send carries a `request_key`, and the second request gets the first one's answer instead of a second record.
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { fieldsOf, hasLength, isEmptyField } from '../common/field-rules.ts';
 import { database, type Transaction } from './database.ts';
 import type { Job } from './jobs.ts';
@@ -75,8 +75,7 @@ export function readRequestKey({ request_key: key, content }: KeyedRequest): Req
   if (isEmptyField(key)) return null;
   if (!hasLength(key, 8, 100)) throw badRequest('request_key must be a text of 8 to 100 characters');
   const { request_key, ...asked } = fieldsOf(content);
-  const content_digest = createHash('sha256').update(JSON.stringify(asked)).digest('base64url');
-  return { request_key: key as string, content_digest };
+  return { request_key: key as string, content_digest: hash('sha256', JSON.stringify(asked), 'base64url') };
 }
 
 export const requestKeyJob: Job = {
