@@ -277,20 +277,20 @@ test('a line is corrected in its place, and everything that the row does not sho
   );
 });
 
-test('an entry that a document owns is not opened but explained', async () => {
+test('an entry that a document without a screen owns is not opened but explained', async () => {
   const [id] = await post([-80, 'Rent', { reference: 'INV-7' }]);
-  await query("UPDATE transactions SET owner_type = 'invoice', owner_id = 7 WHERE id = $1", [id]);
+  await query("UPDATE transactions SET owner_type = 'paycheck', owner_id = 7 WHERE id = $1", [id]);
   await openRegister('Checking');
   for (const button of ['Edit Transaction', 'Delete Transaction']) {
     await lines.first().getByTitle(button).click();
-    const notice = page.locator('.notice', { hasText: 'This transaction belongs to invoice INV-7.' });
+    const notice = page.locator('.notice', { hasText: 'This transaction belongs to paycheck INV-7.' });
     await notice.waitFor();
     await notice.getByRole('button', { name: 'Dismiss' }).click();
     await notice.waitFor({ state: 'detached' });
   }
   assert.equal(await lines.count(), 1);
   const opened = page.evaluate((id) => (window as any).openTransactionByType('Check', id), id);
-  await assert.rejects(opened, /This transaction belongs to invoice INV-7/);
+  await assert.rejects(opened, /This transaction belongs to paycheck INV-7/);
 });
 
 test('balances stay those of all lines under search, filter and order, and the newest answer wins', async () => {
