@@ -217,8 +217,8 @@ export class LineTable<Stored extends { id?: number }> {
   private template(): Content {
     const { cells, lineClass } = this.options;
     return html`<tr class=${lineClass ?? nothing}>
-      <td class="line-number"><span></span><button type="button" class="line-button" data-line-action="move" tabindex="-1"
-        title="Drag to move the line (Alt+↑, Alt+↓)" aria-label="Move line">${icon('drag')}</button></td>
+      <td class="line-number"><button type="button" class="line-button" data-line-action="move" tabindex="-1"
+        title="Drag to move the line (Alt+↑, Alt+↓)" aria-label="Move line">${icon('drag')}</button><span></span></td>
       ${cells()}
       <td><button type="button" class="line-button" data-line-action="remove" tabindex="-1"
         title="Remove line (Alt+Delete)" aria-label="Remove line">${icon('close')}</button></td>
