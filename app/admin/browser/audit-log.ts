@@ -6,6 +6,7 @@ import { pageControls } from '../../frame/browser/records/pagination.ts';
 import { request } from '../../frame/browser/request.ts';
 import { formatAuditChanges } from '../common/audit-changes.ts';
 import styles from './audit-log.css' with { type: 'text' };
+import { withEntries } from './audited-entries.ts';
 
 addStyles(styles);
 
@@ -113,7 +114,7 @@ function entryTemplate(entry: AuditEntry): TemplateResult {
     <td class="clip" title=${[username, entry.user_email].filter(Boolean).join(', ')}>${username ?? '—'}</td>
     <td>${labelOf(action)}</td>
     <td>${labelOf(type)}${id === null ? '' : ` #${id}`}</td>
-    <td>${text === '' ? html`<span class="text-muted">—</span>` : text}</td>
+    <td>${text === '' ? html`<span class="text-muted">—</span>` : withEntries(text, changes)}</td>
   </tr>`;
 }
 

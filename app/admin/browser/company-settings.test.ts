@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { openBooks } from '../../../tools/testing/books.ts';
 import { openBrowser } from '../../../tools/testing/browser.ts';
 import { type CompanySession, startTestServer } from '../../../tools/testing/server.ts';
 import { query } from '../../frame/server/database.ts';
@@ -53,8 +54,8 @@ test('the audit log is searched page by page', async () => {
     [books.companyId, owner.userId],
   );
   await openSettings(books, 'audit-log');
-  const rows = page.locator('#auditLogTableBody tr');
-  const firstChange = () => rows.first().locator('td').last().innerText();
+  const rows = page.locator('#auditLogTableBody > tr');
+  const firstChange = () => rows.first().locator('> td').last().innerText();
   const found = page.locator('#auditLogSummary');
   await page.getByText('120 changes').waitFor();
   await screenshot('audit-log');
@@ -69,6 +70,26 @@ test('the audit log is searched page by page', async () => {
   await found.getByText('4 changes').waitFor();
   assert.equal(await firstChange(), 'Change 40');
   assert.match(await rows.first().innerText(), /Ada\tUpdate\tLock Date #40/);
+
+  await button('Clear').click();
+  const { accounts } = await openBooks(books.companyId);
+  const rent = (debitAmount: number) => ({
+    transactionDate: '2026-03-01',
+    description: 'Office',
+    entries: [
+      { accountId: accounts.Rent, debitAmount, description: 'March' },
+      { accountId: accounts.Checking, creditAmount: debitAmount },
+    ],
+  });
+  const { id } = (await books.post('/api/transactions', rent(5000))).body;
+  await books.put(`/api/transactions/${id}`, rent(50));
+  await button('Search').click();
+  await rows.getByText('Transaction updated').click();
+  assert.match(
+    await firstChange(),
+    /Before\s+03\/01\/2026 · Office · \$5,000\.00[\s\S]+After\s+03\/01\/2026 · Office · \$50\.00/,
+  );
+  await screenshot('audit-log-entries');
 
   await button('Clear').click();
   assert.equal(await rows.innerText(), 'Click "Search" to load audit log entries');

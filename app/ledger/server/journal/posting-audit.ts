@@ -1,6 +1,7 @@
 // The audit log of whatever posts: a changed or deleted record leaves its journal entries as they were before and after.
 import { type Actor, auditAfterCommit } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
+import type { DescribedEntry } from '../../common/described-entry.ts';
 
 export interface PostingChange {
   /** 'transaction' for plain entries, else the `type` under which the records own theirs. */
@@ -27,17 +28,6 @@ export async function auditPostings<T>(
     auditAfterCommit(client, companyId, actor, type.replaceAll(' ', '_'), id, action, summary, changes);
   }
   return result;
-}
-
-/** An entry as the audit log keeps it. */
-export interface DescribedEntry {
-  id: number;
-  date: string;
-  reference: string | null;
-  description: string | null;
-  total: number;
-  voided: boolean;
-  lines: { account: string; debit: number; credit: number; memo: string | null }[];
 }
 
 async function describeEntries(

@@ -1,0 +1,34 @@
+// What a change in the audit log did to the journal: the entries before and after it, opened from its sentence.
+import { html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
+import { formatCurrency } from '../../frame/browser/format.ts';
+import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
+import type { DescribedEntry } from '../../ledger/common/described-entry.ts';
+
+interface PostingChanges {
+  before?: readonly DescribedEntry[];
+  after?: readonly DescribedEntry[];
+}
+
+/** The sentence alone where the journal was not touched. */
+export function withEntries(sentence: string, changes: unknown): TemplateResult | string {
+  const { before = [], after = [] } = (changes ?? {}) as PostingChanges;
+  if (before.length + after.length === 0) return sentence;
+  return html`<details><summary>${sentence}</summary>
+    <div class="audited-entries">${sideTemplate('Before', before)}${sideTemplate('After', after)}</div></details>`;
+}
+
+function sideTemplate(name: string, entries: readonly DescribedEntry[]): TemplateResult | typeof nothing {
+  if (entries.length === 0) return nothing;
+  return html`<section><strong>${name}</strong>${entries.map(entryTemplate)}</section>`;
+}
+
+function entryTemplate({ date, reference, description, total, voided, lines }: DescribedEntry): TemplateResult {
+  const heading = [formatDateDisplay(date), reference, description, formatCurrency(total), voided && 'voided'];
+  const amount = (value: number) => (value === 0 ? nothing : formatCurrency(value));
+  return html`<div>${heading.filter(Boolean).join(' · ')}</div>
+    <table><tbody>${(lines ?? []).map(
+      ({ account, debit, credit, memo }) => html`<tr>
+        <td>${account}${memo ? html` <span class="text-muted">${memo}</span>` : nothing}</td>
+        <td class="amount">${amount(debit)}</td><td class="amount">${amount(credit)}</td></tr>`,
+    )}</tbody></table>`;
+}
