@@ -6,6 +6,7 @@ import { type Vendor, vendorList } from '../../frame/browser/lists.ts';
 import { confirmDialog, mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { deleteFromList } from '../../frame/browser/records/list-deletion.ts';
+import { rowButton } from '../../frame/browser/records/row-button.ts';
 import { request } from '../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../frame/browser/state.ts';
 import type { SalesRep } from '../common/sales-rep.ts';
@@ -224,8 +225,8 @@ function findRep(id: number): SalesRep | undefined {
 function listTemplate() {
   if (reps.length === 0) return html`<p class="text-muted">No sales reps yet. Click "Add Sales Rep" to create one.</p>`;
   return html`<div class="table-wrap"><table class="table">
-    <thead><tr><th>Name</th><th>Type</th><th class="amount">Commission</th><th>Paid as vendor</th>
-      <th class="row-actions writes">Actions</th></tr></thead>
+    <thead><tr><th>Name</th><th class="roomy">Type</th><th class="amount">Commission</th><th class="roomy">Paid as vendor</th>
+      <th class="col-actions writes"><span class="visually-hidden">Actions</span></th></tr></thead>
     <tbody>${reps.map(rowTemplate)}</tbody>
   </table></div>`;
 }
@@ -235,14 +236,13 @@ function rowTemplate(rep: SalesRep) {
   return html`<tr>
     <td class="clip" title=${name}>${name}${initials ? ` (${initials})` : ''}
       ${isActive ? nothing : html`<span class="badge">inactive</span>`}</td>
-    <td class="clip">${rep.rep_type}</td>
+    <td class="clip roomy">${rep.rep_type}</td>
     <td class="amount">${percent === null ? nothing : `${Number(percent)}%`}</td>
-    <td class="clip" title=${rep.linked_vendor_name ?? nothing}>${rep.linked_vendor_name ?? '—'}</td>
+    <td class="clip roomy" title=${rep.linked_vendor_name ?? nothing}>${rep.linked_vendor_name ?? '—'}</td>
     <td class="row-actions writes">
-      <button type="button" class="btn btn-small btn-quiet" @click=${() => editSalesRep(id)}>Edit</button>
-      <button type="button" class="btn btn-small btn-quiet" @click=${() => setActive(id, !isActive)}>
-        ${isActive ? 'Deactivate' : 'Activate'}</button>
-      <button type="button" class="btn btn-small btn-quiet text-danger" @click=${() => deleteSalesRep(id, name)}>Delete</button>
+      ${rowButton('delete', 'Delete', () => deleteSalesRep(id, name))}
+      ${rowButton(isActive ? 'void' : 'undo', isActive ? 'Deactivate' : 'Activate', () => setActive(id, !isActive))}
+      ${rowButton('edit', 'Edit', () => editSalesRep(id))}
     </td>
   </tr>`;
 }

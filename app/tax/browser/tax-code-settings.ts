@@ -5,6 +5,7 @@ import { type IconName, icon } from '../../frame/browser/icons.ts';
 import { type Line, LineTable, lineSheet } from '../../frame/browser/line-table.ts';
 import { confirmDialog, mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
+import { rowButton } from '../../frame/browser/records/row-button.ts';
 import { workOnce } from '../../frame/browser/records/table-rows.ts';
 import { request } from '../../frame/browser/request.ts';
 import { formatTaxRate, sumRates, type TaxCode, type TaxComponent, taxLabel } from '../common/tax-codes.ts';
@@ -172,7 +173,7 @@ function rowTemplate(code: TaxCode) {
   const { id, name, is_active: isActive, is_default: isDefault } = code;
   const taxes = code.components.map(taxLabel).join(', ');
   const action = (symbol: IconName, label: string, run: () => unknown) =>
-    html`<button type="button" class="row-button" title=${label} aria-label="${label}: ${code.code}" @click=${run}>${icon(symbol)}</button>`;
+    rowButton(symbol, label, run, `${label}: ${code.code}`);
   return html`<tr class=${isActive ? '' : 'text-muted'}>
     <td class="leads clip" title=${code.code}>${code.code}</td>
     <td class="clip" title=${name}>${name}</td>

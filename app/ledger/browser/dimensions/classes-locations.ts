@@ -5,6 +5,7 @@ import { icon } from '../../../frame/browser/icons.ts';
 import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { deleteFromList } from '../../../frame/browser/records/list-deletion.ts';
+import { rowButton } from '../../../frame/browser/records/row-button.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { mayWrite } from '../../../frame/browser/state.ts';
 import type { TrackingSettings } from '../../common/dimensions.ts';
@@ -187,24 +188,23 @@ function renderList(kind: TrackingKind): void {
     entries.length === 0
       ? html`<p class="text-muted">No ${plural.toLowerCase()} defined yet. Click "Add ${word}" to create one.</p>`
       : html`<div class="table-wrap"><table class="table">
-          <thead><tr><th>Name</th><th>Parent</th><th>Status</th><th class="row-actions writes">Actions</th></tr></thead>
+          <thead><tr><th>Name</th><th>Parent</th><th>Status</th><th class="col-actions writes"><span class="visually-hidden">Actions</span></th></tr></thead>
           <tbody>${entries.map((entry) => rowTemplate(kind, entry))}</tbody></table></div>`,
   );
 }
 
 function rowTemplate(kind: TrackingKind, { id, name, parent_name: parent, is_active: isActive }: TrackingEntry) {
   const status = isActive
-    ? html`<span class="badge badge-success">Active</span>`
-    : html`<span class="badge badge-danger">Inactive</span>`;
+    ? html`<span class="status status-paid">Active</span>`
+    : html`<span class="status status-void">Inactive</span>`;
   return html`<tr>
     <td class="clip" title=${name}>${name}</td>
     <td class="clip" title=${parent ?? nothing}>${parent ?? '—'}</td>
     <td>${status}</td>
     <td class="row-actions writes">
-      <button type="button" class="btn btn-small btn-quiet" @click=${() => openModal(modalId, kind, id)}>Edit</button>
-      <button type="button" class="btn btn-small btn-quiet" @click=${() => setActive(kind, id, !isActive)}>
-        ${isActive ? 'Deactivate' : 'Activate'}</button>
-      <button type="button" class="btn btn-small btn-quiet text-danger" @click=${() => deleteEntry(kind, id)}>Delete</button>
+      ${rowButton('delete', 'Delete', () => deleteEntry(kind, id))}
+      ${rowButton(isActive ? 'void' : 'undo', isActive ? 'Deactivate' : 'Activate', () => setActive(kind, id, !isActive))}
+      ${rowButton('edit', 'Edit', () => openModal(modalId, kind, id))}
     </td>
   </tr>`;
 }

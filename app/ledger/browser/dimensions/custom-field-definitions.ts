@@ -5,6 +5,7 @@ import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { type IconName, icon } from '../../../frame/browser/icons.ts';
 import { confirmDialog, mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
+import { rowButton } from '../../../frame/browser/records/row-button.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
 import type { CustomFieldDefinition } from './custom-fields.ts';
@@ -103,7 +104,7 @@ function renderCustomFieldDefinitions(listed: CustomFieldDefinition[]): void {
     listed.length === 0
       ? null
       : html`<div class="table-wrap"><table class="table">
-          <thead><tr><th>Field Name</th><th>Entity</th><th>Type</th><th>Required</th><th class="row-actions writes">Actions</th></tr></thead>
+          <thead><tr><th>Field Name</th><th>Entity</th><th>Type</th><th class="roomy">Required</th><th class="col-actions writes"><span class="visually-hidden">Actions</span></th></tr></thead>
           <tbody>${listed.map(rowTemplate)}</tbody></table></div>`,
   );
 }
@@ -179,13 +180,11 @@ function rowTemplate(definition: CustomFieldDefinition) {
     <td class="clip" title=${name}>${name}</td>
     <td>${entityLabels[definition.entity_type] ?? definition.entity_type}</td>
     <td class="with-icon">${icon(typeIcons[type]!)}${type}</td>
-    <td>${definition.is_required ? 'Yes' : 'No'}</td>
+    <td class="roomy">${definition.is_required ? 'Yes' : 'No'}</td>
     <td class="row-actions writes">
-      <button type="button" class="btn btn-small btn-quiet" @click=${() => editCustomFieldDefinition(id)}>Edit</button>
-      <button type="button" class="btn btn-small btn-quiet" @click=${() => setActive(id, !isActive)}>
-        ${isActive ? 'Deactivate' : 'Activate'}</button>
-      <button type="button" class="btn btn-small btn-quiet text-danger"
-        @click=${() => deleteCustomFieldDefinition(id, name)}>Delete</button>
+      ${rowButton('delete', 'Delete', () => deleteCustomFieldDefinition(id, name))}
+      ${rowButton(isActive ? 'void' : 'undo', isActive ? 'Deactivate' : 'Activate', () => setActive(id, !isActive))}
+      ${rowButton('edit', 'Edit', () => editCustomFieldDefinition(id))}
     </td>
   </tr>`;
 }

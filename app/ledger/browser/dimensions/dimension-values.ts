@@ -1,10 +1,10 @@
 // The values of a tracking dimension, as its panel in the settings lists them, and the form for one of them.
 import { draw, drawInPlace, html, nothing } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
-import { icon } from '../../../frame/browser/icons.ts';
 import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { deleteFromList } from '../../../frame/browser/records/list-deletion.ts';
+import { rowButton } from '../../../frame/browser/records/row-button.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
 import type { DimensionValue } from '../../common/dimensions.ts';
@@ -137,10 +137,12 @@ function rowTemplate(dimensionId: number, { id, name, is_active: isActive }: Dim
     <span class="clip" title=${name}>${name}</span>
     ${isActive ? nothing : html`<span class="badge">inactive</span>`}
     <span class="spacer"></span>
-    <button type="button" class="btn btn-small btn-quiet writes" @click=${() => editDimensionValue(dimensionId, id)}>Edit</button>
-    <button type="button" class="btn btn-small btn-quiet writes"
-      @click=${() => toggleDimensionValueActive(dimensionId, id, !isActive)}>${isActive ? 'Deactivate' : 'Reactivate'}</button>
-    <button type="button" class="btn btn-small btn-quiet text-danger writes" aria-label="Delete ${name}"
-      @click=${() => deleteDimensionValue(dimensionId, id, name)}>${icon('delete')}</button>
+    <span class="writes">
+      ${rowButton('delete', 'Delete', () => deleteDimensionValue(dimensionId, id, name), `Delete ${name}`)}
+      ${rowButton(isActive ? 'void' : 'undo', isActive ? 'Deactivate' : 'Reactivate', () =>
+        toggleDimensionValueActive(dimensionId, id, !isActive),
+      )}
+      ${rowButton('edit', 'Edit', () => editDimensionValue(dimensionId, id))}
+    </span>
   </div>`;
 }

@@ -6,6 +6,7 @@ import { icon } from '../../../frame/browser/icons.ts';
 import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { deleteFromList } from '../../../frame/browser/records/list-deletion.ts';
+import { rowButton } from '../../../frame/browser/records/row-button.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { mayWrite, onCompanyChanged } from '../../../frame/browser/state.ts';
 import type { Dimension } from '../../common/dimensions.ts';
@@ -156,7 +157,7 @@ function listTemplate({ dimensions, custom_enabled_count: enabled, max_custom_di
       <span class="spacer"></span>
       <button type="button" class="btn writes" @click=${openCustomDimensionModal}>${icon('add')}Add Dimension</button></div>
     <div class="table-wrap"><table class="table">
-      <thead><tr><th>Dimension</th><th>In use</th><th>Required</th><th class="row-actions">Actions</th></tr></thead>
+      <thead><tr><th>Dimension</th><th>In use</th><th>Required</th><th><span class="visually-hidden">Actions</span></th></tr></thead>
       ${dimensions.map(dimensionTemplate)}
     </table></div>
   </div>`;
@@ -168,7 +169,7 @@ function dimensionTemplate(dimension: Dimension) {
   const change = (event: Event) => (event.target as HTMLInputElement).checked;
   return html`<tbody>
     <tr>
-      <td class="clip" title=${label}>${label} ${isBuiltIn ? html`<span class="badge">Built in</span>` : nothing}</td>
+      <td class="clip" title=${label}>${label} ${isBuiltIn ? html`<span class="badge roomy">Built in</span>` : nothing}</td>
       <td><input type="checkbox" aria-label="${label} in use" ?disabled=${!mayWrite()} .checked=${live(dimension.is_enabled)}
         @change=${(event: Event) => toggleDimensionEnabled(id, change(event))}></td>
       <td><input type="checkbox" aria-label="${label} required" ?disabled=${!mayWrite()} .checked=${live(dimension.is_required)}
@@ -179,9 +180,8 @@ function dimensionTemplate(dimension: Dimension) {
         ${
           isBuiltIn
             ? nothing
-            : html`<button type="button" class="btn btn-small btn-quiet writes" @click=${() => renameCustomDimension(id)}>Edit</button>
-              <button type="button" class="btn btn-small btn-quiet text-danger writes"
-                @click=${() => deleteCustomDimension(id, label)}>Delete</button>`
+            : html`<span class="writes">${rowButton('delete', 'Delete', () => deleteCustomDimension(id, label))}
+              ${rowButton('edit', 'Edit', () => renameCustomDimension(id))}</span>`
         }
       </td>
     </tr>
