@@ -176,7 +176,8 @@ function dimensionTemplate(dimension: Dimension) {
         @change=${(event: Event) => toggleDimensionRequired(id, change(event))}></td>
       <td class="row-actions">
         <button type="button" class="btn btn-small btn-quiet" aria-expanded=${isOpen} aria-controls="td-values-panel-${id}"
-          @click=${() => toggleDimensionValuesPanel(id)}>${isOpen ? 'Hide' : 'Show'} ${plural}</button>
+          aria-label="${isOpen ? 'Hide' : 'Show'} ${plural}" @click=${() => toggleDimensionValuesPanel(id)}
+          ><span class="roomy">${isOpen ? 'Hide' : 'Show'} ${plural}</span>${icon(isOpen ? 'up' : 'down')}</button>
         ${
           isBuiltIn
             ? nothing

@@ -8,7 +8,7 @@ import { publish } from '../../../frame/browser/publish.ts';
 import { isAborted, request } from '../../../frame/browser/request.ts';
 import { mayWrite, onCompanyChanged } from '../../../frame/browser/state.ts';
 import { unsavedChanges } from '../../../frame/browser/unsaved-changes.ts';
-import { currentView, mountView, registerView, showContent } from '../../../frame/browser/view.ts';
+import { currentView, mountView, nameRecord, registerView, showContent } from '../../../frame/browser/view.ts';
 import { needTrackingFields } from '../dimensions/dimension-pickers.ts';
 import { onJournalChanged } from '../journal/journal-changes.ts';
 import styles from './register.css' with { type: 'text' };
@@ -113,8 +113,7 @@ const section = mountView('register', {
         ${pageButton('regPageLast', 'last', 'last', 'Oldest lines')}</span>
     </nav>`,
 });
-const title = section.querySelector<HTMLElement>('.content-title')!;
-title.id = 'registerAccountName';
+section.querySelector('.content-title')!.id = 'registerAccountName';
 section.querySelector('.record-title > p')!.id = 'registerAccountInfo';
 watchRegisterRows(registerBody());
 watchRegisterMenu();
@@ -202,19 +201,15 @@ async function readAccount(id: number): Promise<Account | null> {
 }
 
 function showNoAccount(): void {
-  title.textContent = 'Account Register';
-  document.getElementById('registerAccountInfo')!.textContent =
-    'Open an account in the chart of accounts to see its lines.';
+  nameRecord('register', 'Account Register', 'Open an account in the chart of accounts to see its lines.');
   registerBody().replaceChildren();
 }
 
 function showHeadings(): void {
   const { id, name, account_type: type } = register.account!;
   const [payment, deposit] = amountLabels(type);
-  title.textContent = name;
-  title.title = name;
+  nameRecord('register', name, `Account #${id} - Transaction History`);
   document.getElementById('registerAddLine')!.classList.toggle('hidden', !mayWrite());
-  document.getElementById('registerAccountInfo')!.textContent = `Account #${id} - Transaction History`;
   document.getElementById('registerPaymentHead')!.textContent = payment;
   document.getElementById('registerDepositHead')!.textContent = deposit;
 }
