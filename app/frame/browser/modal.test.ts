@@ -5,6 +5,7 @@ import { openComponent } from '../../../tools/testing/component.ts';
 const page = await openComponent(`
   import { html } from './app/frame/browser/draw.ts';
   import { confirmWithOptOut, promptUser, appPrompt } from './app/frame/browser/dialogs.ts';
+  import { complainAbout } from './app/frame/browser/form.ts';
   import { closeModal, confirmDialog, markModalSaved, mountModal, openModal } from './app/frame/browser/modal.ts';
   import { watchDialogs } from './app/frame/browser/modal-stack.ts';
 
@@ -26,6 +27,8 @@ const page = await openComponent(`
     },
     async save() {
       await window.saving;
+      const name = document.getElementById('name');
+      if (name.value === 'Nobody') return complainAbout(name, 'Nobody is no customer');
       if (window.refusal) throw new Error(window.refusal);
       window.saved.push(document.getElementById('name').value);
     },
@@ -248,4 +251,22 @@ test('"Don\'t ask me again" counts only together with OK', async () => {
   await ask();
   assert.equal(await answer(), true);
   assert.equal(await page.locator('#optOutConfirmModal').count(), 0);
+});
+
+test('a refusal stands in its dialog, and a complaint goes once its field is filled, however that happens', async () => {
+  const complaint = () => page.locator('#name').evaluate((name: HTMLInputElement) => name.validationMessage);
+  await page.evaluate(() => (window as any).openModal('customerModal', 'Nobody'));
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() => document.querySelector<HTMLInputElement>('#name')!.validationMessage !== '');
+  assert.equal(await complaint(), 'Nobody is no customer');
+  await page.evaluate(() => {
+    document.querySelector<HTMLInputElement>('#name')!.value = 'Ada';
+    Object.assign(window, { refusal: 'The books say no' });
+  });
+  await page.locator('#limit').focus();
+  assert.equal(await complaint(), '');
+  await page.keyboard.press('Enter');
+  await page.locator('#customerModal').getByRole('alert').getByText('The books say no').waitFor();
+  await page.evaluate(() => (window as any).closeModal('customerModal'));
+  assert.equal(await page.getByText('The books say no').count(), 0);
 });
