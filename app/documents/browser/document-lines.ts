@@ -92,7 +92,7 @@ export function documentSheet(prefix: string, { account, tax, foreignPrice }: Li
     html`<th class="col-item">Item</th><th>Description</th>${account ? html`<th class="col-account">Account</th>` : nothing}
       <th class="col-quantity amount">Qty</th><th class="col-amount amount">Price</th>
       ${foreignPrice ? html`<th class="col-amount amount foreign-price-header">Price <span class="foreign-currency-code"></span></th>` : nothing}
-      ${tax ? html`<th class="col-quantity amount">Tax %</th>` : nothing}<th class="col-amount amount">Amount</th>
+      ${tax ? html`<th class="col-quantity amount">Tax %</th>` : nothing}<th class="col-amount amount line-amount">Amount</th>
       ${foreignPrice ? html`<th class="col-amount amount foreign-amount-header">Amount <span class="foreign-currency-code"></span></th>` : nothing}`,
   );
 }
@@ -233,8 +233,9 @@ export class DocumentLines extends LineTable<DocumentLine> {
     const { prefix, onTotals } = this.lineOptions;
     const totals = this.totals();
     for (const [index, line] of this.lines().entries()) {
-      const { amount, foreignAmount } = this.fieldsOf(line);
-      const cents = line.dataset.lgBlank ? null : totals.shownCents[index]!;
+      const { amount, foreignAmount, price } = this.fieldsOf(line);
+      // Nothing is written there yet.
+      const cents = price.value === '' ? null : totals.shownCents[index]!;
       write(foreignAmount, this.foreign?.isOn ? cents : null);
       write(amount, this.foreign?.isOn && cents !== null ? this.foreign.dollars(cents) : cents);
     }
@@ -256,7 +257,8 @@ export class DocumentLines extends LineTable<DocumentLine> {
   private wireLine(line: Line, record?: DocumentLine): void {
     const { accounts, onLine } = this.lineOptions;
     const { product, account } = this.fieldsOf(line);
-    itemPicker(product, { placeholder: 'Item' });
+    const itemField = itemPicker(product, { placeholder: 'Item' });
+    itemField?.addEventListener('blur', () => this.keepTyped(line, itemField.value.trim()));
     keepChoice(product, itemList.current(), record?.product_id, record?.product_name);
     if (account) {
       accountPicker(account, { placeholder: 'Account', where: accounts });
@@ -269,6 +271,18 @@ export class DocumentLines extends LineTable<DocumentLine> {
     if (record.line_type === 'group_header') line.dataset.times = figureText(record.quantity) ?? '1';
     setType(line, this.fieldsOf(line), lineTypeOf(record.line_type));
     onLine?.(line, record);
+  }
+
+  /** What is sold but no product is typed into the first field all the same: it becomes the description. */
+  private keepTyped(line: Line, text: string): void {
+    const { product, description } = this.fieldsOf(line);
+    if (text === '' || product.value !== '' || description.value !== '') return;
+    description.value = text;
+    setTimeout(() => {
+      // Once the focus has arrived in the next field, this counts as the user's own edit.
+      description.dispatchEvent(new Event('change', { bubbles: true }));
+      if (document.activeElement === description) description.setSelectionRange(text.length, text.length);
+    });
   }
 
   /** A stored line in the form of the fields. */
@@ -303,6 +317,7 @@ export class DocumentLines extends LineTable<DocumentLine> {
     const fields = this.fieldsOf(line);
     const { unit_price, account_id } = this.termsOf(item);
     line.dataset.untaxed = item.is_taxable === false ? 'true' : '';
+    if (fields.tax) fields.tax.placeholder = line.dataset.untaxed && '0';
     line.dataset.productText = item.description || item.name;
     fields.description.value = item.description || item.name;
     fields.price.value = priceText(unit_price);
@@ -316,6 +331,7 @@ export class DocumentLines extends LineTable<DocumentLine> {
     const fields = this.fieldsOf(line);
     const isProducts = fields.description.value === line.dataset.productText;
     line.dataset.untaxed = '';
+    if (fields.tax) fields.tax.placeholder = '';
     setType(line, fields, 'item');
     if (!isProducts) return;
     fields.description.value = '';
@@ -470,13 +486,13 @@ function cellsTemplate(classes: LineClasses): Content {
       classes.foreignPrice
         ? html`<td class="foreign-price-cell">${figure(
             'foreign_price',
-            "Price in the document's currency",
+            'Foreign price',
             `price-field ${classes.foreignPrice}`,
             '0.00',
           )}</td>`
         : nothing
     }
-    ${classes.tax ? html`<td>${figure('tax_rate', 'Tax in percent', classes.tax)}</td>` : nothing}
-    <td class="amount leads ${classes.amount}"></td>
+    ${classes.tax ? html`<td class="tax-cell">${figure('tax_rate', 'Tax in percent', classes.tax)}</td>` : nothing}
+    <td class="amount leads line-amount ${classes.amount}"></td>
     ${classes.foreignPrice ? html`<td class="amount leads foreign-amount-cell ${classes.foreignAmount}"></td>` : nothing}`;
 }

@@ -35,10 +35,10 @@ export function totalsFields(prefix: string, { taxCodes, currency, discount }: T
 function currencyFields(prefix: string): Content {
   return html`<div><dt><label for="${prefix}Currency">Currency</label></dt>
       <dd class="document-currency"><select class="form-select" id="${prefix}Currency" name="currency"></select></dd></div>
-    <div class="hidden" id="${prefix}ExchangeRateSection"><dt><label for="${prefix}ExchangeRate">Exchange rate</label>
-        <span class="field-hint" id="${prefix}ExchangeRateDisplay"></span></dt>
+    <div class="hidden" id="${prefix}ExchangeRateSection"><dt><label for="${prefix}ExchangeRate">Exchange rate</label></dt>
       <dd class="document-rate"><input class="form-input amount" id="${prefix}ExchangeRate" value="1" inputmode="decimal" autocomplete="off">
         <button type="button" class="row-button" id="${prefix}RefreshRate" title="Load current rates" aria-label="Load current rates">
           ${icon('repeat')}</button></dd></div>
+    <div class="field-hint"><dt id="${prefix}ExchangeRateDisplay"></dt></div>
     <div class="hidden" id="${prefix}InDollars"><dt>In your books</dt><dd id="${prefix}DollarTotal"></dd></div>`;
 }

@@ -32,6 +32,11 @@ export class ForeignPrices {
     const sheet = this.lines.container.closest('.sheet')!;
     sheet.classList.toggle('in-foreign-currency', this.isOn);
     for (const label of sheet.querySelectorAll('.foreign-currency-code')) label.textContent = code;
+    // Phones show each cell below its heading.
+    for (const cell of sheet.querySelectorAll<HTMLElement>('td[data-label^="Price "]'))
+      cell.dataset.label = `Price ${code}`;
+    for (const cell of sheet.querySelectorAll<HTMLElement>('td[data-label^="Amount "]'))
+      cell.dataset.label = `Amount ${code}`;
   }
 
   dollars(cents: number): number {

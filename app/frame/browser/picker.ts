@@ -1,6 +1,7 @@
 // Selects over the shared lists. In the page such a select holds the empty and the chosen option only: a form of 50
 // lines over 2,000 accounts would otherwise take seconds to open. Setting its `value` brings the option along, the
 // focus brings the rest, and `optionsOf` gives the whole list to whoever needs it.
+import { formatCurrency } from './format.ts';
 import { accountLabel, accountsByType } from './inputs/account-order.ts';
 import { type ComboOptions, ComboSelect, redrawOpenList } from './inputs/combo-select.ts';
 import type { Choice } from './inputs/option-ranking.ts';
@@ -100,7 +101,17 @@ const customers = new ChoiceSource(customerList, 'Select Customer...', (rows) =>
 const vendors = new ChoiceSource(vendorList, 'Select Vendor...', (rows) =>
   rows.map((vendor) => choiceOf(vendor, vendor.vendor_name)),
 );
-const items = new ChoiceSource(itemList, 'Select Item...', (rows) => rows.map((item) => choiceOf(item, item.name)));
+const items = new ChoiceSource(itemList, 'Select Item...', (rows) =>
+  rows.map((item) => ({ ...choiceOf(item, item.name), note: noteOfItem(item) })),
+);
+
+/** What the item does to a document: its price, or that it has none. */
+function noteOfItem({ product_type: type, is_percentage: isPercentage, unit_price: price }: Item): string {
+  if (type === 'subtotal') return 'subtotal divider';
+  if (type === 'info') return 'text line';
+  if (type === 'group') return 'group';
+  return isPercentage ? `${Number(price).toFixed(2)} %` : formatCurrency(price);
+}
 
 function choiceOf<Row extends { id: number }>(row: Row, label: string): ListedChoice<Row> {
   return { value: String(row.id), label, group: '', special: false, row };

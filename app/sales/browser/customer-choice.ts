@@ -76,6 +76,8 @@ async function addCustomer(typedName: string, choose: (id: number) => unknown): 
 }
 
 function chooseNew(select: HTMLSelectElement, id: number): void {
+  // The field shows the name only while nobody is at it.
+  (document.activeElement as HTMLElement | null)?.blur();
   select.value = String(id);
   select.dispatchEvent(new Event('change', { bubbles: true }));
   select.focus();

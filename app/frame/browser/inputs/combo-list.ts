@@ -127,7 +127,8 @@ function heading(index: number): TemplateResult | typeof nothing {
 function itemRow(choice: Choice, index: number): TemplateResult {
   const isActive = index === shown.index;
   const classes = `cs-list-item${choice.special ? ' cs-list-special' : ''}${isActive ? ' active' : ''}`;
-  const tag = !shown.browsing && choice.group ? html`<span class="cs-list-tag">${choice.group}</span>` : nothing;
+  const note = choice.note ?? (shown.browsing ? '' : choice.group);
+  const tag = note ? html`<span class="cs-list-tag">${note}</span>` : nothing;
   return html`<div class=${classes} id=${`comboItem${index}`} role="option" aria-selected=${isActive}
     data-i=${index} data-value=${choice.value} style=${`--depth: ${(shown.browsing && choice.depth) || 0}`}
     ><span>${choice.label}</span>${tag}</div>`;

@@ -9,6 +9,8 @@ export interface Choice {
   group: string;
   /** A command of the form, such as adding a new entry. Its value begins with '__'. */
   special: boolean;
+  /** What the list says beside it: the price of an item. */
+  note?: string;
   /** Level below the entries at the top, for lists that show parents before what belongs to them. */
   depth?: number;
 }

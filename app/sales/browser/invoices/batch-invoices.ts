@@ -45,7 +45,7 @@ const modal = mountModal({
       <div class="toolbar"><label class="search-field">${icon('search')}<span class="visually-hidden">Search customers</span>
           <input type="search" class="form-input" id="batchCustomerSearch" placeholder="Search customers"
             @input=${() => drawCustomers()} @keydown=${keepEnter}></label>
-        <label class="checkbox"><input type="checkbox" id="batchTickAll" @change=${tickAll}> All <span id="batchMatchCount"></span></label>
+        <label class="checkbox"><input type="checkbox" id="batchTickAll" @change=${tickAll}> <span id="batchMatchCount"></span></label>
         <span class="spacer"></span><strong id="batchCustomerCount" role="status"></strong></div>
       <div id="batchCustomerList"></div>
     </section>
@@ -123,7 +123,7 @@ function drawCustomers(): void {
   const more = others.length - shownAtMost;
   const allBox = field('batchTickAll');
   allBox.checked = matching.length > 0 && others.length === 0;
-  document.getElementById('batchMatchCount')!.textContent = String(matching.length);
+  document.getElementById('batchMatchCount')!.textContent = `All (${matching.length})`;
   drawInPlace(customerPlace(), [
     batchInvoiceCustomers.length === 0 ? 'No customers found. Add customers first.' : undefined,
     repeat(

@@ -134,8 +134,8 @@ function lineRow(invoice: InvoiceDetail, line: InvoiceLine, cents: number | null
   const type = lineTypeOf(line.line_type);
   const description = html`<span class="lines">${line.description}</span>`;
   if (isTextLine(type))
-    return html`<tr class="text-line"><td colspan="4">${type === 'info' ? description : html`<strong>${description}</strong>`}</td>
-      <td class="amount">${cents === null ? nothing : formatCents(cents, currency)}</td></tr>`;
+    return html`<tr><td>${type === 'info' ? description : html`<strong>${description}</strong>`}</td><td class="roomy"></td>
+      <td></td><td class="roomy"></td><td class="amount">${cents === null ? nothing : formatCents(cents, currency)}</td></tr>`;
   const account = [line.account_number, line.account_name].filter(Boolean).join(' - ');
   const change = async () => (await import('./line-account.ts')).editInvoiceItemAccount(line.id, invoice);
   return html`<tr class=${line.from_group_id ? 'in-group' : nothing}>
@@ -242,7 +242,7 @@ function actionsOf(invoice: InvoiceDetail): (Action | false | null)[] {
       run: async () => (await import('./billing-detail.ts')).openBillingDetail(id),
     },
     { text: 'Copy', icon: 'copy', run: () => leaveFor((form) => form.copyInvoice(id)) },
-    !isVoid(invoice) && { text: 'Edit', icon: 'edit', run: () => leaveFor((form) => form.editInvoice(id)) },
+    !isVoid(invoice) && { text: 'Edit', icon: 'edit', run: () => leaveFor((form) => form.editInvoice(id, true)) },
     print && { ...print, reads: true },
     save && { ...save, reads: true },
     isDraft

@@ -119,7 +119,7 @@ const modal = mountModal({
     <span class="toolbar" id="invoiceSaveButtons"></span>`,
   onOpen: fill,
   save,
-  openSaved: async (id) => (await import('./invoice-detail.ts')).openInvoiceDetailModal(id),
+  openSaved: showInvoice,
   onClose: () => {
     const next = afterClose;
     afterClose = null;
@@ -167,14 +167,20 @@ export function openNewInvoiceModal(customerId?: number | null, isFromTemplate =
   return openForm({ customerId: Number(customerId) || null, isFromTemplate });
 }
 
-/** Opens a stored invoice to be changed. */
-export async function editInvoice(id: number): Promise<boolean> {
-  return openForm({ invoice: await readInvoice(id) });
+/** Opens a stored invoice to be changed. Whoever comes from its view is led back there. */
+export async function editInvoice(id: number, isFromView = false): Promise<boolean> {
+  const isOpen = await openForm({ invoice: await readInvoice(id) });
+  if (isOpen && isFromView) afterClose = () => showInvoice(id);
+  return isOpen;
 }
 
 /** Opens the form for a new invoice of today with the customer, terms and lines of this one. */
 export async function copyInvoice(id: number): Promise<boolean> {
   return openForm({ copied: await readInvoice(id) });
+}
+
+async function showInvoice(id: number): Promise<void> {
+  await (await import('./invoice-detail.ts')).openInvoiceDetailModal(id);
 }
 
 function readInvoice(id: number): Promise<InvoiceDetail> {
@@ -217,6 +223,9 @@ async function fill({ invoice, copied, customerId, isFromTemplate }: FormContent
   ]);
   if (copied) lines.fill(copied.items.map((line) => ({ ...line, id: undefined, time_entry_id: null })));
   else lines.fill(invoice && (await withTimes(invoice)));
+  // Where the customer is known, the work begins further down.
+  if (invoice) terms.invoiceDate.focus();
+  else if (customer.value !== '') lines.focusNext();
 }
 
 /** Lines that bill measured time know when it was measured. */
@@ -323,7 +332,8 @@ async function fillTemplate(invoice: InvoiceDetail | undefined): Promise<void> {
 }
 
 async function save(requestKey: string): Promise<boolean> {
-  const { status = edited ? undefined : usualStatus(), copies } = pressed;
+  const isPosted = edited !== null && edited.status !== 'draft';
+  const { status = isPosted ? undefined : usualStatus(), copies } = pressed;
   // Enter means the usual button again when this save is refused.
   pressed = {};
   const { invoiceDate, dueDate } = terms;
@@ -341,8 +351,7 @@ async function save(requestKey: string): Promise<boolean> {
   await advanceTemplate(invoiceDate.value);
   const isJustFinalized = saved.status === 'sent' && edited?.status !== 'sent';
   if (copies) afterClose = () => copyInvoice(saved.id);
-  else if (isJustFinalized)
-    afterClose = async () => (await import('./invoice-detail.ts')).openInvoiceDetailModal(saved.id);
+  else if (isJustFinalized) afterClose = () => showInvoice(saved.id);
   return true;
 }
 
