@@ -7,6 +7,7 @@ test('a decimal is exact, and never more than its column holds', () => {
   const cases: [unknown, string | null][] = [
     ['12.5000', '12.5'],
     [0.1, '0.1'],
+    [3 * 12.35, '37.05'],
     [' -3 ', '-3'],
     ['-0.0', '0'],
     ['1e-4', '0.0001'],

@@ -42,7 +42,9 @@ export function readDecimal(
   value: unknown,
   { digits, decimals }: DecimalColumn = { digits: 15, decimals: 2 },
 ): string | null {
-  const text = typeof value === 'number' || typeof value === 'string' ? String(value).trim() : '';
+  if (typeof value !== 'number' && typeof value !== 'string') return null;
+  // Programs send what they worked out in binary: 3 × 12.35 is 37.050000000000004 there.
+  const text = typeof value === 'number' ? String(Number(value.toPrecision(15))) : value.trim();
   const exact = fractionOfDecimal(text);
   if (!exact) return null;
   const scale = 10n ** BigInt(decimals);
