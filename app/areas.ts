@@ -20,6 +20,7 @@ import { schema as partySchema } from './parties/server/schema.ts';
 import { remoteCallerRules } from './practice/server/remote-callers.ts';
 import { schema as practiceSchema } from './practice/server/schema.ts';
 import { schema as purchasesSchema } from './purchases/server/schema.ts';
+import { routes as receivablesRoutes } from './receivables/server/routes.ts';
 import { schema as receivablesSchema } from './receivables/server/schema.ts';
 import { routes as reconciliationRoutes } from './reconciliation/server/routes.ts';
 import { routes as salesRoutes } from './sales/server/routes.ts';
@@ -39,7 +40,7 @@ export const areas: Area[] = [
   { name: 'tax', schema: taxSchema, routes: taxRoutes },
   { name: 'documents', schema: documentSchema, routes: documentRoutes },
   { name: 'sales', schema: salesSchema, routes: salesRoutes },
-  { name: 'receivables', schema: receivablesSchema },
+  { name: 'receivables', schema: receivablesSchema, routes: receivablesRoutes },
   { name: 'purchases', schema: purchasesSchema },
   { name: 'reconciliation', routes: reconciliationRoutes },
   { name: 'time', schema: timeSchema, routes: timeRoutes },

@@ -4,7 +4,7 @@ import { fieldsOf, isEmptyField, textOrNull } from '../../frame/common/field-rul
 import { type Runner, type Transaction, transaction } from '../../frame/server/database.ts';
 import { notFound } from '../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../frame/server/request-keys.ts';
-import { customerKind, type PartyKind, vendorKind } from './parties.ts';
+import { customerKind, type PartyKind, vendorKind } from '../common/party-kinds.ts';
 
 export interface ContactKind {
   party: PartyKind;

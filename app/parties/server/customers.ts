@@ -7,16 +7,9 @@ import { type Pagination, type Paging, paginationOf } from '../../frame/server/p
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { type Columns, updateRow } from '../../frame/server/rows.ts';
 import { todayLocal } from '../../frame/server/today.ts';
-import {
-  contactColumns,
-  countParties,
-  customerKind,
-  findParty,
-  type PartyFilter,
-  type PartyRow,
-  partyFilterSql,
-  rangeOf,
-} from './parties.ts';
+import type { CustomerTotals } from '../common/customer-account.ts';
+import { customerKind } from '../common/party-kinds.ts';
+import { contactColumns, findParty, type PartyFilter, type PartyRow, partyFilterSql, rangeOf } from './parties.ts';
 
 /** When a customer is reminded of payments; null leaves it to the company's settings. */
 export interface ReminderOverride {
@@ -33,36 +26,54 @@ export async function readCustomers(client: Runner, companyId: number, includeIn
   return rows;
 }
 
-/**
- * Customers with what they owe on issued invoices, in US dollars, and how much of it is overdue. Without paging all of
- * them, and no pagination.
- */
+/** In US dollars, what an invoice comes to, and below it what is still owed. */
+export const invoiceDollarsSql =
+  'COALESCE(base_currency_total, round(total_amount / COALESCE(NULLIF(exchange_rate, 0), 1), 2))';
+export const invoiceBalanceSql = `(${invoiceDollarsSql} - round(amount_paid / COALESCE(NULLIF(exchange_rate, 0), 1), 2))`;
+
+/** By customer, over the parameters of `partyFilterSql` and today. Drafts count as they are written, void invoices don't. */
+const owedSql = `
+  SELECT customer_id, sum(balance) AS outstanding, sum(balance) FILTER (WHERE due_date < $4) AS overdue
+  FROM (
+    SELECT customer_id, due_date, ${invoiceBalanceSql} AS balance FROM invoices
+    WHERE company_id = $1 AND total_amount > amount_paid AND lower(status) NOT IN ('paid', 'void', 'voided', 'cancelled')
+  ) open
+  GROUP BY customer_id`;
+
+/** Customers with what they owe, in US dollars, and how much of it is overdue. */
 export async function summarizeCustomers(
   client: Runner,
   companyId: number,
   filter: PartyFilter,
   paging: Paging | null,
-): Promise<{ customers: PartyRow[]; pagination: Pagination | null }> {
-  const pagination = paging && paginationOf(paging, await countParties(client, customerKind, companyId, filter));
+): Promise<PartyRow[]> {
   const { rows } = await client.query<PartyRow>(
-    `WITH open AS (
-       SELECT customer_id, due_date < $6 AS is_overdue,
-              (total_amount - amount_paid) / COALESCE(NULLIF(exchange_rate, 0), 1) AS balance
-       FROM invoices
-       WHERE company_id = $1 AND total_amount > amount_paid
-         AND lower(status) NOT IN ('draft', 'paid', 'void', 'voided', 'cancelled')
-     ), owed AS (
-       SELECT customer_id, round(sum(balance), 2)::float8 AS outstanding,
-              round(sum(balance) FILTER (WHERE is_overdue), 2)::float8 AS overdue
-       FROM open GROUP BY customer_id
-     )
-     SELECT customers.*, COALESCE(outstanding, 0) AS outstanding, COALESCE(overdue, 0) AS overdue
-     FROM customers LEFT JOIN owed ON owed.customer_id = customers.id
+    `SELECT customers.*, COALESCE(outstanding, 0)::float8 AS outstanding, COALESCE(overdue, 0)::float8 AS overdue
+     FROM customers LEFT JOIN (${owedSql}) owed ON owed.customer_id = customers.id
      WHERE ${partyFilterSql(customerKind)}
-     ORDER BY customer_name LIMIT $4 OFFSET $5`,
-    [companyId, filter.includeInactive, filter.search, ...rangeOf(paging), todayLocal()],
+     ORDER BY customer_name LIMIT $5 OFFSET $6`,
+    [companyId, filter.includeInactive, filter.search, todayLocal(), ...rangeOf(paging)],
   );
-  return { customers: rows, pagination };
+  return rows;
+}
+
+/** One page of them, with sums over all that match. */
+export async function readCustomerPage(
+  client: Runner,
+  companyId: number,
+  filter: PartyFilter,
+  paging: Paging,
+): Promise<{ customers: PartyRow[]; pagination: Pagination; summary: CustomerTotals }> {
+  const { rows } = await client.query<CustomerTotals>(
+    `SELECT count(*)::integer AS count, COALESCE(sum(outstanding), 0)::float8 AS outstanding,
+       COALESCE(sum(overdue), 0)::float8 AS overdue
+     FROM customers LEFT JOIN (${owedSql}) owed ON owed.customer_id = customers.id
+     WHERE ${partyFilterSql(customerKind)}`,
+    [companyId, filter.includeInactive, filter.search, todayLocal()],
+  );
+  const summary = rows[0]!;
+  const customers = await summarizeCustomers(client, companyId, filter, paging);
+  return { customers, pagination: paginationOf(paging, summary.count), summary };
 }
 
 /** The columns that a request to create or update a customer stores. Beyond name and contact, only what it carries. */

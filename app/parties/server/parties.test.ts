@@ -64,7 +64,7 @@ test('the customer summary tells what is open and overdue', async () => {
     ['sent', yesterday, 100, 40, null],
     ['partial', todayLocal(), 50, 0, 2],
     ['paid', yesterday, 70, 70, null],
-    ['draft', yesterday, 1000, 0, null],
+    ['draft', yesterday, 30, 0, null],
     ['void', yesterday, 1000, 0, null],
   ];
   for (const [status, due_date, total, paid, rate] of invoices)
@@ -76,9 +76,15 @@ test('the customer summary tells what is open and overdue', async () => {
     );
   const { body } = await session.get('/api/customers/summary?search=SONS');
   assert.equal(body.length, 1);
-  assert.deepEqual([body[0].outstanding, body[0].overdue], [85, 60]);
+  assert.deepEqual([body[0].outstanding, body[0].overdue], [115, 90]);
+  const { summary } = (await session.get('/api/customers/summary?search=SONS&page=9')).body;
+  assert.deepEqual(summary, { count: 1, outstanding: 115, overdue: 90 });
   const paged = await session.get('/api/customers/summary?search=%25&page=1');
-  assert.deepEqual(paged.body, { customers: [], pagination: { page: 1, pageSize: 50, totalCount: 0, totalPages: 0 } });
+  assert.deepEqual(paged.body, {
+    customers: [],
+    pagination: { page: 1, pageSize: 50, totalCount: 0, totalPages: 0 },
+    summary: { count: 0, outstanding: 0, overdue: 0 },
+  });
   await expectRefusal(
     session.delete(`/api/customers/${id}`),
     400,

@@ -10,15 +10,7 @@ import { answerOnce, type KeyedRequest } from '../../frame/server/request-keys.t
 import { type CompanyCall, readId } from '../../frame/server/routes.ts';
 import { type Columns, insertRow, updateRow } from '../../frame/server/rows.ts';
 import { invalidateReportCache } from '../../ledger/server/journal/balances.ts';
-
-export interface PartyKind {
-  table: 'customers' | 'vendors';
-  nameColumn: 'customer_name' | 'vendor_name';
-  /** As journal entries, contacts and custom fields name it. */
-  entityType: 'customer' | 'vendor';
-  word: string;
-  documents: string;
-}
+import type { PartyKind } from '../common/party-kinds.ts';
 
 export interface PartyRow {
   id: number;
@@ -28,22 +20,6 @@ export interface PartyRow {
   is_active: boolean;
   [column: string]: unknown;
 }
-
-export const customerKind: PartyKind = {
-  table: 'customers',
-  nameColumn: 'customer_name',
-  entityType: 'customer',
-  word: 'Customer',
-  documents: 'invoices',
-};
-
-export const vendorKind: PartyKind = {
-  table: 'vendors',
-  nameColumn: 'vendor_name',
-  entityType: 'vendor',
-  word: 'Vendor',
-  documents: 'bills',
-};
 
 export async function findParty(client: Runner, kind: PartyKind, companyId: number, id: number): Promise<PartyRow> {
   const { rows } = await client.query<PartyRow>(`SELECT * FROM ${kind.table} WHERE id = $1 AND company_id = $2`, [

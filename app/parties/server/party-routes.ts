@@ -1,18 +1,20 @@
 // The routes of customers and vendors: what both have in common, and what each has of its own.
 import type { CheckedBody } from '../../frame/common/field-rules.ts';
 import { actorOf } from '../../frame/server/audit.ts';
-import { database } from '../../frame/server/database.ts';
+import { database, readSnapshot } from '../../frame/server/database.ts';
 import { readPaging } from '../../frame/server/paging.ts';
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { keyedRequest } from '../../frame/server/request-keys.ts';
 import { acceptedBody, type CompanyCall, created, pathId, type Route } from '../../frame/server/routes.ts';
 import type { Columns } from '../../frame/server/rows.ts';
 import { readStatusChange } from '../../frame/server/switches.ts';
+import { customerKind, type PartyKind, vendorKind } from '../common/party-kinds.ts';
 import { type PartyPayload, validateCustomerData, validateVendorData } from '../common/party-payload.ts';
 import { contactRoutes } from './contact-routes.ts';
 import { customerContacts, vendorContacts } from './contacts.ts';
 import {
   customerColumns,
+  readCustomerPage,
   readCustomers,
   readOverrideBody,
   readReminderOverride,
@@ -21,16 +23,13 @@ import {
 } from './customers.ts';
 import {
   camelCased,
-  customerKind,
   deleteParty,
   findParty,
   type PartyFilter,
-  type PartyKind,
   readEntities,
   readPartnerCompany,
   saveParty,
   setPartiesActive,
-  vendorKind,
 } from './parties.ts';
 import { readVendors, vendorColumns } from './vendors.ts';
 
@@ -51,14 +50,11 @@ export const partyRoutes: Route[] = [
   {
     method: 'GET',
     path: '/api/customers/summary',
-    handle: async (call) => {
-      const { customers, pagination } = await summarizeCustomers(
-        database,
-        call.companyId,
-        filterOf(call),
-        pagingOf(call),
-      );
-      return pagination ? { customers, pagination } : customers;
+    handle: (call) => {
+      const paging = pagingOf(call);
+      return paging
+        ? readSnapshot((client) => readCustomerPage(client, call.companyId, filterOf(call), paging))
+        : summarizeCustomers(database, call.companyId, filterOf(call), null);
     },
   },
   {

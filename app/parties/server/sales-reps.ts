@@ -9,8 +9,9 @@ import { answerOnce, keyedRequest } from '../../frame/server/request-keys.ts';
 import { decimalColumn, readId } from '../../frame/server/routes.ts';
 import { type Columns, insertRow, updateRow } from '../../frame/server/rows.ts';
 import { readSwitch } from '../../frame/server/switches.ts';
+import { vendorKind } from '../common/party-kinds.ts';
 import type { SalesRep } from '../common/sales-rep.ts';
-import { findParty, type PartyRow, vendorKind } from './parties.ts';
+import { findParty, type PartyRow } from './parties.ts';
 
 const nameIsTaken = new Refusal(409, 'A sales rep with this name already exists');
 

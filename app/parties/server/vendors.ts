@@ -5,15 +5,8 @@ import type { Runner } from '../../frame/server/database.ts';
 import { type Pagination, type Paging, paginationOf } from '../../frame/server/paging.ts';
 import { readId } from '../../frame/server/routes.ts';
 import type { Columns } from '../../frame/server/rows.ts';
-import {
-  contactColumns,
-  countParties,
-  type PartyFilter,
-  type PartyRow,
-  partyFilterSql,
-  rangeOf,
-  vendorKind,
-} from './parties.ts';
+import { vendorKind } from '../common/party-kinds.ts';
+import { contactColumns, countParties, type PartyFilter, type PartyRow, partyFilterSql, rangeOf } from './parties.ts';
 
 /** Vendors with what the company owes them on bills. Without paging all of them, and no pagination. */
 export async function readVendors(

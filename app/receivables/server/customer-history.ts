@@ -1,0 +1,125 @@
+// What one customer owes, and every entry that has changed it.
+import { type Runner, readSnapshot } from '../../frame/server/database.ts';
+import { type Pagination, type Paging, paginationOf } from '../../frame/server/paging.ts';
+import { todayLocal } from '../../frame/server/today.ts';
+import type { CustomerBalance, DueInvoice, HistoryEntry, HistorySort } from '../../parties/common/customer-account.ts';
+import { customerKind } from '../../parties/common/party-kinds.ts';
+import { invoiceBalanceSql, invoiceDollarsSql } from '../../parties/server/customers.ts';
+import { findParty } from '../../parties/server/parties.ts';
+
+type Query = Record<string, string | undefined>;
+
+/** Void invoices were never owed; a draft counts as it is written. */
+const isCounted = "lower(status) NOT IN ('void', 'voided', 'cancelled')";
+
+const invoiceEntries = `
+  SELECT 'invoice' AS type, id AS record_id, invoice_date AS date, created_at, invoice_number AS reference, notes AS memo,
+    status, NULL AS transaction_type, ${invoiceDollarsSql} AS amount, ${invoiceBalanceSql} AS balance, true AS affects_balance
+  FROM invoices WHERE company_id = $1 AND customer_id = $2 AND ${isCounted}`;
+
+/** Journal entries that name the customer, unless another kind of entry above lists the record that posted them. */
+const otherEntries = `
+  SELECT 'other', entry.id, transaction_date, created_at,
+    COALESCE(NULLIF(reference_number, ''), NULLIF(description, ''), 'Transaction #' || entry.id), description,
+    'completed', transaction_type, COALESCE(receivable.amount, total_amount), 0, receivable.amount IS NOT NULL
+  FROM transactions entry CROSS JOIN LATERAL (
+    SELECT sum(debit - credit) AS amount
+    FROM transaction_entries line JOIN accounts account ON account.id = line.account_id
+    WHERE transaction_id = entry.id AND account_type = 'Accounts Receivable'
+      AND (line.entity_id IS NULL OR (line.entity_id = $2 AND line.entity_type = 'customer'))
+  ) receivable
+  WHERE company_id = $1 AND NOT is_voided AND owner_type IS DISTINCT FROM 'invoice'
+    AND entry.id IN (
+      SELECT transaction_id FROM transaction_entries WHERE entity_id = $2 AND entity_type = 'customer'
+      UNION ALL
+      SELECT id FROM transactions WHERE entity_id = $2 AND entity_type = 'customer'
+    )
+    AND NOT EXISTS (SELECT FROM invoices WHERE transaction_id = entry.id)`;
+
+/** Payments, credits and refunds take their places here, and in the owners that `otherEntries` leaves out. */
+const entryKinds = [invoiceEntries, otherEntries];
+
+const orders: Record<HistorySort, string> = {
+  date_desc: 'position DESC',
+  date_asc: 'position',
+  amount_desc: 'abs(amount) DESC, position DESC',
+  amount_asc: 'abs(amount), position DESC',
+  balance_desc: 'abs(balance) DESC, position DESC',
+  balance_asc: 'abs(balance), position DESC',
+};
+
+const typesByTab: Record<string, HistoryEntry['type']> = {
+  invoices: 'invoice',
+  payments: 'payment',
+  transactions: 'other',
+};
+
+/** A page of the customer's entries. The running balance runs over all of them from the oldest, whatever is left out. */
+export function readCustomerHistory(
+  companyId: number,
+  customerId: number,
+  query: Query,
+  paging: Paging,
+): Promise<{ entries: HistoryEntry[]; pagination: Pagination }> {
+  const order = orders[query.sort as HistorySort] ?? orders.date_desc;
+  return readSnapshot(async (client) => {
+    await findParty(client, customerKind, companyId, customerId);
+    const { rows } = await client.query<HistoryEntry & { total_count: number }>(
+      `SELECT type, record_id, date, reference, memo, status, transaction_type AS "transactionType", amount, balance,
+         affects_balance AS "affectsBalance", running_balance AS "runningBalance", count(*) OVER ()::integer AS total_count
+       FROM (
+         SELECT *, row_number() OVER history AS position,
+           sum(CASE WHEN affects_balance THEN amount ELSE 0 END) OVER history AS running_balance
+         FROM (${entryKinds.join(' UNION ALL ')}) entry
+         WINDOW history AS (ORDER BY date, created_at, type, record_id ROWS UNBOUNDED PRECEDING)
+       ) entry
+       WHERE ($3::text IS NULL OR type = $3) AND ($4::date IS NULL OR date >= $4) AND ($5::date IS NULL OR date <= $5)
+         AND (affects_balance OR NOT $6)
+       ORDER BY ${order} LIMIT $7 OFFSET $8`,
+      [
+        companyId,
+        customerId,
+        typesByTab[query.tab ?? ''] ?? null,
+        query.from_date || null,
+        query.to_date || null,
+        query.receivables_only === 'true',
+        paging.pageSize,
+        (paging.page - 1) * paging.pageSize,
+      ],
+    );
+    const pagination = paginationOf(paging, rows[0]?.total_count ?? 0);
+    return { entries: rows.map(({ total_count: _, ...entry }) => entry), pagination };
+  });
+}
+
+const dueAtMost = 5;
+
+export function readCustomerBalance(companyId: number, customerId: number): Promise<CustomerBalance> {
+  return readSnapshot(async (client) => {
+    await findParty(client, customerKind, companyId, customerId);
+    const { rows } = await client.query<Omit<CustomerBalance, 'due'>>(
+      `SELECT COALESCE(sum(balance) FILTER (WHERE is_open), 0)::float8 AS outstanding,
+         COALESCE(sum(balance) FILTER (WHERE is_open AND due_date < $3), 0)::float8 AS overdue,
+         COALESCE(sum(total) FILTER (WHERE status = 'paid'), 0)::float8 AS paid,
+         (count(*) FILTER (WHERE is_open))::integer AS open_invoices
+       FROM (
+         SELECT status, due_date, ${invoiceDollarsSql} AS total, ${invoiceBalanceSql} AS balance,
+           status <> 'paid' AND total_amount > amount_paid AS is_open
+         FROM invoices WHERE company_id = $1 AND customer_id = $2 AND ${isCounted}
+       ) invoice`,
+      [companyId, customerId, todayLocal()],
+    );
+    return { ...rows[0]!, due: await readDueInvoices(client, companyId, customerId) };
+  });
+}
+
+async function readDueInvoices(client: Runner, companyId: number, customerId: number): Promise<DueInvoice[]> {
+  const { rows } = await client.query<DueInvoice>(
+    `SELECT id, invoice_number, due_date, ${invoiceBalanceSql}::float8 AS balance
+     FROM invoices
+     WHERE company_id = $1 AND customer_id = $2 AND total_amount > amount_paid AND status <> 'paid' AND ${isCounted}
+     ORDER BY due_date, id LIMIT $3`,
+    [companyId, customerId, dueAtMost],
+  );
+  return rows;
+}

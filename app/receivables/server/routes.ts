@@ -1,0 +1,20 @@
+import { readPaging } from '../../frame/server/paging.ts';
+import { type CompanyCall, pathId, type Route } from '../../frame/server/routes.ts';
+import { readCustomerBalance, readCustomerHistory } from './customer-history.ts';
+
+const customerId = (call: CompanyCall) => pathId(call, 'Customer not found');
+
+export const routes: Route[] = [
+  {
+    method: 'GET',
+    path: '/api/customers/:id/history',
+    failure: 'Failed to load the history',
+    handle: (call) => readCustomerHistory(call.companyId, customerId(call), call.query, readPaging(call.query, 100)),
+  },
+  {
+    method: 'GET',
+    path: '/api/customers/:id/balance',
+    failure: 'Failed to load what the customer owes',
+    handle: (call) => readCustomerBalance(call.companyId, customerId(call)),
+  },
+];
