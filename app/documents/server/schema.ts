@@ -86,4 +86,20 @@ export const schema: SchemaSection[] = [
         UNIQUE (company_id, field_key)
       );`,
   },
+  {
+    name: 'texts of e-mails',
+    run: `
+      CREATE TABLE IF NOT EXISTS email_templates (
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        template_type TEXT NOT NULL,
+        subject_template TEXT, -- empty means the usual text
+        body_template TEXT,
+        is_active BOOLEAN NOT NULL DEFAULT TRUE,
+        updated_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        PRIMARY KEY (company_id, template_type)
+      );
+      ALTER TABLE companies
+        ADD COLUMN IF NOT EXISTS email_signature TEXT,
+        ADD COLUMN IF NOT EXISTS hide_platform_branding BOOLEAN;`,
+  },
 ];

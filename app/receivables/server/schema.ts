@@ -24,4 +24,27 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS invoice_payments_by_entry ON invoice_payments (transaction_id)
         WHERE transaction_id IS NOT NULL;`,
   },
+  {
+    name: 'payment gateways',
+    run: `
+      CREATE TABLE IF NOT EXISTS payment_gateway_settings (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        gateway_provider TEXT NOT NULL, -- 'stripe' or 'paypal'
+        is_active BOOLEAN NOT NULL DEFAULT FALSE,
+        is_live_mode BOOLEAN NOT NULL DEFAULT FALSE,
+        api_key_public TEXT,
+        api_key_secret TEXT, -- encrypted
+        default_fee_percentage NUMERIC, -- empty means the usual rate of cards
+        default_fee_flat NUMERIC,
+        who_pays_fees TEXT,
+        deposit_to_account_id INTEGER REFERENCES accounts ON DELETE SET NULL,
+        fee_expense_account_id INTEGER REFERENCES accounts ON DELETE SET NULL,
+        UNIQUE (company_id, gateway_provider)
+      );
+      CREATE INDEX IF NOT EXISTS payment_gateway_settings_by_deposit ON payment_gateway_settings (deposit_to_account_id)
+        WHERE deposit_to_account_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS payment_gateway_settings_by_fee ON payment_gateway_settings (fee_expense_account_id)
+        WHERE fee_expense_account_id IS NOT NULL;`,
+  },
 ];

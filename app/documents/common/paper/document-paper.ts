@@ -10,7 +10,14 @@ import type { DocumentRecord, EstimateRecord, InvoiceRecord, ScheduleItem } from
 import { type EnvelopeLayout, getEnvelopeLayoutIn, isEnvelopeModeOn } from './envelope.ts';
 import { type PaperRow, percentText, rowsOf } from './paper-rows.ts';
 import { type WayToPay, waysToPay } from './payment-block.ts';
-import { brandingFor, cellsOfRegion, fieldsOfTemplate, type Region, showsField } from './templates.ts';
+import {
+  brandingFor,
+  cellsOfRegion,
+  fieldsOfTemplate,
+  type Region,
+  type StandardCellKey,
+  showsField,
+} from './templates.ts';
 
 export interface Labelled {
   label: string;
@@ -73,12 +80,19 @@ export interface DocumentPaper {
   money(cents: number): string;
 }
 
-/** What a cell can show, by its key. Cells without a value are passed over. */
-interface Cells {
-  facts: Record<string, Labelled | null>;
-  notes: Record<string, Note | null>;
-  end: Record<string, EndSection | null>;
+/** A text that a template can put anywhere, or a section that always follows the totals. */
+interface Cell {
+  label: string;
+  text?: string | null | undefined;
+  section?: EndSection | null;
+  strong?: boolean;
+  muted?: boolean;
+  /** It needs no label where it has a line of its own. */
+  speaksForItself?: boolean;
 }
+
+/** By the keys of templates. Cells without a value are passed over. */
+type Cells = Partial<Record<StandardCellKey, Cell>> & Record<`cf_${string}`, Cell>;
 
 const listedPayments = 6;
 /** Where Letter is what printers hold; a company that names no country is in one of them. */
@@ -91,23 +105,16 @@ export function invoicePaper(record: InvoiceRecord): DocumentPaper {
   const balance = money((toCents(record.total_amount) ?? 0) - paidCents);
   const dueDate = showsField(record.template ?? null, 'show_due_date') ? formatDateOnPaper(record.due_date) : '';
   const branding = brandingFor(record.branding ?? null, record.template ?? null);
-  const thanks = branding.thank_you_message;
   const ways = waysToPay(record.payment_block);
   return {
     ...commonPaper(record, {
-      facts: {
-        document_date: fact('Invoice Date', formatDateOnPaper(record.invoice_date)),
-        due_date: fact('Due Date', formatDateOnPaper(record.due_date), true),
-        payment_terms: fact('Terms', record.payment_terms),
-      },
-      notes: {
-        payment_instructions: note(branding.payment_instructions, { title: 'How to pay' }),
-        thank_you: note(thanks, { muted: true }),
-      },
-      end: {
-        other_ways_to_pay: ways.length > 0 ? { type: 'ways', ways } : null,
-        terms: terms(branding.terms_and_conditions),
-      },
+      document_date: { label: 'Invoice Date', text: formatDateOnPaper(record.invoice_date) },
+      due_date: { label: 'Due Date', text: formatDateOnPaper(record.due_date), strong: true },
+      payment_terms: { label: 'Terms', text: record.payment_terms },
+      payment_instructions: { label: 'How to pay', text: branding.payment_instructions },
+      thank_you: { label: '', text: branding.thank_you_message, muted: true, speaksForItself: true },
+      other_ways_to_pay: { label: '', section: ways.length > 0 ? { type: 'ways', ways } : null },
+      terms: { label: 'Terms', text: branding.terms_and_conditions },
     }),
     kind: 'Invoice',
     number: record.invoice_number,
@@ -128,12 +135,9 @@ export function estimatePaper(record: EstimateRecord): DocumentPaper {
   const branding = brandingFor(record.branding ?? null, record.template ?? null);
   return {
     ...commonPaper(record, {
-      facts: {
-        document_date: fact('Date', formatDateOnPaper(record.estimate_date)),
-        due_date: fact('Valid until', formatDateOnPaper(record.expiration_date), true),
-      },
-      notes: {},
-      end: { terms: terms(record.acceptance_terms_text || branding.terms_and_conditions) },
+      document_date: { label: 'Date', text: formatDateOnPaper(record.estimate_date) },
+      due_date: { label: 'Valid until', text: formatDateOnPaper(record.expiration_date), strong: true },
+      terms: { label: 'Terms', text: record.acceptance_terms_text || branding.terms_and_conditions },
     }),
     kind: 'Estimate',
     number: record.estimate_number ?? '',
@@ -150,29 +154,21 @@ function commonPaper(record: DocumentRecord, own: Cells) {
   const template = record.template ?? null;
   const branding = brandingFor(record.branding ?? null, template);
   const fields = record.template_fields ?? [];
-  const customText = (key: string) => customValue(record.custom_fields?.[key]);
   const schedule = (record.scheduleItems ?? []).map((item) => scheduleRow(item, moneyOf(record)));
   const cells: Cells = {
-    facts: {
-      ...own.facts,
-      sales_rep: fact('Sales Rep', record.sales_rep_name),
-      customer_email: fact('E-mail', record.customer_email),
-      customer_phone: fact('Phone', record.customer_phone),
-    },
-    notes: { ...own.notes, notes: note(record.notes, { muted: true }) },
-    end: { ...own.end, payment_schedule: schedule.length > 0 ? { type: 'schedule', rows: schedule } : null },
+    ...own,
+    sales_rep: { label: 'Sales Rep', text: record.sales_rep_name },
+    customer_email: { label: 'E-mail', text: record.customer_email },
+    customer_phone: { label: 'Phone', text: record.customer_phone },
+    notes: { label: '', text: record.notes, muted: true, speaksForItself: true },
+    payment_schedule: { label: '', section: schedule.length > 0 ? { type: 'schedule', rows: schedule } : null },
   };
-  for (const { field_key: key, field_label: label } of fields) {
-    const value = customText(key);
-    cells.facts[`cf_${key}`] = fact(label, value);
-    cells.notes[`cf_${key}`] = note(value, { title: label });
-    cells.end[`cf_${key}`] = value ? { type: 'text', text: `${label}: ${value}` } : null;
-  }
-  const chosen = <Kind extends Region>(region: Kind) =>
-    cellsOfRegion(template, region, fields).flatMap((key) => cells[region][key] ?? []) as NonNullable<
-      Cells[Kind][string]
-    >[];
+  for (const { field_key: key, field_label: label } of fields)
+    cells[`cf_${key}`] = { label, text: customText(record.custom_fields?.[key]) };
+  const cellsAt = (region: Region) =>
+    cellsOfRegion(template, region, fields).flatMap((key) => cells[key as keyof Cells] ?? []);
   const ofLines = fieldsOfTemplate(template, fields).filter((field) => field.field_scope === 'line');
+  const beforeEnd = [...cellsAt('facts'), ...cellsAt('notes')];
   const isWindow = isEnvelopeModeOn(branding);
   return {
     style: getPdfStyleConfig(branding),
@@ -200,14 +196,11 @@ function commonPaper(record: DocumentRecord, own: Cells) {
         ', ',
       ),
     ]),
-    facts: chosen('facts'),
+    facts: cellsAt('facts').flatMap(factOf),
     showsQuantity: showsField(template, 'show_quantity'),
     showsPrice: showsField(template, 'show_unit_price'),
-    notes: [
-      ...ofLines.flatMap((field) => note(customText(field.field_key), { title: field.field_label }) ?? []),
-      ...chosen('notes'),
-    ],
-    end: chosen('end'),
+    notes: [...ofLines.map((field) => cells[`cf_${field.field_key}`]!), ...cellsAt('notes')].flatMap(noteOf),
+    end: [...beforeEnd.flatMap(({ section }) => section ?? []), ...cellsAt('end').flatMap(endOf)],
     footer: branding.custom_footer?.trim() ?? '',
     money: moneyOf(record),
   };
@@ -292,7 +285,7 @@ function foreignCountry(record: DocumentRecord): string | null {
   return theirs && !isAtHome && theirs.toLowerCase() !== ours!.toLowerCase() ? theirs : null;
 }
 
-function customValue(value: unknown): string {
+function customText(value: unknown): string {
   if (typeof value === 'boolean') return value ? 'Yes' : '';
   return typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '';
 }
@@ -301,16 +294,17 @@ function logoPositionOf(position: string | null | undefined): DocumentPaper['log
   return position === 'center' || position === 'right' ? position : 'left';
 }
 
-function fact(label: string, value: string | null | undefined, strong = false): Labelled | null {
-  return value ? { label, value, strong } : null;
+function factOf({ label, text, strong = false }: Cell): Labelled[] {
+  return text?.trim() ? [{ label, value: text.trim(), strong }] : [];
 }
 
-function note(text: string | null | undefined, look: Omit<Note, 'text'>): Note | null {
-  return text?.trim() ? { text: text.trim(), ...look } : null;
+function noteOf({ label, text, muted, speaksForItself }: Cell): Note[] {
+  return text?.trim() ? [{ text: text.trim(), muted, title: speaksForItself ? undefined : label }] : [];
 }
 
-function terms(text: string | null | undefined): EndSection | null {
-  return text?.trim() ? { type: 'text', text: `Terms: ${text.trim()}` } : null;
+function endOf({ label, text, section, speaksForItself }: Cell): EndSection[] {
+  if (section) return [section];
+  return text?.trim() ? [{ type: 'text', text: speaksForItself ? text.trim() : `${label}: ${text.trim()}` }] : [];
 }
 
 function present(values: readonly (string | null | undefined | false)[]): string[] {

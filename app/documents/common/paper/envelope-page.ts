@@ -18,10 +18,11 @@ body.envelope-mode { width: 8.5in; margin: 0 auto; padding: 0; }
 .env-right { position: absolute; top: 0.5in; right: 0.6in; width: 2.35in; font-size: 12px; line-height: 1.5; text-align: right; }
 .env-right img { max-width: 2.3in; max-height: 0.55in; }
 .env-right .title { font-size: 26px; line-height: 1.2; }
+.env-right .status { float: none; margin-left: 6px; }
 .env-right .invoice-number { font-size: 16px; }
 .env-detail b { font-weight: bold; }
 .env-address { position: absolute; color: #000; line-height: 1.25; }
-.env-address div { white-space: pre-line; }
+.env-address div, .env-from div { white-space: pre-line; }
 .env-name { font-weight: bold; }
 .env-fold { position: absolute; left: 0.2in; width: 0.25in; height: 0; border-top: 1px solid #666; }
 .env-extra { padding: 0 0.6in 0.1in; font-size: 12px; }`;

@@ -56,13 +56,16 @@ th:last-child, td:last-child { padding-right: 12pt; }
 .lines td:nth-child(n + 2), .lines th:nth-child(n + 2) { padding-left: 0; }
 tbody tr:nth-child(odd) { background: ${style.lightBg}; }
 tbody tr:nth-child(even) { background: none !important; }
-.result { display: flex; justify-content: space-between; gap: 20pt; padding: 10pt 12pt 0 10pt; break-inside: avoid; }
+.result { display: flex; justify-content: space-between; gap: 20pt; padding: 10pt 12pt 0 10pt; }
+.result.long { flex-direction: column-reverse; }
+.result.long .totals { align-self: end; }
 .notes { width: 230pt; font-size: 9pt; line-height: 12.6pt; }
+.result.long .notes { width: auto; }
 .notes > div { margin-bottom: 10pt; }
 .notes strong { display: block; margin-bottom: 2pt; font-size: 10pt; }
 .notes p, .small, footer, .ways p { white-space: pre-line; overflow-wrap: anywhere; }
 .muted p, .small, footer { color: ${style.mutedColor}; }
-.totals { flex: none; width: 230pt; }
+.totals { flex: none; width: 230pt; break-inside: avoid; }
 .totals > div { display: grid; grid-template-columns: 1fr minmax(88pt, auto); column-gap: 12pt; line-height: 16pt; text-align: right; }
 .totals span:first-child { color: ${style.mutedColor}; }
 .totals .strong, .totals .strong span:first-child { font-weight: bold; color: ${style.textColor}; }

@@ -42,7 +42,7 @@ ${envelope ? null : ordinaryHead(paper)}
 <thead><tr><th>Description</th><th class="quantity">Qty</th><th class="price">Price</th><th>Amount</th></tr></thead>
 <tbody>${paper.rows.map((row) => rowMarkup(row, ''))}</tbody>
 </table>
-<section class="result">
+<section class="result ${isLong(paper.notes) ? 'long' : ''}">
 <div class="notes">${paper.notes.map(noteMarkup)}</div>
 <div class="totals">
 ${paper.totals.map(({ label, value, strong }) => markup`<div class="${strong ? 'strong' : ''}"><span>${label}</span><span>${value}</span></div>`)}
@@ -119,8 +119,14 @@ function rowMarkup(row: PaperRow, cellStyle: string): Markup {
   }
   const indent = row.isComponent ? 'padding-left:24px;' : '';
   return markup`<tr><td style="${cellStyle};${indent}white-space:pre-wrap">${row.isComponent && '└ '}${row.text}</td>
-<td class="quantity" style="${cellStyle};text-align:right">${row.quantity}</td>
+<td class="quantity" style="${cellStyle};text-align:right;white-space:nowrap">${row.quantity}</td>
 <td class="price" style="${cellStyle};text-align:right;white-space:nowrap">${row.price}</td>${amount('')}</tr>`;
+}
+
+/** Long notes stand below the totals instead of beside them. */
+function isLong(notes: readonly Note[]): boolean {
+  const lines = notes.flatMap(({ text }) => text.split('\n'));
+  return lines.reduce((sum, line) => sum + 1 + Math.floor(line.length / 50), 0) > 16;
 }
 
 function noteMarkup({ title, text, muted }: Note): Markup {

@@ -50,7 +50,7 @@ export function percentText(percent: number | string | null | undefined): string
 function textOf(line: RecordLine, type: LineType): string {
   const text = line.description?.trim() || line.product_name?.trim() || usualTexts[type] || 'Item';
   if (type === 'subtotal') return `${text}:`;
-  if (type === 'discount_percent') return `${text} (${percentText(line.unit_price).replace('-', '')} off)`;
+  if (type === 'discount_percent') return `${text} (${percentText(line.unit_price).replace('−', '')} off)`;
   return type === 'other_charge_percent' ? `${text} (${percentText(line.unit_price)})` : text;
 }
 
@@ -67,9 +67,6 @@ function priceText(price: RecordLine['unit_price'], money: (cents: number) => st
 /** Without a sign of its own for thousands, and with the decimals that are stored, but at least those. */
 function decimalText(value: number | string | null | undefined, decimals: number): string {
   const number = Number(value ?? 0);
-  return (Number.isFinite(number) ? number : 0).toLocaleString('en-US', {
-    minimumFractionDigits: decimals,
-    maximumFractionDigits: 4,
-    useGrouping: false,
-  });
+  const options = { minimumFractionDigits: decimals, maximumFractionDigits: 4, useGrouping: false };
+  return (Number.isFinite(number) ? number : 0).toLocaleString('en-US', options).replace('-', '−');
 }

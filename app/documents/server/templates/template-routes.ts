@@ -15,7 +15,7 @@ export const templateRoutes: Route[] = [
   {
     method: 'GET',
     path: '/api/invoice-templates',
-    handle: ({ companyId, query }) => listTemplates(companyId, query.kind || null),
+    handle: ({ companyId, query }) => listTemplates(companyId, query.kind || null, query.logos !== 'false'),
   },
   {
     method: 'GET',

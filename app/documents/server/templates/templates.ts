@@ -12,13 +12,20 @@ const columns = `id, name, description, template_kind, is_default, field_config,
 const nameIsTaken = new Refusal(409, 'A template with this name already exists');
 const templateIsMissing = notFound('Template not found');
 
-/** All of them, or those that serve a kind of document. The default comes first. */
-export async function listTemplates(companyId: number, kind: string | null): Promise<InvoiceTemplate[]> {
+/** All of them, or those that serve a kind of document. The default comes first. Logos may weigh megabytes. */
+export async function listTemplates(
+  companyId: number,
+  kind: string | null,
+  withLogos = true,
+): Promise<InvoiceTemplate[]> {
   const { rows } = await database.query<InvoiceTemplate>(
-    `SELECT ${columns} FROM invoice_templates
+    `SELECT id, name, description, template_kind, is_default, field_config,
+       CASE WHEN $3 THEN style_config ELSE style_config - 'logo_data' END AS style_config,
+       display_order, created_at, updated_at
+     FROM invoice_templates
      WHERE company_id = $1 AND ($2::text IS NULL OR template_kind IN ($2, 'both'))
      ORDER BY is_default DESC, display_order, name`,
-    [companyId, kind],
+    [companyId, kind, withLogos],
   );
   return rows;
 }

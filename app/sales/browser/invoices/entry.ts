@@ -1,5 +1,6 @@
 // What the screens of invoices offer to the page.
 import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { downloadInvoicePDF, printInvoice } from './invoice-print.ts';
 
 const openInvoice = async (id: number) => (await import('./invoice-detail.ts')).openInvoiceDetailModal(id);
 
@@ -30,6 +31,8 @@ export const entry: AreaEntry = {
     { names: ['showEmailSendDialog'], load: () => import('../../../documents/browser/email-dialog.ts') },
     { names: ['loadIncomeAccountsForInvoice'], load: () => import('./account-caches.ts') },
   ],
+  // Browsers open a window to print only at once after the click.
+  publishedAtOnce: { downloadInvoicePDF, printInvoice },
   quickActions: [{ label: 'Invoice', run: async () => (await import('./invoice-form.ts')).openNewInvoiceModal() }],
   owners: { invoice: openInvoice },
 };

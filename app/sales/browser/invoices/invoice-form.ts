@@ -8,12 +8,12 @@ import {
   type LineClasses,
 } from '../../../documents/browser/document-lines.ts';
 import { totalsFields } from '../../../documents/browser/document-totals.ts';
+import { fillReceivableChoice } from '../../../documents/browser/receivable-choice.ts';
 import { addStyles, type Content, draw, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
 import type { Account } from '../../../frame/browser/lists.ts';
-import { accountList } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { closeModal, isModalOpen, mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
@@ -214,8 +214,8 @@ async function fill({ invoice, copied, customerId, isFromTemplate }: FormContent
     fillCustomer(source?.customer_id ?? customerId ?? null, source?.customer_name),
     fillNumber(invoice),
     fillTax(source),
-    fillReceivable(invoice),
-    fillTemplate(invoice),
+    // The default template may choose the receivable account of a new invoice.
+    fillReceivable(invoice).then(() => fillTemplate(invoice)),
     currency.fill(source),
     dpPopulateSalesRepDropdown('invoiceSalesRep', source?.sales_rep_id ?? null),
     fillTrackingFields('invoice', source),
@@ -302,25 +302,9 @@ async function fillTax(invoice: InvoiceDetail | undefined): Promise<void> {
 
 /** Where there is a choice, the invoice says on which account its customer owes it. */
 async function fillReceivable(invoice: InvoiceDetail | undefined): Promise<void> {
-  const select = field('invoiceArAccountId') as unknown as HTMLSelectElement;
-  const stored = invoice?.ar_account_id ?? null;
-  const accounts = accountList.current().length > 0 ? accountList.current() : await accountList.load().catch(() => []);
-  const offered = accounts
-    .filter(({ account_type: type, is_active: isActive }) => type === 'Accounts Receivable' && isActive !== false)
-    .sort(byNumber);
-  draw(select, [
-    html`<option value="">(default A/R account)</option>`,
-    ...offered.map(({ id, account_number: number, account_name: name }) => {
-      return html`<option value=${id}>${[number, name].filter(Boolean).join(' - ')}</option>`;
-    }),
-  ]);
-  if (stored && !offered.some(({ id }) => id === stored)) select.add(new Option('Account as stored', String(stored)));
-  select.value = String(stored ?? '');
-  document.getElementById('invoiceArAccountRow')!.classList.toggle('hidden', offered.length < 2);
-}
-
-function byNumber(a: Account, b: Account): number {
-  return (a.account_number ?? '').localeCompare(b.account_number ?? '') || a.account_name.localeCompare(b.account_name);
+  const select = document.getElementById('invoiceArAccountId') as HTMLSelectElement;
+  const offered = await fillReceivableChoice(select, invoice?.ar_account_id);
+  document.getElementById('invoiceArAccountRow')!.classList.toggle('hidden', offered < 2);
 }
 
 /** Templates come with the settings of papers; without them the invoice has none. */

@@ -1,0 +1,126 @@
+// The blocks of the settings with the texts of e-mails to customers, and what stands below all of them.
+import { draw, html } from '../../../frame/browser/draw.ts';
+import { field } from '../../../frame/browser/form.ts';
+import { switchRow } from '../../../frame/browser/main-app/setting-row.ts';
+import { confirmDialog } from '../../../frame/browser/modal.ts';
+import { showNotice } from '../../../frame/browser/notice.ts';
+import { request } from '../../../frame/browser/request.ts';
+import type { EmailTemplates, EmailTemplateType } from '../../common/email-templates.ts';
+import { lockUnlessManager } from './company-papers.ts';
+
+const typeLabels: Record<EmailTemplateType, string> = {
+  invoice: 'Invoice',
+  reminder_upcoming: 'Reminder before the due date',
+  reminder_overdue: 'Reminder after the due date',
+  payment_receipt: 'Receipt for a payment',
+  estimate: 'Estimate',
+};
+
+/** The last answer of the server. */
+let emailTemplatesData: EmailTemplates | null = null;
+
+export async function showEmailTemplates(container: HTMLElement): Promise<void> {
+  draw(
+    container,
+    html`<div class="stack">
+      <label class="field"><span>E-mail</span><select class="form-select" id="emailTemplateType" @change=${loadEmailTemplateEditor}>
+        ${Object.entries(typeLabels).map(([type, label]) => html`<option value=${type}>${label}</option>`)}</select></label>
+      <label class="field"><span>Subject</span><input class="form-input" id="emailTemplateSubject" autocomplete="off"></label>
+      <label class="field"><span>Text</span><textarea class="form-textarea" id="emailTemplateBody" rows="10"></textarea></label>
+      <p class="text-muted">Placeholders: <span id="emailTemplateVarList"></span></p>
+      <div class="toolbar writes">
+        <button type="button" class="btn btn-primary" @click=${saveEmailTemplate}>Save</button>
+        <button type="button" class="btn btn-quiet" @click=${resetEmailTemplate}>Back to the usual text</button></div>
+    </div>`,
+  );
+  lockUnlessManager(container);
+  // Whoever may not change a text can still choose which one to read.
+  field('emailTemplateType').disabled = false;
+  await loadEmailTemplates();
+}
+
+export async function showEmailSignature(container: HTMLElement): Promise<void> {
+  draw(container, [
+    html`<label class="setting"><span><strong>Signature</strong><p>Stands below every e-mail to a customer.</p></span>
+      <textarea class="form-textarea" id="emailSignature" rows="3"></textarea></label>`,
+    switchRow({
+      id: 'hidePlatformBranding',
+      title: 'Leave out the name of this program',
+      hint: 'E-mails then end with your signature.',
+      onChange: () => {},
+    }),
+    html`<div class="save-bar writes">
+      <button type="button" class="btn" @click=${saveEmailSignature}>Save signature</button></div>`,
+  ]);
+  lockUnlessManager(container);
+  showSignature();
+}
+
+export async function loadEmailTemplates(): Promise<void> {
+  emailTemplatesData = await request<EmailTemplates>('GET', '/api/email-templates');
+  showSignature();
+  loadEmailTemplateEditor();
+}
+
+/** Shows the text of the chosen e-mail. */
+export function loadEmailTemplateEditor(): void {
+  if (!emailTemplatesData) return;
+  const type = field('emailTemplateType').value;
+  const template = emailTemplatesData.templates[type];
+  field('emailTemplateSubject').value = template?.subject_template ?? '';
+  field('emailTemplateBody').value = template?.body_template ?? '';
+  const names = emailTemplatesData.available_variables[type] ?? [];
+  document.getElementById('emailTemplateVarList')!.textContent = names.map((name) => `{{${name}}}`).join(', ');
+}
+
+export async function saveEmailTemplate(): Promise<void> {
+  const type = field('emailTemplateType').value;
+  const subject = field('emailTemplateSubject').value.trim();
+  const body = field('emailTemplateBody').value.trim();
+  if (!subject || !body) {
+    showNotice('Subject and body are required', 'error');
+    return;
+  }
+  const change = { subject_template: subject, body_template: body };
+  await send('PUT', `/api/email-templates/${type}`, change, 'Email template saved!', 'Failed to save');
+}
+
+export async function resetEmailTemplate(): Promise<void> {
+  const type = field('emailTemplateType').value;
+  const message = `Reset the "${type}" email template to default?`;
+  if (!(await confirmDialog({ title: 'Reset template', message, confirmText: 'Reset' }))) return;
+  await send('DELETE', `/api/email-templates/${type}`, undefined, 'Template reset to default', 'Failed to reset');
+}
+
+export async function saveEmailSignature(): Promise<void> {
+  const change = {
+    email_signature: field('emailSignature').value.trim(),
+    hide_platform_branding: field('hidePlatformBranding').checked,
+  };
+  await send('PUT', '/api/email-signature', change, 'Email signature saved!', 'Failed to save', false);
+}
+
+async function send(
+  method: string,
+  path: string,
+  body: unknown,
+  done: string,
+  failed: string,
+  thenReload = true,
+): Promise<void> {
+  try {
+    await request(method, path, body);
+  } catch (error) {
+    console.error(`${failed}:`, error);
+    showNotice(failed, 'error');
+    return;
+  }
+  showNotice(done, 'success');
+  if (thenReload) await loadEmailTemplates();
+}
+
+function showSignature(): void {
+  if (!emailTemplatesData || !field('emailSignature')) return;
+  field('emailSignature').value = emailTemplatesData.email_signature;
+  field('hidePlatformBranding').checked = emailTemplatesData.hide_platform_branding;
+}
