@@ -1,10 +1,12 @@
 import { readPaging } from '../../frame/server/paging.ts';
 import { type CompanyCall, pathId, type Route } from '../../frame/server/routes.ts';
 import { readCustomerBalance, readCustomerHistory } from './customer-history.ts';
+import { paymentRoutes } from './payments/payment-routes.ts';
 
 const customerId = (call: CompanyCall) => pathId(call, 'Customer not found');
 
 export const routes: Route[] = [
+  ...paymentRoutes,
   {
     method: 'GET',
     path: '/api/customers/:id/history',

@@ -69,7 +69,7 @@ export const invoiceKind: DocumentKind = {
   },
 };
 
-/** What was paid belongs to one customer and is counted in one currency. */
+/** What was paid belongs to one customer, and is counted in one currency at one rate. */
 function refuseChange(stored: DocumentRow, fields: Record<string, unknown>): void {
   if (unissuedStatuses.includes(stored.status.toLowerCase()) && stored.status !== 'draft')
     throw badRequest(`A ${stored.status} invoice cannot be changed`);
@@ -80,6 +80,9 @@ function refuseChange(stored: DocumentRow, fields: Record<string, unknown>): voi
   const currency = readText(fields.currency ?? fields.currency_code)?.toUpperCase();
   if ((customerId && customerId !== stored.customer_id) || (currency && currency !== (stored.currency || 'USD')))
     throw badRequest('An invoice with payments keeps its customer and its currency. Remove the payments first.');
+  const isForeign = stored.currency && stored.currency !== 'USD';
+  if (isForeign && !isEmptyField(fields.exchange_rate) && Number(fields.exchange_rate) !== Number(stored.exchange_rate))
+    throw badRequest('An invoice with payments keeps its exchange rate. Remove the payments first.');
 }
 
 /** Columns of JSON, such as the values of a company's own fields. */

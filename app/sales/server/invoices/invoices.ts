@@ -22,6 +22,7 @@ import type { BatchResult, SavedInvoice } from '../../common/invoices.ts';
 import { releaseEstimate } from '../estimates/estimate-release.ts';
 import { deleteSchedule } from '../payment-schedule.ts';
 import { invoiceKind } from './invoice-kind.ts';
+import { settleStatus } from './paid-state.ts';
 
 /** Saves a new invoice, once for each form that is sent. */
 export function createInvoice(caller: DocumentCaller, body: unknown): Promise<SavedInvoice> {
@@ -36,7 +37,11 @@ export async function insertInvoice(client: Transaction, caller: DocumentCaller,
 }
 
 export function changeInvoice(caller: DocumentCaller, id: number, body: unknown): Promise<SavedInvoice> {
-  return journalTransaction(async (client) => answerOf(await changeDocument(client, invoiceKind, caller, id, body)));
+  return journalTransaction(async (client) => {
+    const saved = await changeDocument(client, invoiceKind, caller, id, body);
+    saved.row.status = await settleStatus(client, id);
+    return answerOf(saved);
+  });
 }
 
 /** Puts a draft into the books as it stands. An invoice that is there already is only brought in line. */
@@ -44,7 +49,9 @@ export function finalizeInvoice(caller: DocumentCaller, id: number): Promise<Sav
   return journalTransaction(async (client) => {
     const invoice = await holdRecord<DocumentRow>(client, 'invoices', caller.companyId, id);
     const status = invoiceKind.statusAfter('sent', invoice.status);
-    return answerOf(await repostDocument(client, invoiceKind, caller, { ...invoice, status }));
+    const saved = await repostDocument(client, invoiceKind, caller, { ...invoice, status });
+    saved.row.status = await settleStatus(client, id);
+    return answerOf(saved);
   });
 }
 
@@ -109,12 +116,18 @@ export function createInvoices(caller: DocumentCaller, body: unknown): Promise<B
 async function refuseIfPaid(client: Transaction, invoice: DocumentRow): Promise<void> {
   const { rows } = await client.query<{ name: string }>(
     `SELECT 'payment of ' || to_char(amount, 'FM999,999,999,990.00') || ' on ' || to_char(payment_date, 'MM/DD/YYYY') AS name
-     FROM invoice_payments WHERE invoice_id = $1 ORDER BY payment_date, id LIMIT 3`,
+     FROM invoice_payment_rows WHERE invoice_id = $1 ORDER BY payment_date, id LIMIT 3`,
     [invoice.id],
   );
-  if (rows.length === 0 && Number(invoice.amount_paid) === 0) return;
+  if (rows.length === 0 && Number(invoice.amount_paid) === 0) return forgetReversed(client, invoice.id);
   const named = rows.map((payment) => payment.name).join(', ') || `payments of ${invoice.amount_paid}`;
   throw badRequest(`Invoice ${invoice.invoice_number} cannot be deleted: it has a ${named}. Remove the payment first.`);
+}
+
+/** What once paid the invoice and was taken back says nothing without it. */
+async function forgetReversed(client: Transaction, invoiceId: number): Promise<void> {
+  for (const table of ['customer_payment_applications', 'customer_credit_applications'])
+    await client.query(`DELETE FROM ${table} WHERE invoice_id = $1 AND is_reversed`, [invoiceId]);
 }
 
 function answerOf({ id, row, reopenedYears, inventory_warning }: SavedDocument): SavedInvoice {

@@ -1,0 +1,126 @@
+// The journal entry of a payment: the deposit account gets the money, the customer's receivable falls by it.
+import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
+import type { Transaction } from '../../../frame/server/database.ts';
+import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
+import { receivableAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
+import type { EntryHeader, EntryOwner, PostedEntry } from '../../../ledger/server/journal/journal.ts';
+import { postEntry } from '../../../ledger/server/journal/journal.ts';
+import { editEntry } from '../../../ledger/server/journal/journal-edit.ts';
+import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts';
+import { receivableOfInvoice } from '../../../sales/server/receivable-accounts.ts';
+import { dollarsOf, type HeldInvoice, type PricedApplication } from './applications.ts';
+
+/** A row of `customer_payments`. */
+export interface PaymentRow {
+  id: number;
+  company_id: number;
+  customer_id: number | null;
+  payment_number: string;
+  payment_date: string;
+  payment_amount: string;
+  currency: string;
+  base_currency_amount: string;
+  unapplied_amount: string;
+  deposited_amount: string;
+  payment_method: string | null;
+  reference_number: string | null;
+  deposit_to_account_id: number | null;
+  bank_deposit_id: number | null;
+  memo: string | null;
+  status: string;
+  gateway_provider: string | null;
+  gateway_transaction_id: string | null;
+  gateway_status: string | null;
+  gateway_fee: string;
+  fee_account_id: number | null;
+  transaction_id: number | null;
+  voided_at: Date | null;
+  updated_at: Date;
+}
+
+export const paymentOwner = (id: number): EntryOwner => ({ type: 'customer payment', id });
+
+export async function postPayment(
+  client: Transaction,
+  userId: number | null,
+  payment: PaymentRow,
+  applications: readonly PricedApplication[],
+  invoices: Map<number, HeldInvoice>,
+): Promise<PostedEntry> {
+  const lines = await linesOfPayment(client, payment, applications, invoices);
+  const header = { ...headerOfPayment(payment), owner: paymentOwner(payment.id) };
+  const entry = await postEntry(client, { companyId: payment.company_id, userId, header, lines });
+  await client.query('UPDATE customer_payments SET transaction_id = $2 WHERE id = $1', [payment.id, entry.id]);
+  return entry;
+}
+
+export async function repostPayment(
+  client: Transaction,
+  payment: PaymentRow,
+  applications: readonly PricedApplication[],
+  invoices: Map<number, HeldInvoice>,
+): Promise<ReopenedYear[]> {
+  const lines = await linesOfPayment(client, payment, applications, invoices);
+  const header = headerOfPayment(payment);
+  return editEntry(client, payment.company_id, payment.transaction_id!, header, lines, paymentOwner(payment.id));
+}
+
+function headerOfPayment(payment: PaymentRow): Omit<EntryHeader, 'owner'> {
+  return {
+    transaction_date: payment.payment_date,
+    description:
+      payment.memo || ['Payment', payment.payment_method, payment.reference_number].filter(Boolean).join(' '),
+    reference_number: payment.payment_number,
+    transaction_type: 'Customer Payment',
+    entity_type: 'customer',
+    entity_id: payment.customer_id,
+  };
+}
+
+async function linesOfPayment(
+  client: Transaction,
+  payment: PaymentRow,
+  applications: readonly PricedApplication[],
+  invoices: Map<number, HeldInvoice>,
+): Promise<EntryLine[]> {
+  const total = toCents(payment.base_currency_amount)!;
+  const fee = toCents(payment.gateway_fee)!;
+  /** The customer may have paid the gateway's fee on top. */
+  const surcharge = toCents(payment.deposited_amount)! + fee - total;
+  const receivables = await receivablesOf(client, payment.company_id, applications, invoices, total);
+  const line = (account_id: number | null, cents: number, memo: string | null = null): EntryLine => ({
+    account_id: account_id!,
+    debit: centsToDecimal(Math.max(cents, 0)),
+    credit: centsToDecimal(Math.max(-cents, 0)),
+    memo,
+    entity_type: 'customer',
+    entity_id: payment.customer_id,
+  });
+  const lines = [line(payment.deposit_to_account_id, total + surcharge)];
+  for (const [accountId, cents] of receivables) lines.push(line(accountId, -cents));
+  if (surcharge !== 0) lines.push(line(payment.fee_account_id, -surcharge, 'Processing fee paid by the customer'));
+  if (fee !== 0)
+    lines.push(
+      line(payment.fee_account_id, fee, 'Processing fee'),
+      line(payment.deposit_to_account_id, -fee, 'Processing fee'),
+    );
+  return lines;
+}
+
+/** Each invoice's part goes to the account that the invoice was posted to, the rest to the company's usual one. */
+async function receivablesOf(
+  client: Transaction,
+  companyId: number,
+  applications: readonly PricedApplication[],
+  invoices: Map<number, HeldInvoice>,
+  total: number,
+): Promise<Map<number, number>> {
+  const accounts = new Map<number, number>();
+  const add = (accountId: number, cents: number) => accounts.set(accountId, (accounts.get(accountId) ?? 0) + cents);
+  const byOwn = Map.groupBy(applications, ({ invoice_id }) => invoices.get(invoice_id)!.ar_account_id);
+  for (const [ar_account_id, paid] of byOwn)
+    add(await receivableOfInvoice(client, companyId, { ar_account_id }), dollarsOf(paid));
+  const rest = total - dollarsOf(applications);
+  if (rest !== 0) add(await receivableAccount(client, companyId), rest);
+  return accounts;
+}

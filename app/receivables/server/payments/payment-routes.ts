@@ -1,0 +1,128 @@
+import { callerOf } from '../../../documents/server/document-writer.ts';
+import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
+import { database, type Transaction } from '../../../frame/server/database.ts';
+import { badRequest } from '../../../frame/server/refusal.ts';
+import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
+import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
+import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
+import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
+import type { PaymentDetails } from '../../common/payments.ts';
+import {
+  changeCustomerPayment,
+  receiveCustomerPayment,
+  receiveInvoicePayment,
+  type SavedPayment,
+  voidCustomerPayment,
+} from './customer-payments.ts';
+import {
+  listCustomerPayments,
+  listInvoicePayments,
+  listOlderPayments,
+  listUnpaidInvoices,
+  readOlderPayment,
+  readPayment,
+} from './payment-reads.ts';
+
+const customerId = (call: CompanyCall) => pathId(call, 'Customer not found');
+const invoiceId = (call: CompanyCall) => pathId(call, 'Invoice not found');
+const paymentId = (call: CompanyCall) => pathId(call, 'Payment not found');
+
+export const paymentRoutes: Route[] = [
+  {
+    method: 'GET',
+    path: '/api/customers/:id/unpaid-invoices',
+    handle: (call) => listUnpaidInvoices(call.companyId, customerId(call)),
+  },
+  {
+    method: 'GET',
+    path: '/api/customers/:id/payments',
+    handle: (call) => listCustomerPayments(call.companyId, customerId(call)),
+  },
+  {
+    method: 'POST',
+    path: '/api/customers/:id/payments',
+    handle: async (call) => created(await receive(call)),
+  },
+  {
+    method: 'GET',
+    path: '/api/payments/:id',
+    handle: (call) => readPayment(database, call.companyId, paymentId(call)),
+  },
+  {
+    method: 'PUT',
+    path: '/api/payments/:id',
+    handle: (call) => {
+      const id = paymentId(call);
+      return record(call, { ...fieldsOf(call.body), id }, (client) =>
+        changeCustomerPayment(client, callerOf(call), id, call.body),
+      );
+    },
+  },
+  {
+    method: 'DELETE',
+    path: '/api/customer-payments/:id',
+    handle: async (call) => {
+      const id = paymentId(call);
+      const saved = await journalTransaction((client) => voidCustomerPayment(client, callerOf(call), id));
+      return { message: `Payment ${saved.payment_number} deleted`, reopenedYears: saved.reopenedYears };
+    },
+  },
+  {
+    method: 'GET',
+    path: '/api/invoices/:id/payments',
+    handle: (call) => listInvoicePayments(call.companyId, invoiceId(call)),
+  },
+  {
+    method: 'POST',
+    path: '/api/invoices/:id/payment',
+    handle: async (call) => created(await receiveForInvoice(call)),
+  },
+  {
+    method: 'GET',
+    path: '/api/invoice-payments',
+    failure: 'Failed to fetch payments',
+    handle: ({ companyId, query }) => {
+      if (isEmptyField(query.transaction_id) && isEmptyField(query.customer_id))
+        throw badRequest('Customer ID or Transaction ID is required');
+      const transactionId = isEmptyField(query.transaction_id) ? null : (readId(query.transaction_id) ?? 0);
+      return listOlderPayments(companyId, { transactionId, customerId: readId(query.customer_id) });
+    },
+  },
+  {
+    method: 'GET',
+    path: '/api/invoice-payments/:id',
+    failure: 'Failed to fetch payment',
+    handle: (call) => readOlderPayment(call.companyId, paymentId(call)),
+  },
+];
+
+type Received = PaymentDetails & { reopenedYears: ReopenedYear[] };
+
+/** Records a payment from its form, once for each time that the form is sent. */
+function receive(call: CompanyCall): Promise<Received> {
+  const customer = customerId(call);
+  if (fieldsOf(call.body).process_gateway === true) throw badRequest('This company has no payment gateway for cards');
+  return record(call, { ...fieldsOf(call.body), customer }, (client) =>
+    receiveCustomerPayment(client, callerOf(call), customer, call.body),
+  );
+}
+
+function receiveForInvoice(call: CompanyCall): Promise<Received> {
+  const invoice = invoiceId(call);
+  return record(call, { ...fieldsOf(call.body), invoice }, (client) =>
+    receiveInvoicePayment(client, callerOf(call), invoice, call.body),
+  );
+}
+
+function record(
+  { companyId }: CompanyCall,
+  asked: object,
+  work: (client: Transaction) => Promise<SavedPayment>,
+): Promise<Received> {
+  return journalTransaction((client) =>
+    answerOnce(client, keyedRequest(companyId, asked), async () => {
+      const { id, reopenedYears } = await work(client);
+      return { ...(await readPayment(client, companyId, id)), reopenedYears };
+    }),
+  );
+}
