@@ -19,6 +19,7 @@ import { routes as partyRoutes } from './parties/server/routes.ts';
 import { schema as partySchema } from './parties/server/schema.ts';
 import { remoteCallerRules } from './practice/server/remote-callers.ts';
 import { schema as practiceSchema } from './practice/server/schema.ts';
+import { routes as purchasesRoutes } from './purchases/server/routes.ts';
 import { schema as purchasesSchema } from './purchases/server/schema.ts';
 import { routes as receivablesRoutes } from './receivables/server/routes.ts';
 import { schema as receivablesSchema } from './receivables/server/schema.ts';
@@ -41,7 +42,7 @@ export const areas: Area[] = [
   { name: 'documents', schema: documentSchema, routes: documentRoutes },
   { name: 'sales', schema: salesSchema, routes: salesRoutes },
   { name: 'receivables', schema: receivablesSchema, routes: receivablesRoutes },
-  { name: 'purchases', schema: purchasesSchema },
+  { name: 'purchases', schema: purchasesSchema, routes: purchasesRoutes },
   { name: 'reconciliation', routes: reconciliationRoutes },
   { name: 'time', schema: timeSchema, routes: timeRoutes },
   { name: 'travel', schema: travelSchema },

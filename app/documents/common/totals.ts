@@ -1,6 +1,6 @@
 // What a document's lines come to. Form, server, paper and journal take their figures from here, so that all of them
 // show the same cent: each line is rounded to cents, then summed; the tax is summed unrounded, then rounded once.
-import { priceLine, shareCents, sumPercentages } from '../../frame/common/money.ts';
+import { priceLine, shareCents, sumPercentages, toCents } from '../../frame/common/money.ts';
 import { isTextLine, lineTypeOf } from './line-types.ts';
 
 type Decimal = number | string | null | undefined;
@@ -12,6 +12,8 @@ export interface PricedLine {
   unit_price?: Decimal;
   /** Percent. Absent, the line takes the document's rate; 0 leaves it untaxed. */
   tax_rate?: Decimal;
+  /** An amount that stands whatever quantity and price come to: 100.00 for three pieces. */
+  given_amount?: Decimal;
 }
 
 export interface DocumentTotals {
@@ -36,7 +38,7 @@ export function documentTotals(lines: readonly PricedLine[], taxRate: Decimal = 
     const divided = running;
     if (type === 'subtotal') running = 0;
     if (type === 'item') {
-      const cents = priceLine(decimal(line.quantity), decimal(line.unit_price)) ?? 0;
+      const cents = itemCents(line);
       lineCents.push(cents);
       running += cents;
       taxed.push({ cents, percent: decimal(isGiven(line.tax_rate) ? line.tax_rate : taxRate) });
@@ -57,6 +59,11 @@ export function documentTotals(lines: readonly PricedLine[], taxRate: Decimal = 
 export function dollarCents(cents: number, exchangeRate: Decimal): number {
   const rate = Number(exchangeRate);
   return rate > 0 && rate !== 1 ? shareCents(cents, 1, rate) : cents;
+}
+
+function itemCents({ quantity, unit_price, given_amount }: PricedLine): number {
+  const given = isGiven(given_amount) ? toCents(given_amount) : null;
+  return given ?? priceLine(decimal(quantity), decimal(unit_price)) ?? 0;
 }
 
 function percentOf(cents: number, percent: Decimal): number {

@@ -1,6 +1,7 @@
 // What a kind of document brings to the writer: its tables, its number series and its journal lines. The rest is shared.
 import type { BodyColumns } from '../../frame/common/body-columns.ts';
 import type { Transaction } from '../../frame/server/database.ts';
+import type { GoodsLine } from '../../inventory/server/costing/document-goods.ts';
 import type { TrackedEntity } from '../../ledger/server/dimensions/tracking-assignments.ts';
 import type { EntryLine } from '../../ledger/server/journal/journal-lines.ts';
 
@@ -22,12 +23,30 @@ export interface DocumentKind {
   itemColumns: BodyColumns;
   /** Which table the ids in those columns belong to. Only the company's own are taken. */
   references: Record<string, string>;
+  /** Gives the number where it isn't the next of the house's own series: vendors number their bills themselves. */
+  takeNumber?(client: Transaction, companyId: number, request: NumberRequest): Promise<string>;
+  /** A line's `amount` rules where it isn't quantity times price, until one of the two changes. */
+  keepsAmounts?: boolean;
   /** The status that a save gives, from the one asked for and the one that the document had. */
   statusAfter(asked: unknown, stored: string | null): string;
   /** Throws when a stored document may not become what the body asks for. */
   refuseChange?(stored: DocumentRow, fields: Record<string, unknown>): void;
+  /**
+   * Completes a written header and its priced lines, in place, before the lines are stored. Throws when the document can't
+   * stand like this.
+   */
+  settle?(client: Transaction, companyId: number, document: WrittenDocument, stored: DocumentRow | null): Promise<void>;
   /** Absent for documents that only promise something: estimates and orders. */
   posting?: DocumentPosting;
+}
+
+export interface NumberRequest {
+  /** The body that is saved. */
+  fields: Record<string, unknown>;
+  /** Null when a new document gets the next number. */
+  typed: string | null;
+  /** The stored document that is changed, or 0. */
+  ownId: number;
 }
 
 export interface DocumentPosting {
@@ -37,7 +56,9 @@ export interface DocumentPosting {
   /** A document that is not issued posts nothing and moves no stock. */
   isIssued(status: string): boolean;
   /** Gives lines that carry money but no account the one that it goes to, in place. */
-  findAccounts(client: Transaction, companyId: number, lines: DocumentLine[]): Promise<void>;
+  findAccounts(client: Transaction, companyId: number, lines: DocumentLine[], row: DocumentRow): Promise<void>;
+  /** The lines as stock takes them, where their amounts aren't in US dollars. */
+  goodsLines?(document: WrittenDocument): GoodsLine[];
   /** The entry's lines, in US dollars. */
   journalLines(client: Transaction, companyId: number, document: WrittenDocument): Promise<EntryLine[]>;
 }
@@ -64,6 +85,8 @@ export interface DocumentLine {
   product_id: number | null;
   account_id: number | null;
   amount: string;
+  /** An amount that stands whatever quantity and price come to. */
+  given_amount?: string | null;
   [column: string]: unknown;
 }
 

@@ -48,7 +48,32 @@ function readLine(item: Record<string, unknown>, index: number, kind: DocumentKi
     product_id: readId(item.product_id),
     account_id: isTextLine(type) ? null : readId(item.account_id),
     amount: '0',
+    given_amount: kind.keepsAmounts && type === 'item' ? figure('amount', '', 2) || null : null,
   };
+}
+
+/** The lines of a body that changes a stored document; without any, those that are stored. */
+export async function readChangedLines(
+  client: Runner,
+  kind: DocumentKind,
+  documentId: number,
+  items: unknown,
+): Promise<DocumentLine[]> {
+  const lines = items === undefined ? null : readLines(items, kind);
+  if (lines && !kind.keepsAmounts) return lines;
+  const stored = await readStoredLines(client, kind, documentId);
+  if (!lines) return stored;
+  const storedById = new Map(stored.map((line) => [line.id, line]));
+  for (const line of lines) keepAmount(line, storedById.get(line.id));
+  return lines;
+}
+
+/** Whoever sends a line back with another quantity or price often sends its former amount along. */
+function keepAmount(line: DocumentLine, stored: DocumentLine | undefined): void {
+  if (!stored || line.line_type !== 'item') return;
+  const isSame = (['quantity', 'unit_price'] as const).every((name) => Number(line[name]) === Number(stored[name]));
+  if (isSame) line.given_amount ??= stored.amount;
+  else if (Number(line.given_amount) === Number(stored.amount)) line.given_amount = null;
 }
 
 /**
@@ -72,7 +97,8 @@ export async function completeLines(
   for (const line of unclear) {
     const product = products.get(line.product_id!)!;
     line.description ??= product.name;
-    if (!product.is_taxable) line.tax_rate ??= '0';
+    // Whether a product is taxed when it is sold says nothing of what its vendor charges.
+    if (!product.is_taxable && kind.party.type === 'customer') line.tax_rate ??= '0';
   }
 }
 
@@ -82,7 +108,7 @@ export async function readStoredLines(client: Runner, kind: DocumentKind, docume
     `SELECT * FROM ${kind.itemTable} WHERE ${kind.itemOwner} = $1 ORDER BY sort_order, id`,
     [documentId],
   );
-  return rows;
+  return kind.keepsAmounts ? rows.map((line) => ({ ...line, given_amount: line.amount })) : rows;
 }
 
 /** Writes the worked-out amounts into the lines, in place. */

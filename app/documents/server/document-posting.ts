@@ -24,7 +24,8 @@ export async function postDocument(
   const { companyId, userId } = caller;
   // Accounts before stock: whoever creates one may have to wait.
   const entryLines = await posting.journalLines(client, companyId, { row, lines });
-  const moved = await moveDocumentGoods(client, { ...stockDocument(kind, caller, row), tags }, posting.goods, lines);
+  const goods = posting.goodsLines?.({ row, lines }) ?? lines;
+  const moved = await moveDocumentGoods(client, { ...stockDocument(kind, caller, row), tags }, posting.goods, goods);
   const header = {
     transaction_date: row[kind.dateColumn],
     reference_number: row[kind.number.column],

@@ -16,7 +16,15 @@ import { auditPostings } from '../../ledger/server/journal/posting-audit.ts';
 import { documentTotals, dollarCents } from '../common/totals.ts';
 import { readHeader } from './document-header.ts';
 import type { DocumentKind, DocumentLine, DocumentRow } from './document-kind.ts';
-import { completeLines, priceLines, readLines, readStoredLines, storeAccounts, storeLines } from './document-lines.ts';
+import {
+  completeLines,
+  priceLines,
+  readChangedLines,
+  readLines,
+  readStoredLines,
+  storeAccounts,
+  storeLines,
+} from './document-lines.ts';
 import { postDocument, unpostDocument } from './document-posting.ts';
 import { takeNumber } from './numbers.ts';
 
@@ -52,7 +60,7 @@ export async function createDocument(
 ): Promise<SavedDocument> {
   const fields = fieldsOf(body);
   const header = await readHeader(client, kind, caller.companyId, fields, null);
-  header[kind.number.column] = await takeNumber(client, caller.companyId, kind, typedNumber(kind, fields));
+  header[kind.number.column] = await numberFor(client, caller.companyId, kind, fields, typedNumber(kind, fields));
   const lines = readLines(fields.items ?? [], kind);
   const saved = await write(client, kind, caller, null, header, lines, fields);
   const summary = summaryOf(kind, saved.row, 'created');
@@ -75,12 +83,12 @@ export async function changeDocument(
   const { companyId } = caller;
   const typed = typedNumber(kind, fields);
   // The series comes before the document, as for new ones: otherwise the two could wait for each other.
-  const number = typed && (await takeNumber(client, companyId, kind, typed, id));
+  const number = typed && (await numberFor(client, companyId, kind, fields, typed, id));
   const stored = await holdRecord<DocumentRow>(client, kind.table, companyId, id, fields.updated_at);
   kind.refuseChange?.(stored, fields);
   const header = await readHeader(client, kind, companyId, fields, stored);
   if (number) header[kind.number.column] = number;
-  const lines = fields.items === undefined ? await readStoredLines(client, kind, id) : readLines(fields.items, kind);
+  const lines = await readChangedLines(client, kind, id, fields.items);
   return audited(client, kind, caller, stored, 'update', 'updated', () =>
     write(client, kind, caller, stored, header, lines, fields),
   );
@@ -112,12 +120,24 @@ async function repost(
   const lines = await readStoredLines(client, kind, row.id);
   const unplaced = linesWithoutAccount(kind, row, lines);
   if (unplaced.length > 0) {
-    await kind.posting!.findAccounts(client, companyId, unplaced);
+    await kind.posting!.findAccounts(client, companyId, unplaced, row);
     await storeAccounts(client, kind, unplaced);
   }
   const tags = kind.tagged ? await readTags(client, companyId, kind.tagged, row.id) : untagged;
   const posted = await postDocument(client, kind, caller, { row, lines, tags });
   return { id: row.id, number: row[kind.number.column], row, ...posted };
+}
+
+function numberFor(
+  client: Transaction,
+  companyId: number,
+  kind: DocumentKind,
+  fields: Record<string, unknown>,
+  typed: string | null,
+  ownId = 0,
+): Promise<string> {
+  if (kind.takeNumber) return kind.takeNumber(client, companyId, { fields, typed, ownId });
+  return takeNumber(client, companyId, kind, typed, ownId);
 }
 
 const longestNumber = 50;
@@ -141,8 +161,9 @@ async function write(
   const { companyId } = caller;
   await completeLines(client, companyId, kind, lines);
   const row = await writeHeader(client, kind, companyId, stored, header, lines);
+  await kind.settle?.(client, companyId, { row, lines }, stored);
   const unplaced = linesWithoutAccount(kind, row, lines);
-  if (unplaced.length > 0) await kind.posting!.findAccounts(client, companyId, unplaced);
+  if (unplaced.length > 0) await kind.posting!.findAccounts(client, companyId, unplaced, row);
   await storeLines(client, companyId, kind, row.id, lines, !stored);
   const tags = kind.tagged
     ? await saveTags(client, companyId, kind.tagged, row.id, fields, stored ? 'edit' : 'create')
