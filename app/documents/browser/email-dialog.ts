@@ -53,6 +53,7 @@ export async function sendDocument({ title, recipient, path, sent, failure }: Se
     const answer = await showProgress('Sending…', request('POST', path, body));
     if (answer?.method === 'mailto') window.location.href = answer.mailto_link;
     else showNotice(sent, 'success');
+    if (answer?.refused) showNotice(`No copy could be delivered to ${answer.refused.join(', ')}`, 'warning');
     return true;
   } catch (error) {
     const { errorType, instructions } = (error instanceof RequestError && error.body) || {};

@@ -44,12 +44,15 @@ export const emailTemplateVariables = {
 
 export type EmailTemplateType = keyof typeof emailTemplateVariables;
 
+/** What may lack a value has a line of its own, which is left out then. */
 export const DEFAULT_EMAIL_TEMPLATES: Record<EmailTemplateType, { subject: string; body: string }> = {
   invoice: {
     subject: 'Invoice {{invoice_number}} from {{company_name}}',
     body: `Dear {{customer_name}},
 
-Please find attached invoice {{invoice_number}} over {{total_amount}}. {{balance_due}} is due on {{due_date}}.
+Please find attached invoice {{invoice_number}} for {{total_amount}}.
+Balance due: {{balance_due}}
+Due date: {{due_date}}
 
 {{payment_link}}
 
@@ -61,7 +64,7 @@ Thank you for your business!
     subject: 'Invoice {{invoice_number}} is due on {{due_date}}',
     body: `Dear {{customer_name}},
 
-This is a friendly reminder that invoice {{invoice_number}} over {{total_amount}} is due on {{due_date}}.
+This is a friendly reminder that invoice {{invoice_number}} for {{total_amount}} is due on {{due_date}}.
 
 {{payment_link}}
 
@@ -73,7 +76,7 @@ If you have paid already, please disregard this message.
     subject: 'Invoice {{invoice_number}} is overdue',
     body: `Dear {{customer_name}},
 
-Invoice {{invoice_number}} over {{total_amount}} was due on {{due_date}} and is {{days_overdue}} days overdue. Please pay it soon, or tell us if something is wrong with it.
+Invoice {{invoice_number}} for {{total_amount}} was due on {{due_date}} and is {{days_overdue}} days overdue. Please pay it soon, or tell us if something is wrong with it.
 
 {{payment_link}}
 
@@ -91,7 +94,8 @@ Thank you! We received {{payment_amount}} for invoice {{invoice_number}} on {{pa
     subject: 'Estimate {{estimate_number}} from {{company_name}}',
     body: `Dear {{customer_name}},
 
-Please find attached our estimate {{estimate_number}} over {{total_amount}}. It is valid until {{expiry_date}}.
+Please find attached our estimate {{estimate_number}} for {{total_amount}}.
+It is valid until {{expiry_date}}.
 
 We look forward to hearing from you.
 

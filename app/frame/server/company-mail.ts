@@ -2,17 +2,24 @@
 import { createTransport } from 'nodemailer';
 import { query } from './database.ts';
 import { decryptOrPlain } from './encryption.ts';
+import { badRequest, type Refusal } from './refusal.ts';
 
 export interface CompanyMail {
   to: string;
+  cc?: string[];
+  bcc?: string[];
   subject: string;
   html: string;
   text?: string;
   attachments?: Array<{ filename: string; content: Buffer; contentType?: string }>;
 }
 
-/** `reason` tells people why a message did not leave. */
-export type CompanyMailResult = { sent: true } | { sent: false; reason: string };
+/**
+ * `refused` names those whose copy the mail server did not take. `reason` tells people why a message did not leave at all,
+ * `cause` tells programs: 'noMethod' where the company sends nothing through a server.
+ */
+export type CompanyMailResult =
+  { sent: true; refused?: string[] } | { sent: false; reason: string; cause: 'noMethod' | 'appPassword' | 'failed' };
 
 interface MailSettings {
   name: string;
@@ -43,10 +50,10 @@ export async function sendCompanyMail(
 ): Promise<CompanyMailResult> {
   try {
     const settings = await readMailSettings(companyId);
-    if (!settings) return { sent: false, reason: 'Company not found' };
+    if (!settings) return { sent: false, reason: 'Company not found', cause: 'failed' };
     const { smtp_host: host, smtp_user: user, smtp_password: password } = settings;
     if (settings.email_method !== 'smtp' || !host || !user || !password) {
-      return { sent: false, reason: 'No email method configured' };
+      return { sent: false, reason: 'No email method configured', cause: 'noMethod' };
     }
     const transport = createTransport({
       host,
@@ -56,18 +63,48 @@ export async function sendCompanyMail(
       greetingTimeout: timeoutMs,
       socketTimeout: timeoutMs,
     });
-    await transport.sendMail({
+    const { rejected: refused } = await transport.sendMail({
       ...mail,
       from: { name: settings.smtp_from_name || senderName || settings.name, address: settings.smtp_from_email || user },
       replyTo: settings.reply_to_email ?? undefined,
     });
+    // The server takes a message as soon as one of its readers exists, who may be the one with the copy.
+    if (refused.includes(mail.to)) throw new Error(`The mail server does not accept ${mail.to}`);
     console.log(`E-mail of company ${companyId} sent: "${mail.subject}" to ${mail.to}`);
-    return { sent: true };
+    return refused.length > 0 ? { sent: true, refused } : { sent: true };
   } catch (error) {
     const { message } = error as Error;
     console.error(`E-mail of company ${companyId} to ${mail.to} failed: ${message}`);
-    return { sent: false, reason: message };
+    return { sent: false, reason: message, cause: asksForAppPassword(error) ? 'appPassword' : 'failed' };
   }
+}
+
+/** What the user is told when a message did not leave; the page explains how to get an app password. */
+export function mailRefusal(
+  sentence: string,
+  { reason, cause }: Extract<CompanyMailResult, { sent: false }>,
+  flags: Record<string, unknown> = {},
+): Refusal {
+  if (cause !== 'appPassword') return badRequest(`${sentence}: ${reason}`, flags);
+  const errorType = 'GMAIL_APP_PASSWORD_REQUIRED';
+  return badRequest(`${sentence}: your mail account needs an app password.`, {
+    ...flags,
+    errorType,
+    instructions: appPasswordSteps,
+  });
+}
+
+const appPasswordSteps = [
+  'Sign in to your mail account in the browser and open its security settings.',
+  'Switch on two-step verification, if it is off.',
+  'Create an app password for e-mail and copy it.',
+  'Enter it as the password in the e-mail settings of your company, then send again.',
+];
+
+/** Large providers turn away the account's own password, some of them without saying what they want instead. */
+function asksForAppPassword(error: unknown): boolean {
+  const { code, response } = error as { code?: string; response?: string };
+  return code === 'EAUTH' && /application-specific password|app(?:lication)? password|gsmtp/i.test(response ?? '');
 }
 
 /** A secure connection never falls back to plain text, whichever way the port begins. */

@@ -83,7 +83,7 @@ test('a company sends through its own server, and says why it could not', async 
   const books = await (await server.register()).createCompany('Erika & Sons');
   const mail = { to: 'customer@example.org', subject: 'Invoice 7', html: '<p>Thank you</p>' };
   const send = () => sendCompanyMail(books.companyId, mail);
-  assert.deepEqual(await send(), { sent: false, reason: 'No email method configured' });
+  assert.deepEqual(await send(), { sent: false, reason: 'No email method configured', cause: 'noMethod' });
 
   const settings = {
     email_method: 'smtp',

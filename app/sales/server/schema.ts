@@ -250,4 +250,23 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS estimate_acceptance_events_by_company ON estimate_acceptance_events (company_id);
       CREATE INDEX IF NOT EXISTS estimate_acceptance_events_by_estimate ON estimate_acceptance_events (estimate_id);`,
   },
+  {
+    name: 'files attached to invoices',
+    run: `
+      CREATE TABLE IF NOT EXISTS invoice_attachments (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        invoice_id INTEGER NOT NULL REFERENCES invoices ON DELETE CASCADE,
+        file_name TEXT NOT NULL,
+        file_size INTEGER NOT NULL,
+        file_type TEXT,
+        file_data BYTEA NOT NULL,
+        uploaded_by INTEGER REFERENCES users ON DELETE SET NULL,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now()
+      );
+      CREATE INDEX IF NOT EXISTS invoice_attachments_by_company ON invoice_attachments (company_id);
+      CREATE INDEX IF NOT EXISTS invoice_attachments_by_invoice ON invoice_attachments (invoice_id);
+      CREATE INDEX IF NOT EXISTS invoice_attachments_by_user ON invoice_attachments (uploaded_by)
+        WHERE uploaded_by IS NOT NULL;`,
+  },
 ];

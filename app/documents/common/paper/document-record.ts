@@ -28,6 +28,7 @@ export interface ScheduleItem {
 }
 
 export interface DocumentRecord {
+  customer_id?: number | null;
   status?: string | null;
   currency?: string | null;
   subtotal: Decimal;

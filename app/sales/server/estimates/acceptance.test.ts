@@ -2,9 +2,11 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { json, text } from 'node:stream/consumers';
+import { json } from 'node:stream/consumers';
 import test from 'node:test';
-import { SMTPServer } from 'smtp-server';
+import { setTimeout as delay } from 'node:timers/promises';
+import { catchMail } from '../../../../tools/testing/mail.ts';
+import { readPdf } from '../../../../tools/testing/pdf.ts';
 import { releaseAfterTests } from '../../../../tools/testing/release.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { query } from '../../../frame/server/database.ts';
@@ -161,7 +163,7 @@ test('an estimate goes out through the relay, and the signature comes back from 
 
   const mails = await catchMail(books);
   for (const { id } of estimates) assert.equal((await send(id)).body.recipient, 'office@hotel.example');
-  assert.match(mails[0]!, /Subject: Estimate EST-0001 from Erika & Sons/);
+  assert.equal(mails[0]!.subject, 'Estimate EST-0001 from Erika & Sons');
   const [signed, declined, lost] = [...links.keys()].slice(1) as [string, string, string];
   assert.equal(links.get(signed)!.published.estimate.total_amount, '210.00');
   assert.equal((await books.get(`/api/estimates/${estimates[0]!.id}`)).body.status, 'sent');
@@ -184,28 +186,10 @@ test('an estimate goes out through the relay, and the signature comes back from 
   assert.deepEqual(await check(estimates[0]!.id), { checked: 0, updated: [] });
   assert.equal((await books.get(`/api/estimates/${estimates[0]!.id}`)).body.signature_data, png);
   assert.equal((await send(estimates[0]!.id)).body.error, 'This estimate was already accepted.');
-});
 
-async function catchMail(books: Awaited<ReturnType<typeof shop>>['books']): Promise<string[]> {
-  const mails: string[] = [];
-  const catcher = new SMTPServer({
-    disabledCommands: ['STARTTLS'],
-    onAuth: ({ username }, _session, done) => done(null, { user: username }),
-    onData: async (stream, _session, done) => {
-      mails.push(await text(stream));
-      done();
-    },
-  });
-  const listening = catcher.listen(0, '127.0.0.1');
-  await once(listening, 'listening');
-  releaseAfterTests(() => new Promise<void>((resolve) => catcher.close(resolve)));
-  await books.put(`/api/companies/${books.companyId}/email-settings`, {
-    email_method: 'smtp',
-    smtp_host: '127.0.0.1',
-    smtp_port: (listening.address() as AddressInfo).port,
-    smtp_secure: false,
-    smtp_user: 'erika@example.org',
-    smtp_password: 'password',
-  });
-  return mails;
-}
+  while (mails.length < 4) await delay(5);
+  const copy = mails[3]!;
+  assert.deepEqual([copy.subject, copy.to], ['Signed estimate EST-0001 from Erika & Sons', ['office@hotel.example']]);
+  const [page] = await readPdf(copy.part('application/pdf'));
+  assert.match(page!, /Ada/);
+});

@@ -13,6 +13,7 @@ import {
   type SignatureType,
   signatureTypes,
 } from '../../common/acceptance.ts';
+import { mailSignedCopy } from '../document-mails.ts';
 import { readSchedule } from '../payment-schedule.ts';
 import { readEstimateLines } from './estimate-reads.ts';
 
@@ -178,6 +179,8 @@ export async function recordAcceptance(
   });
   const details = { signature_type: signature.type, hash };
   await addEvent(client, estimate, 'accepted', signature, { ip, userAgent, at }, details);
+  // Not waited for: the signer's page need not know how slow a mail server is.
+  client.afterCommit(() => void mailSignedCopy(estimate.company_id, estimate.id, signature.email));
   return hash;
 }
 

@@ -1,9 +1,10 @@
 // Asking customers for their signature, and fetching it from the relay.
 import { randomBytes } from 'node:crypto';
+import { mailtoLink } from '../../../documents/server/mail/document-mail.ts';
 import { fieldsOf, validateEmail } from '../../../frame/common/field-rules.ts';
 import { markup } from '../../../frame/common/markup.ts';
 import { supportServiceUrl } from '../../../frame/server/branding.ts';
-import { sendCompanyMail } from '../../../frame/server/company-mail.ts';
+import { mailRefusal, sendCompanyMail } from '../../../frame/server/company-mail.ts';
 import { query, transaction } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -62,8 +63,8 @@ export async function sendForAcceptance(
   const mail = writeRequest(estimate, link);
   const result = await sendCompanyMail(companyId, { to: recipient, ...mail }, estimate.company_name);
   if (!result.sent) {
-    const mailto = `mailto:${encodeURIComponent(recipient)}?subject=${encodeURIComponent(mail.subject)}&body=${encodeURIComponent(mail.text)}`;
-    throw badRequest(`The link is ready, but it was not sent: ${result.reason}`, { link, mailto });
+    const mailto = mailtoLink({ to: recipient, subject: mail.subject, body: mail.text });
+    throw mailRefusal('The link is ready, but it was not sent', result, { link, mailto });
   }
   await query(
     `UPDATE estimates SET status = 'sent', updated_at = now()
