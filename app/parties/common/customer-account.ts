@@ -37,8 +37,8 @@ export const historySorts = {
 export type HistorySort = keyof typeof historySorts;
 
 export interface HistoryEntry {
-  type: 'invoice' | 'payment' | 'other';
-  /** Of the invoice, the payment or the journal entry. */
+  type: 'invoice' | 'payment' | 'credit' | 'refund' | 'other';
+  /** Of the invoice, payment, credit, refund or journal entry. */
   record_id: number;
   date: string;
   reference: string;
@@ -48,7 +48,7 @@ export interface HistoryEntry {
   transactionType: string | null;
   /** Above zero when the customer owes more by it. */
   amount: string;
-  /** What is still open of the entry itself. */
+  /** What is still open of the entry itself; below zero what the customer has not used yet. */
   balance: string;
   /** An entry on none of the receivable accounts is listed, and leaves what the customer owes as it was. */
   affectsBalance: boolean;

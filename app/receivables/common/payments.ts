@@ -81,3 +81,15 @@ export interface InvoicePayment {
   gateway_payment_id: string | null;
   gateway_provider: 'stripe' | 'paypal' | null;
 }
+
+export interface CustomerBankAccount {
+  id: number;
+  bank_name: string | null;
+  account_holder_name: string | null;
+  last_4: string;
+  routing_number_last_4: string | null;
+  account_type: string | null;
+  is_verified: boolean;
+  is_default: boolean;
+  created_at: string;
+}

@@ -17,6 +17,16 @@ const invoiceEntries = `
     status, NULL AS transaction_type, ${invoiceDollarsSql} AS amount, ${invoiceBalanceSql} AS balance, true AS affects_balance
   FROM invoices WHERE company_id = $1 AND customer_id = $2 AND ${isCounted}`;
 
+const paymentEntries = `
+  SELECT 'payment', id, payment_date, created_at, payment_number, COALESCE(memo, concat_ws(' ', payment_method, reference_number)),
+    COALESCE(gateway_status, status), NULL, -base_currency_amount, -unapplied_amount, true
+  FROM customer_payments WHERE company_id = $1 AND customer_id = $2 AND voided_at IS NULL`;
+
+const creditEntries = `
+  SELECT 'credit', id, credit_date, created_at, credit_number, COALESCE(reason, notes), COALESCE(status, 'open'), NULL,
+    -credit_amount, -remaining_balance, true
+  FROM customer_credits WHERE company_id = $1 AND customer_id = $2 AND status IS DISTINCT FROM 'voided'`;
+
 /** Journal entries that name the customer, unless another kind of entry above lists the record that posted them. */
 const otherEntries = `
   SELECT 'other', entry.id, transaction_date, created_at,
@@ -28,7 +38,8 @@ const otherEntries = `
     WHERE transaction_id = entry.id AND account_type = 'Accounts Receivable'
       AND (line.entity_id IS NULL OR (line.entity_id = $2 AND line.entity_type = 'customer'))
   ) receivable
-  WHERE company_id = $1 AND NOT is_voided AND owner_type IS DISTINCT FROM 'invoice'
+  WHERE company_id = $1 AND NOT is_voided
+    AND COALESCE(owner_type, '') NOT IN ('invoice', 'payment', 'credit')
     AND entry.id IN (
       SELECT transaction_id FROM transaction_entries WHERE entity_id = $2 AND entity_type = 'customer'
       UNION ALL
@@ -36,8 +47,8 @@ const otherEntries = `
     )
     AND NOT EXISTS (SELECT FROM invoices WHERE transaction_id = entry.id)`;
 
-/** Payments, credits and refunds take their places here, and in the owners that `otherEntries` leaves out. */
-const entryKinds = [invoiceEntries, otherEntries];
+/** A further kind takes its place here, and in the owners that `otherEntries` leaves out. */
+const entryKinds = [invoiceEntries, paymentEntries, creditEntries, otherEntries];
 
 const orders: Record<HistorySort, string> = {
   date_desc: 'position DESC',
@@ -48,10 +59,10 @@ const orders: Record<HistorySort, string> = {
   balance_asc: 'abs(balance), position DESC',
 };
 
-const typesByTab: Record<string, HistoryEntry['type']> = {
-  invoices: 'invoice',
-  payments: 'payment',
-  transactions: 'other',
+const typesByTab: Record<string, HistoryEntry['type'][]> = {
+  invoices: ['invoice'],
+  payments: ['payment', 'credit', 'refund'],
+  transactions: ['other'],
 };
 
 /** A page of the customer's entries. The running balance runs over all of them from the oldest, whatever is left out. */
@@ -73,7 +84,7 @@ export function readCustomerHistory(
          FROM (${entryKinds.join(' UNION ALL ')}) entry
          WINDOW history AS (ORDER BY date, created_at, type, record_id ROWS UNBOUNDED PRECEDING)
        ) entry
-       WHERE ($3::text IS NULL OR type = $3) AND ($4::date IS NULL OR date >= $4) AND ($5::date IS NULL OR date <= $5)
+       WHERE ($3::text[] IS NULL OR type = ANY ($3)) AND ($4::date IS NULL OR date >= $4) AND ($5::date IS NULL OR date <= $5)
          AND (affects_balance OR NOT $6)
        ORDER BY ${order} LIMIT $7 OFFSET $8`,
       [

@@ -1,12 +1,16 @@
 import { readPaging } from '../../frame/server/paging.ts';
 import { type CompanyCall, pathId, type Route } from '../../frame/server/routes.ts';
+import { creditRoutes } from './credits/credit-routes.ts';
 import { readCustomerBalance, readCustomerHistory } from './customer-history.ts';
+import { depositRoutes } from './deposits/deposit-routes.ts';
 import { paymentRoutes } from './payments/payment-routes.ts';
 
 const customerId = (call: CompanyCall) => pathId(call, 'Customer not found');
 
 export const routes: Route[] = [
   ...paymentRoutes,
+  ...depositRoutes,
+  ...creditRoutes,
   {
     method: 'GET',
     path: '/api/customers/:id/history',

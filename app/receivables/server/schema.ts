@@ -140,6 +140,25 @@ export const schema: SchemaSection[] = [
         WHERE NOT EXISTS (SELECT FROM customer_payment_applications WHERE invoice_id = older.invoice_id);`,
   },
   {
+    name: 'bank accounts of customers',
+    run: `
+      CREATE TABLE IF NOT EXISTS customer_bank_accounts (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        customer_id INTEGER NOT NULL REFERENCES customers ON DELETE CASCADE,
+        bank_name TEXT,
+        account_holder_name TEXT,
+        last_4 VARCHAR(4) NOT NULL, -- never more of the number
+        routing_number_last_4 VARCHAR(4),
+        account_type TEXT,
+        is_verified BOOLEAN NOT NULL DEFAULT FALSE,
+        is_default BOOLEAN NOT NULL DEFAULT FALSE,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now()
+      );
+      CREATE INDEX IF NOT EXISTS customer_bank_accounts_by_company ON customer_bank_accounts (company_id);
+      CREATE INDEX IF NOT EXISTS customer_bank_accounts_by_customer ON customer_bank_accounts (customer_id);`,
+  },
+  {
     name: 'customer credits',
     run: `
       CREATE TABLE IF NOT EXISTS customer_credits (

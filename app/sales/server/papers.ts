@@ -30,7 +30,7 @@ export function loadInvoiceForPdf(companyId: number, invoiceId: number): Promise
     );
     if (!rows[0]) return null;
     const { rows: payments } = await client.query<{ payment_date: string; amount: string }>(
-      'SELECT payment_date, amount FROM invoice_payments WHERE invoice_id = $1 ORDER BY payment_date, id',
+      'SELECT payment_date, amount FROM invoice_payment_rows WHERE invoice_id = $1 ORDER BY payment_date, id',
       [invoiceId],
     );
     const items = await readInvoiceLines(client, invoiceId);

@@ -41,7 +41,7 @@ export function parseReportTrackingFilters(request: Request, txnAlias = 't', sta
     conditions.add(`(
       EXISTS (SELECT FROM invoices i WHERE i.transaction_id = ${txnAlias}.id AND i.sales_rep_id = ANY(${reps}::int[]))
       OR EXISTS (
-        SELECT FROM invoice_payments ip JOIN invoices i ON i.id = ip.invoice_id
+        SELECT FROM invoice_payment_rows ip JOIN invoices i ON i.id = ip.invoice_id
         WHERE ip.transaction_id = ${txnAlias}.id AND i.sales_rep_id = ANY(${reps}::int[])))`);
   }
   return { ...conditions.result(), trackingFilters, salesRepIds };

@@ -10,7 +10,7 @@ import { ownerRefusal } from '../journal/stored-entries.ts';
  * statements that read `transactions entry`.
  */
 export const partyNameSql = `COALESCE(
-  (SELECT customer.customer_name FROM invoice_payments payment
+  (SELECT customer.customer_name FROM invoice_payment_rows payment
    JOIN invoices invoice ON invoice.id = payment.invoice_id JOIN customers customer ON customer.id = invoice.customer_id
    WHERE payment.transaction_id = entry.id LIMIT 1),
   (SELECT vendor.vendor_name FROM bill_payments payment

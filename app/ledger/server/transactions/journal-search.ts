@@ -185,7 +185,7 @@ const waysToMatch = (company: string, pattern: string) => [
   `entry.id IN (
     SELECT payment.transaction_id FROM customers customer
     JOIN invoices invoice ON invoice.customer_id = customer.id
-    JOIN invoice_payments payment ON payment.invoice_id = invoice.id
+    JOIN invoice_payment_rows payment ON payment.invoice_id = invoice.id
     WHERE customer.company_id = ${company} AND customer_name ILIKE ${pattern} AND payment.transaction_id IS NOT NULL
     UNION ALL
     SELECT payment.transaction_id FROM vendors vendor

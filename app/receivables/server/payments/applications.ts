@@ -171,11 +171,11 @@ export async function storeApplications(
   await moveAmountsPaid(client, companyId, applications, paymentDate);
 }
 
-/** What the payment or credit pays at present. */
+/** What the payment or credit pays at present, each invoice once. */
 export async function readLiveApplications(client: Transaction, payer: Payer): Promise<PricedApplication[]> {
   const { rows } = await client.query<{ invoice_id: number; amount_applied: string; base_currency_amount: string }>(
-    `SELECT invoice_id, amount_applied, base_currency_amount FROM ${tableOf(payer)}
-     WHERE ${payer.column} = $1 AND NOT is_reversed ORDER BY id`,
+    `SELECT invoice_id, sum(amount_applied) AS amount_applied, sum(base_currency_amount) AS base_currency_amount
+     FROM ${tableOf(payer)} WHERE ${payer.column} = $1 AND NOT is_reversed GROUP BY invoice_id`,
     [payer.id],
   );
   return rows.map((row) => ({

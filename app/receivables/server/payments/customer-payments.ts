@@ -35,7 +35,7 @@ import {
 import { type PaymentRow, paymentOwner, postPayment, repostPayment } from './payment-entry.ts';
 
 const numbering = {
-  type: 'customer payment',
+  type: 'payment',
   table: 'customer_payments',
   number: { column: 'payment_number', prefix: 'PMT-' },
 };
@@ -171,7 +171,7 @@ export async function insertPayment(
   );
   const entry = await postPayment(client, userId, payment, applications, invoices);
   const summary = `Payment ${number} of ${formatMoney(dollars)} received`;
-  auditAfterCommit(client, companyId, actor, 'customer_payment', payment.id, 'create', summary);
+  auditAfterCommit(client, companyId, actor, 'payment', payment.id, 'create', summary);
   return { id: payment.id, payment_number: number, transaction_id: entry.id, reopenedYears: entry.reopenedYears };
 }
 
@@ -292,7 +292,7 @@ export async function voidCustomerPayment(
 }
 
 const changeOf = (id: number, action: string, summary: string) => ({
-  type: 'customer payment',
+  type: 'payment',
   ids: [id],
   action,
   summary,

@@ -38,7 +38,7 @@ export interface PaymentRow {
   updated_at: Date;
 }
 
-export const paymentOwner = (id: number): EntryOwner => ({ type: 'customer payment', id });
+export const paymentOwner = (id: number): EntryOwner => ({ type: 'payment', id });
 
 export async function postPayment(
   client: Transaction,

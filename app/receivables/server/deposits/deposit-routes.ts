@@ -1,0 +1,77 @@
+import { callerOf } from '../../../documents/server/document-writer.ts';
+import { database } from '../../../frame/server/database.ts';
+import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
+import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
+import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
+import { changeDeposit, createDeposit, deleteDeposit } from './bank-deposits.ts';
+import { deleteBankAccount, listBankAccounts } from './customer-bank-accounts.ts';
+import { listDeposits, listWaitingPayments, readDeposit, readDepositOfEntry } from './deposit-reads.ts';
+
+const depositId = (call: CompanyCall) => pathId(call, 'Deposit not found');
+
+export const depositRoutes: Route[] = [
+  {
+    method: 'GET',
+    path: '/api/payments/undeposited',
+    handle: ({ companyId }) => listWaitingPayments(companyId),
+  },
+  { method: 'GET', path: '/api/bank-deposits', handle: ({ companyId }) => listDeposits(companyId) },
+  {
+    method: 'GET',
+    path: '/api/bank-deposits/:id',
+    handle: (call) => readDeposit(database, call.companyId, depositId(call)),
+  },
+  {
+    method: 'GET',
+    path: '/api/bank-deposits/by-transaction/:id',
+    handle: (call) => readDepositOfEntry(call.companyId, pathId(call, 'Transaction not found')),
+  },
+  {
+    method: 'POST',
+    path: '/api/bank-deposits',
+    handle: async (call) => {
+      const saved = await journalTransaction((client) =>
+        answerOnce(client, keyedRequest(call.companyId, call.body), async () => {
+          const deposit = await createDeposit(client, callerOf(call), call.body);
+          return { id: deposit.id, deposit, total_amount: deposit.total_amount };
+        }),
+      );
+      return created(saved);
+    },
+  },
+  {
+    method: 'PUT',
+    path: '/api/bank-deposits/:id',
+    handle: (call) => {
+      const id = depositId(call);
+      return journalTransaction((client) =>
+        answerOnce(client, keyedRequest(call.companyId, { ...call.body, id }), () =>
+          changeDeposit(client, callerOf(call), id, call.body),
+        ),
+      );
+    },
+  },
+  {
+    method: 'DELETE',
+    path: '/api/bank-deposits/:id',
+    handle: async (call) => {
+      const deposit = await journalTransaction((client) => deleteDeposit(client, callerOf(call), depositId(call)));
+      return { message: `Bank deposit ${deposit.deposit_number} deleted` };
+    },
+  },
+  {
+    method: 'GET',
+    path: '/api/customers/:id/bank-accounts',
+    failure: 'Failed to load bank accounts',
+    handle: (call) => listBankAccounts(call.companyId, pathId(call, 'Customer not found')),
+  },
+  {
+    method: 'DELETE',
+    path: '/api/customers/:id/bank-accounts/:accountId',
+    failure: 'Failed to delete bank account',
+    handle: async (call) => {
+      await deleteBankAccount(call.companyId, pathId(call, 'Bank account not found'), readId(call.params.accountId));
+      return { success: true, message: 'Bank account deleted successfully' };
+    },
+  },
+];
