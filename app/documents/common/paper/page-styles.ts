@@ -65,7 +65,7 @@ tbody tr:nth-child(even) { background: none !important; }
 .notes strong { display: block; margin-bottom: 2pt; font-size: 10pt; }
 .notes p, .small, footer, .ways p { white-space: pre-line; overflow-wrap: anywhere; }
 .muted p, .small, footer { color: ${style.mutedColor}; }
-.totals { flex: none; width: 230pt; break-inside: avoid; }
+.totals { flex: none; min-width: 230pt; break-inside: avoid; }
 .totals > div { display: grid; grid-template-columns: 1fr minmax(88pt, auto); column-gap: 12pt; line-height: 16pt; text-align: right; }
 .totals span:first-child { color: ${style.mutedColor}; }
 .totals .strong, .totals .strong span:first-child { font-weight: bold; color: ${style.textColor}; }

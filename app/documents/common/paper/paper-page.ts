@@ -2,10 +2,11 @@
 import { type Markup, markup, Markup as Raw } from '../../../frame/common/markup.ts';
 import { formatCents } from '../currency-symbols.ts';
 import { logoAddress } from './branding.ts';
-import { type DocumentPaper, type EndSection, estimatePaper, invoicePaper, type Note } from './document-paper.ts';
+import { type DocumentPaper, estimatePaper, invoicePaper } from './document-paper.ts';
 import type { EstimateRecord, InvoiceRecord, RecordLine } from './document-record.ts';
 import { asHtml, envelopeAddressHtml, envelopeFoldMarksHtml, envelopePrintCss } from './envelope-page.ts';
 import { pageStyles } from './page-styles.ts';
+import type { EndSection, Note } from './paper-cells.ts';
 import { type PaperRow, rowsOf } from './paper-rows.ts';
 
 export function generatePrintableInvoice(invoice: InvoiceRecord): string {
@@ -78,18 +79,15 @@ ${facts.map(({ label, value, strong }) => markup`<div class="fact ${strong ? 'st
 function envelopeHead(paper: DocumentPaper): Markup {
   const layout = paper.envelope!;
   const address = envelopeAddressHtml(layout, asHtml(paper.customer), paper.customerLines.map(asHtml));
-  const dated = paper.facts.slice(0, mostFactsOfBand);
-  const others = paper.facts.slice(mostFactsOfBand);
+  const others = paper.facts.filter(({ isExtra }) => isExtra);
+  const details = [...paper.facts.filter(({ isExtra }) => !isExtra), paper.result];
   return markup`<div class="env-top" style="height: ${layout.clear}in">${new Raw(envelopeFoldMarksHtml(layout))}
 <div class="env-from"><div class="env-co">${paper.firm}</div>${paper.firmLines.map((line) => markup`<div>${line}</div>`)}</div>
 <div class="env-right">${logoMarkup(paper)}${titleMarkup(paper)}
-${[...dated, paper.result].map(({ label, value }) => markup`<div class="env-detail">${label}: <b>${value}</b></div>`)}</div>
+${details.map(({ label, value }) => markup`<div class="env-detail">${label}: <b>${value}</b></div>`)}</div>
 ${new Raw(address)}</div>
 ${others.length > 0 && markup`<div class="env-extra">${others.map(({ label, value }) => markup`<div>${label}: <b>${value}</b></div>`)}</div>`}`;
 }
-
-/** As many fit beside the address, above the clear line. */
-const mostFactsOfBand = 6;
 
 function logoMarkup({ style, logoPosition }: DocumentPaper): Markup | null {
   const address = logoAddress({ show_logo: style.showLogo, logo_data: style.logoData, logo_mime_type: style.logoMime });

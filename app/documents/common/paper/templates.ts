@@ -99,16 +99,17 @@ export function fieldsOfTemplate(template: TemplateChoice, fields: readonly Temp
 
 /**
  * What stands in a region, in its order: keys of standard cells, and 'cf_' with the key of a custom field. A layout of the
- * template's own is all that counts then; without one, custom fields of the header follow the facts.
+ * template's own is all that counts then.
  */
 export function cellsOfRegion(template: TemplateChoice, region: Region, fields: readonly TemplateField[]): string[] {
   const layout = template?.style_config.layout_config;
   if (layout?.enabled) return layout.regions?.[region] ?? [];
   const cells = Object.entries(standardCells).filter(([, cell]) => cell.region === region);
   const shown = cells.map(([key]) => key).filter((key) => showsField(template, `show_${key}`));
-  if (region !== 'facts') return shown;
-  const custom = fieldsOfTemplate(template, fields).filter((field) => field.field_scope !== 'line');
-  return [...shown, ...custom.map((field) => `cf_${field.field_key}`)];
+  const customOf = (scope: string) =>
+    fieldsOfTemplate(template, fields).flatMap((field) => (field.field_scope === scope ? `cf_${field.field_key}` : []));
+  if (region === 'facts') return [...shown, ...customOf('header')];
+  return region === 'notes' ? [...customOf('line'), ...shown] : shown;
 }
 
 /** The look of a document: the company's, with what its template puts in place of it. */

@@ -1,7 +1,8 @@
 // What follows the totals of a document: its payment schedule, other ways to pay, terms, and where a customer signs.
 import { heightOfLines, type PdfPaper } from '../../../frame/server/pdf.ts';
 import type { PdfStyle } from '../../common/paper/branding.ts';
-import type { Acceptance, DocumentPaper, EndSection, ScheduleRow } from '../../common/paper/document-paper.ts';
+import type { Acceptance, DocumentPaper } from '../../common/paper/document-paper.ts';
+import type { EndSection, ScheduleRow } from '../../common/paper/paper-cells.ts';
 import type { WayToPay } from '../../common/paper/payment-block.ts';
 import { drawBand, drawSectionBar, groundLeft, pageTop, roomFor, rowsBottom, textLeft, textRight } from './sheet.ts';
 

@@ -1,8 +1,9 @@
 // The head of a document's first page: whose it is and for whom on the left, what it is and what is due on the right.
 import { heightOfLines, type PdfPaper } from '../../../frame/server/pdf.ts';
 import { leadingColor, type PdfStyle } from '../../common/paper/branding.ts';
-import type { DocumentPaper, Labelled } from '../../common/paper/document-paper.ts';
+import type { DocumentPaper } from '../../common/paper/document-paper.ts';
 import { windowLines } from '../../common/paper/envelope.ts';
+import type { Labelled } from '../../common/paper/paper-cells.ts';
 import { textLeft, textRight } from './sheet.ts';
 
 const rightWidth = 150;

@@ -1,7 +1,8 @@
 // Below the lines of a document: what they come to on the right, and on the left what the company says to it.
 import { heightOfLines, type PdfPaper } from '../../../frame/server/pdf.ts';
 import { leadingColor } from '../../common/paper/branding.ts';
-import type { DocumentPaper, Note } from '../../common/paper/document-paper.ts';
+import type { DocumentPaper } from '../../common/paper/document-paper.ts';
+import type { Note } from '../../common/paper/paper-cells.ts';
 import { groundLeft, roomFor, textLeft, textRight } from './sheet.ts';
 
 const rowPitch = 16;

@@ -1,0 +1,44 @@
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { invoicePaper } from './document-paper.ts';
+import type { InvoiceRecord } from './document-record.ts';
+
+const invoice: InvoiceRecord = {
+  invoice_number: 'INV-1',
+  invoice_date: '2027-06-14',
+  company_name: 'Lovelace Bakery',
+  customer_name: 'Harbour Hotel',
+  billing_city: 'Portland',
+  subtotal: 100,
+  tax_rate: 5,
+  tax_code_id: 1,
+  tax_amount: 5,
+  total_amount: 105,
+  items: [{ description: 'Rolls', quantity: 1, unit_price: 100, amount: 100 }],
+};
+
+test('the country stands in the address of whoever lives abroad, and decides about the paper', () => {
+  const cases: [ours: string | null, theirs: string | null, city: string, size: string][] = [
+    [null, 'USA', 'Portland', 'letter'],
+    [null, 'Canada', 'Portland, Canada', 'letter'],
+    ['United States', 'us', 'Portland', 'letter'],
+    ['Germany', 'USA', 'Portland, USA', 'a4'],
+    ['Germany', null, 'Portland', 'a4'],
+  ];
+  for (const [company_country, billing_country, city, size] of cases) {
+    const paper = invoicePaper({ ...invoice, company_country, billing_country });
+    assert.deepEqual([paper.customerLines, paper.size], [[city], size]);
+  }
+});
+
+test('taxes are named with the rate that was charged, never with one that their code got later', () => {
+  const labels = (rates: number[], further = {}) => {
+    const components = rates.map((rate, index) => ({ name: `Tax ${index + 1}`, rate }));
+    const paper = invoicePaper({ ...invoice, tax_codes: [{ id: 1, components }] as never, ...further });
+    return paper.totals.slice(1, -1).map(({ label, value }) => `${label}: ${value}`);
+  };
+  assert.deepEqual(labels([4, 1]), ['Tax 1 4.00%: $4.00', 'Tax 2 1.00%: $1.00']);
+  assert.deepEqual(labels([6]), ['Tax 1: $5.00']);
+  assert.deepEqual(labels([], { tax_code_id: null }), ['Sales tax 5.00%: $5.00']);
+  assert.deepEqual(labels([5], { tax_amount: 7 }), ['Tax 1: $7.00']);
+});
