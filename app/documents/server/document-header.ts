@@ -28,7 +28,8 @@ export async function readHeader(
   const party = fields[kind.party.column];
   if (party !== undefined || !stored) {
     header[kind.party.column] = readId(party);
-    if (header[kind.party.column] === null) throw badRequest(`Please choose a ${kind.party.type}`);
+    if (header[kind.party.column] === null && !kind.party.isOptional)
+      throw badRequest(`Please choose a ${kind.party.type}`);
   }
   const references = { ...kind.references, [kind.party.column]: kind.party.table };
   await requireOwn(client, companyId, [header], references);

@@ -16,7 +16,13 @@ export interface DocumentKind {
   itemOwner: string;
   number: { column: string; prefix: string };
   dateColumn: string;
-  party: { column: string; table: 'customers' | 'vendors'; type: 'customer' | 'vendor' };
+  party: {
+    column: string;
+    table: 'customers' | 'vendors';
+    type: 'customer' | 'vendor';
+    /** Whoever pays at once may stay unnamed. */
+    isOptional?: boolean;
+  };
   /** The header's columns that a body may fill, besides those that every document has. */
   columns: BodyColumns;
   /** The same for a line. */

@@ -4,6 +4,7 @@ import { creditRoutes } from './credits/credit-routes.ts';
 import { readCustomerBalance, readCustomerHistory } from './customer-history.ts';
 import { depositRoutes } from './deposits/deposit-routes.ts';
 import { paymentRoutes } from './payments/payment-routes.ts';
+import { receiptRoutes } from './receipts/receipt-routes.ts';
 
 const customerId = (call: CompanyCall) => pathId(call, 'Customer not found');
 
@@ -11,6 +12,7 @@ export const routes: Route[] = [
   ...paymentRoutes,
   ...depositRoutes,
   ...creditRoutes,
+  ...receiptRoutes,
   {
     method: 'GET',
     path: '/api/customers/:id/history',

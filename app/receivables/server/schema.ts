@@ -159,6 +159,70 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS customer_bank_accounts_by_customer ON customer_bank_accounts (customer_id);`,
   },
   {
+    name: 'sales receipts',
+    run: `
+      CREATE TABLE IF NOT EXISTS sales_receipts (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        receipt_number TEXT NOT NULL,
+        receipt_date DATE NOT NULL,
+        customer_id INTEGER REFERENCES customers,
+        customer_name TEXT, -- as it was typed; without any name somebody walked in
+        payment_method TEXT NOT NULL DEFAULT 'Cash',
+        deposit_account_id INTEGER NOT NULL REFERENCES accounts,
+        status TEXT NOT NULL DEFAULT 'paid',
+        tax_rate NUMERIC, -- percent, for lines without a rate of their own
+        tax_code_id INTEGER REFERENCES tax_codes ON DELETE SET NULL,
+        subtotal DECIMAL(15,2) NOT NULL DEFAULT 0,
+        typed_tax_amount DECIMAL(15,2), -- stands in place of what the rates come to
+        tax_amount DECIMAL(15,2) NOT NULL DEFAULT 0,
+        discount_amount DECIMAL(15,2) NOT NULL DEFAULT 0,
+        total_amount DECIMAL(15,2) NOT NULL DEFAULT 0,
+        currency VARCHAR(3), -- empty means US dollars
+        exchange_rate NUMERIC, -- units of the receipt's currency for one US dollar
+        base_currency_total DECIMAL(15,2), -- in US dollars
+        notes TEXT,
+        gateway_provider TEXT, -- set when a gateway took the money
+        gateway_transaction_id TEXT,
+        gateway_fee DECIMAL(15,2) NOT NULL DEFAULT 0, -- in US dollars
+        fee_account_id INTEGER REFERENCES accounts,
+        transaction_id INTEGER REFERENCES transactions,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        updated_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        UNIQUE (company_id, receipt_number)
+      );
+      CREATE UNIQUE INDEX IF NOT EXISTS sales_receipts_by_gateway_id
+        ON sales_receipts (company_id, gateway_transaction_id) WHERE gateway_transaction_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS sales_receipts_by_date ON sales_receipts (company_id, receipt_date);
+      CREATE INDEX IF NOT EXISTS sales_receipts_by_customer ON sales_receipts (customer_id) WHERE customer_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS sales_receipts_by_account ON sales_receipts (deposit_account_id);
+      CREATE INDEX IF NOT EXISTS sales_receipts_by_tax_code ON sales_receipts (tax_code_id) WHERE tax_code_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS sales_receipts_by_fee_account ON sales_receipts (fee_account_id)
+        WHERE fee_account_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS sales_receipts_by_entry ON sales_receipts (transaction_id) WHERE transaction_id IS NOT NULL;
+
+      CREATE TABLE IF NOT EXISTS sales_receipt_items (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        receipt_id INTEGER NOT NULL REFERENCES sales_receipts ON DELETE CASCADE,
+        line_type TEXT NOT NULL DEFAULT 'item',
+        description TEXT,
+        quantity NUMERIC NOT NULL DEFAULT 1,
+        unit_price NUMERIC NOT NULL DEFAULT 0,
+        tax_rate NUMERIC, -- percent; empty means the receipt's
+        amount DECIMAL(15,2) NOT NULL DEFAULT 0,
+        product_id INTEGER REFERENCES products,
+        account_id INTEGER REFERENCES accounts, -- the income account that the line credits
+        sort_order INTEGER NOT NULL DEFAULT 0
+      );
+      CREATE INDEX IF NOT EXISTS sales_receipt_items_by_receipt ON sales_receipt_items (receipt_id);
+      CREATE INDEX IF NOT EXISTS sales_receipt_items_by_company ON sales_receipt_items (company_id);
+      CREATE INDEX IF NOT EXISTS sales_receipt_items_by_product ON sales_receipt_items (product_id)
+        WHERE product_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS sales_receipt_items_by_account ON sales_receipt_items (account_id)
+        WHERE account_id IS NOT NULL;`,
+  },
+  {
     name: 'customer credits',
     run: `
       CREATE TABLE IF NOT EXISTS customer_credits (

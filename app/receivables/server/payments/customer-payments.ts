@@ -11,7 +11,6 @@ import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { holdRecord, insertRow, updateRow } from '../../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
-import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
 import { auditPostings } from '../../../ledger/server/journal/posting-audit.ts';
 import { voidEntry } from '../../../ledger/server/journal/void.ts';
 import { lockDateCovering } from '../../../ledger/server/year-end/period-lock.ts';
@@ -32,6 +31,7 @@ import {
   reverseApplications,
   storeApplications,
 } from './applications.ts';
+import { type Charge, chargeColumns } from './charges.ts';
 import { type PaymentRow, paymentOwner, postPayment, repostPayment } from './payment-entry.ts';
 
 const numbering = {
@@ -45,19 +45,6 @@ export interface SavedPayment {
   payment_number: string;
   transaction_id: number;
   reopenedYears: ReopenedYear[];
-}
-
-/** Money that a gateway has taken already. All amounts are in US dollars. */
-export interface Charge {
-  provider: 'stripe' | 'paypal';
-  /** The gateway's own id, under which the payment is booked only once. */
-  transactionId: string;
-  /** What the gateway kept. */
-  feeCents: number;
-  /** Without one the fee goes to "Merchant Fees". */
-  feeAccountId: number | null;
-  /** What the customer paid on top of the payment for that fee. */
-  surchargeCents?: number;
 }
 
 /**
@@ -158,9 +145,9 @@ export async function insertPayment(
     payment_number: number,
     payment_amount: centsToDecimal(cents),
     ...stateOf(dollars, dollarsOf(applications), 0),
-    deposited_amount: centsToDecimal(dollars),
+    deposited_amount: centsToDecimal(dollars + (charge?.surchargeCents ?? 0) - (charge?.feeCents ?? 0)),
     created_by: userId,
-    ...(charge && (await chargeColumns(client, companyId, dollars, charge))),
+    ...(charge && (await chargeColumns(client, companyId, charge))),
   });
   await storeApplications(
     client,
@@ -173,19 +160,6 @@ export async function insertPayment(
   const summary = `Payment ${number} of ${formatMoney(dollars)} received`;
   auditAfterCommit(client, companyId, actor, 'payment', payment.id, 'create', summary);
   return { id: payment.id, payment_number: number, transaction_id: entry.id, reopenedYears: entry.reopenedYears };
-}
-
-async function chargeColumns(client: Transaction, companyId: number, dollars: number, charge: Charge) {
-  const { provider, transactionId, feeCents, feeAccountId, surchargeCents = 0 } = charge;
-  const fees = { name: 'Merchant Fees', type: 'Expense' } as const;
-  const hasFee = feeCents !== 0 || surchargeCents !== 0;
-  return {
-    gateway_provider: provider,
-    gateway_transaction_id: transactionId,
-    gateway_fee: centsToDecimal(feeCents),
-    fee_account_id: hasFee ? (feeAccountId ?? (await findOrCreateAccount(client, companyId, fees))) : null,
-    deposited_amount: centsToDecimal(dollars + surchargeCents - feeCents),
-  };
 }
 
 /**

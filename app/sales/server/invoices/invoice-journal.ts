@@ -1,4 +1,4 @@
-// What an invoice posts: the customer owes its total; income, taxes and the discount stand against it.
+// What a sale posts: the customer owes its total, or has paid it; income, taxes and the discount stand against it.
 import { documentTaxes } from '../../../documents/common/taxes.ts';
 import { dollarCents } from '../../../documents/common/totals.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
@@ -11,9 +11,14 @@ import { receivableOfInvoice } from '../receivable-accounts.ts';
 
 type Decimal = number | string | null;
 
-export interface PostedInvoice {
-  customer_id: number | null;
+export interface PostedInvoice extends PostedSale {
   ar_account_id?: number | null;
+}
+
+export interface PostedSale {
+  customer_id: number | null;
+  /** Of somebody who is no customer on file. */
+  customer_name?: string | null;
   currency?: string | null;
   /** Units of the invoice's currency for one US dollar. */
   exchange_rate?: Decimal;
@@ -50,6 +55,21 @@ export async function buildInvoiceJournalEntries(
   lines: PostedLine[],
   client: Transaction,
 ): Promise<{ lines: EntryLine[]; currency: string }> {
+  const receivable = await receivableOfInvoice(client, companyId, invoice);
+  return {
+    currency: invoice.currency || 'USD',
+    lines: await saleLines(client, companyId, invoice, lines, receivable),
+  };
+}
+
+/** The same for a sale whose total goes to any account. */
+export async function saleLines(
+  client: Transaction,
+  companyId: number,
+  sale: PostedSale,
+  lines: PostedLine[],
+  debitedAccountId: number,
+): Promise<EntryLine[]> {
   const moneyLines = lines.filter((line) => toCents(line.amount));
   await findIncomeAccounts(client, companyId, moneyLines);
   const income = moneyLines.map((line) => ({
@@ -57,32 +77,29 @@ export async function buildInvoiceJournalEntries(
     cents: toCents(line.amount)!,
     memo: line.description ?? null,
   }));
-  const taxes = await resolveSalesTaxCreditLines(client, companyId, documentTaxes(invoice, moneyLines));
-  const discounts = await discountOf(client, companyId, invoice);
-  const receivable = await receivableOfInvoice(client, companyId, invoice);
+  const taxes = await resolveSalesTaxCreditLines(client, companyId, documentTaxes(sale, moneyLines));
+  const discounts = await discountOf(client, companyId, sale);
 
-  const toDollars = (cents: number) => dollarCents(cents, invoice.exchange_rate);
-  const total = toDollars(toCents(invoice.total_amount) ?? 0);
+  const toDollars = (cents: number) => dollarCents(cents, sale.exchange_rate);
+  const total = toDollars(toCents(sale.total_amount) ?? 0);
   const credits: Credit[] = [...income, ...taxes, ...discounts].map((line) => ({
     ...line,
     cents: toDollars(line.cents),
   }));
   settle(credits, total, income.length);
-  return {
-    currency: invoice.currency || 'USD',
-    lines: [{ account_id: receivable, cents: -total, memo: null }, ...credits].map((line) => ({
-      account_id: line.account_id,
-      debit: centsToDecimal(Math.max(-line.cents, 0)),
-      credit: centsToDecimal(Math.max(line.cents, 0)),
-      memo: line.memo,
-      entity_type: 'customer',
-      entity_id: invoice.customer_id,
-    })),
-  };
+  return [{ account_id: debitedAccountId, cents: -total, memo: null }, ...credits].map((line) => ({
+    account_id: line.account_id,
+    debit: centsToDecimal(Math.max(-line.cents, 0)),
+    credit: centsToDecimal(Math.max(line.cents, 0)),
+    memo: line.memo,
+    entity_type: 'customer',
+    entity_id: sale.customer_id,
+    entity_name: sale.customer_id ? null : sale.customer_name,
+  }));
 }
 
-async function discountOf(client: Transaction, companyId: number, invoice: PostedInvoice): Promise<Credit[]> {
-  const cents = toCents(invoice.discount_amount) ?? 0;
+async function discountOf(client: Transaction, companyId: number, sale: PostedSale): Promise<Credit[]> {
+  const cents = toCents(sale.discount_amount) ?? 0;
   if (cents === 0) return [];
   const account_id = await findOrCreateAccount(client, companyId, { name: 'Sales Discounts', type: 'Income' });
   return [{ account_id, cents: -cents, memo: 'Invoice discount' }];

@@ -1,0 +1,31 @@
+import { callerOf } from '../../../documents/server/document-writer.ts';
+import { type CompanyCall, created, pathId, type Route } from '../../../frame/server/routes.ts';
+import { createSalesReceipt, listSalesReceipts, readSalesReceipt, removeSalesReceipt } from './sales-receipts.ts';
+
+const receiptId = (call: CompanyCall) => pathId(call, 'Sales receipt not found');
+
+export const receiptRoutes: Route[] = [
+  {
+    method: 'GET',
+    path: '/api/sales-receipts',
+    handle: ({ companyId, query }) => listSalesReceipts(companyId, query),
+  },
+  {
+    method: 'GET',
+    path: '/api/sales-receipts/:id',
+    handle: (call) => readSalesReceipt(call.companyId, receiptId(call)),
+  },
+  {
+    method: 'POST',
+    path: '/api/sales-receipts',
+    handle: async (call) => created(await createSalesReceipt(callerOf(call), call.body)),
+  },
+  {
+    method: 'DELETE',
+    path: '/api/sales-receipts/:id',
+    handle: async (call) => ({
+      success: true,
+      reopenedYears: await removeSalesReceipt(callerOf(call), receiptId(call)),
+    }),
+  },
+];
