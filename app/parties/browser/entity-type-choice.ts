@@ -2,7 +2,6 @@
 // which opens next.
 import { html } from '../../frame/browser/draw.ts';
 import { closeModal, mountModal } from '../../frame/browser/modal.ts';
-import { openNewCustomerModal, openNewVendorModal } from './quick-create.ts';
 
 const modalId = 'entityTypeSelectionModal';
 
@@ -19,8 +18,8 @@ mountModal({
 /** Goes on to the form for a new customer or vendor. */
 export async function selectEntityType(type: string): Promise<void> {
   await closeModal(modalId);
-  if (type === 'customer') await openNewCustomerModal();
-  if (type === 'vendor') await openNewVendorModal();
+  if (type === 'customer') await (await import('./customer-form.ts')).openNewCustomerModal();
+  if (type === 'vendor') await (await import('./quick-create.ts')).openNewVendorModal();
 }
 
 export function cancelEntityTypeSelection(): Promise<boolean> {

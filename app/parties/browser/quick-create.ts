@@ -9,16 +9,15 @@ import { mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { publishValue } from '../../frame/browser/publish.ts';
 import { request } from '../../frame/browser/request.ts';
+import { endPartyRequest, takePrefilledName } from './party-requests.ts';
 
 const types = [
   { type: 'customer', label: 'Customer', list: customerList },
   { type: 'vendor', label: 'Vendor', list: vendorList },
 ] as const;
 
-// Code outside the bundle sets these before it opens the form. Each serves one new record.
-let prefilledName: string | null = null;
+/** Code outside the bundle sets it before it opens the form. It serves one new record. */
 let quickCreateCallback: ((type: PartyType, name: string, id: number) => unknown) | null = null;
-const onCreated: Record<PartyType, ((name: string, id: number) => unknown) | null> = { customer: null, vendor: null };
 
 let created: CreatedParty | null = null;
 let finish: ((party: CreatedParty | null) => void) | null = null;
@@ -50,7 +49,7 @@ const modal = mountModal({
   onClose: () => {
     finish?.(created);
     finish = null;
-    if (created) tellWhoWaits(created);
+    tellWhoWaits();
   },
 });
 publishValue(
@@ -58,32 +57,14 @@ publishValue(
   () => quickCreateCallback,
   (callback: typeof quickCreateCallback) => (quickCreateCallback = callback),
 );
-publishValue(
-  '_prefilledEntityName',
-  () => prefilledName,
-  (name: string | null) => (prefilledName = name),
-);
-for (const { type, label } of types)
-  publishValue(
-    `_on${label}Created`,
-    () => onCreated[type],
-    (callback: (typeof onCreated)[PartyType]) => (onCreated[type] = callback),
-  );
 
-/** Opens the form for a customer, with the name that was typed where one was missing. */
-export const openNewCustomerModal = () => openFor('customer');
-
-export const openNewVendorModal = () => openFor('vendor');
+/** Opens the form for a vendor, with the name that was typed where one was missing. */
+export async function openNewVendorModal(): Promise<boolean> {
+  return requireCompanySelection('vendor creation') && openModal('quickCreateModal', 'vendor', takePrefilledName());
+}
 
 /** Creates the record that stands in the form and closes it when that worked. */
 export const saveQuickCreate = () => saveModal('quickCreateModal');
-
-async function openFor(type: PartyType): Promise<boolean> {
-  if (!requireCompanySelection(`${type} creation`)) return false;
-  const name = prefilledName ?? '';
-  prefilledName = null;
-  return openModal('quickCreateModal', type, name);
-}
 
 async function save(requestKey: string): Promise<boolean> {
   const name = field('quickCreateName').value.trim();
@@ -107,12 +88,11 @@ async function save(requestKey: string): Promise<boolean> {
   return true;
 }
 
-function tellWhoWaits({ type, name, id }: CreatedParty): void {
-  const [forEither, forType] = [quickCreateCallback, onCreated[type]];
+function tellWhoWaits(): void {
+  const forEither = quickCreateCallback;
   quickCreateCallback = null;
-  onCreated[type] = null;
-  forEither?.(type, name, id);
-  forType?.(name, id);
+  if (created) forEither?.(created.type, created.name, created.id);
+  for (const { type } of types) endPartyRequest(type, created);
 }
 
 function chooseType(chosen: PartyType | null): void {

@@ -4,7 +4,6 @@ import { sendDocument } from '../../../documents/browser/email-dialog.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { confirmDialog, messageDialog } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
-import { publishedFunction } from '../../../frame/browser/publish.ts';
 import { RequestError, request } from '../../../frame/browser/request.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import { announceReopenedYears, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
@@ -96,8 +95,6 @@ export async function deleteInvoice(id: number): Promise<boolean> {
 export function invoiceChanged(answer: { reopenedYears?: readonly ReopenedYear[] }): void {
   journalChanged();
   announceReopenedYears(answer);
-  if (!(window as unknown as { currentCustomerId?: number | null }).currentCustomerId) return;
-  for (const name of ['loadCustomerHistory', 'loadCustomerSummary']) void publishedFunction(name)?.();
 }
 
 /** An invoice with payments has to lose them first; what stands in a locked period stays. */

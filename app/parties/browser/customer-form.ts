@@ -1,0 +1,41 @@
+// The form for a customer.
+import { addStyles, html } from '../../frame/browser/draw.ts';
+import { field } from '../../frame/browser/form.ts';
+import { customerKind } from '../common/party-kinds.ts';
+import styles from './party-form.css' with { type: 'text' };
+import { mountPartyForm, textField } from './party-form.ts';
+
+addStyles(styles);
+
+const contactTypes = { customer: 'Customer', donor: 'Donor', grantor: 'Grantor', member: 'Member' };
+
+const form = mountPartyForm(customerKind, {
+  createText: 'Create Customer',
+  fields: html`${textField('customerFirstName', 'first_name', 'First name', 100)}
+    ${textField('customerLastName', 'last_name', 'Last name', 100)}
+    <label class="field nonprofit-only-field"><span>Kind of contact</span>
+      <select class="form-select" id="customerContactType" name="contact_type">${Object.entries(contactTypes).map(
+        ([type, text]) => html`<option value=${type}>${text}</option>`,
+      )}</select></label>`,
+  further: html`<label class="field"><span>Accepted payments</span>
+      <select class="form-select" id="customerDefaultRestrictPaymentMethods" name="default_restrict_payment_methods">
+        <option value="">No restriction</option><option value="all">All methods</option>
+        <option value="ach_only">ACH only</option><option value="card_only">Card only</option></select></label>
+    <label class="field"><span>Card processing fee</span>
+      <select class="form-select" id="customerDefaultPassProcessingFee" name="default_pass_processing_fee">
+        <option value="">As usual</option><option value="true">The customer pays it</option>
+        <option value="false">We pay it</option></select></label>
+    <label class="field wide"><span>Notes</span><textarea class="form-textarea" id="customerNotes" name="notes" rows="2"></textarea></label>`,
+  onFill(customer) {
+    const select = document.getElementById('customerContactType') as HTMLSelectElement;
+    const type = customer?.contact_type || 'customer';
+    if (![...select.options].some((option) => option.value === type)) select.add(new Option(type, type));
+    field('customerContactType').value = type;
+  },
+});
+
+/** Opens an empty form, with the name that another screen has left for it. */
+export const openNewCustomerModal = form.openNew;
+export const editCustomer = form.edit;
+export const toggleCustomerStatus = form.toggleStatus;
+export const deleteCustomer = form.remove;

@@ -1,0 +1,46 @@
+// The field that says for which other company of the user a party stands. Its section shows only to who has one.
+import { draw, html } from '../../frame/browser/draw.ts';
+import { request } from '../../frame/browser/request.ts';
+
+interface PartnerCompany {
+  id: number;
+  name: string;
+}
+
+/** Of several calls for the same field, the last one counts. */
+const latestCalls = new WeakMap<Element, symbol>();
+
+export async function loadIntercompanyPartners(
+  selectId: string,
+  sectionId: string,
+  selectedCompanyId?: number | string | null,
+): Promise<void> {
+  const select = document.getElementById(selectId) as HTMLSelectElement | null;
+  const section = document.getElementById(sectionId);
+  if (!select || !section) return;
+  const call = Symbol();
+  latestCalls.set(select, call);
+  section.classList.add('hidden');
+  const answer = await request('GET', '/api/consolidation/eligible-partners').catch(() => null);
+  if (latestCalls.get(select) !== call) return;
+  const partners: PartnerCompany[] = Array.isArray(answer) ? answer : [];
+  draw(select, [
+    html`<option value="">— Not an intercompany relationship —</option>`,
+    ...partners.map(({ id, name }) => html`<option value=${id}>${name}</option>`),
+  ]);
+  select.value = String(selectedCompanyId ?? '');
+  // A partner of somebody else's company stays as it is stored.
+  const isOffered = !selectedCompanyId || select.selectedIndex >= 0;
+  section.classList.toggle('hidden', partners.length === 0 || !isOffered);
+}
+
+/** What a save sends. Without the choice it says nothing, so that the stored partner stays. */
+export function readIntercompanyPartner(
+  selectId: string,
+  sectionId: string,
+): { intercompanyPartnerCompanyId?: string } {
+  const isShown = !document.getElementById(sectionId)!.classList.contains('hidden');
+  return isShown
+    ? { intercompanyPartnerCompanyId: (document.getElementById(selectId) as HTMLSelectElement).value }
+    : {};
+}

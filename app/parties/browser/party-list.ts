@@ -1,0 +1,73 @@
+// The list of all customers or all vendors: each adds its columns and figures, how it is searched and what can be done with
+// its rows stands here.
+import { html } from '../../frame/browser/draw.ts';
+import {
+  type Column,
+  mountRecordList,
+  type RecordList,
+  type RecordListOptions,
+  type RowAction,
+} from '../../frame/browser/record-list.ts';
+import { currentView } from '../../frame/browser/view.ts';
+import type { PartyKind } from '../common/party-kinds.ts';
+import { deleteParty, type Party, setPartiesActive, togglePartyStatus } from './party-actions.ts';
+import { onPartiesChanged } from './party-changes.ts';
+
+type Own<Summary> = Pick<
+  RecordListOptions<Party, Summary>,
+  'columns' | 'figures' | 'read' | 'open' | 'create' | 'buttons' | 'empty'
+> & {
+  edit(party: Party): unknown;
+  /** What else a row offers, before it is put aside. */
+  rowActions?: readonly RowAction<Party>[];
+};
+
+/** It reads itself anew after every change of the records, so its actions don't ask for that. */
+export function mountPartyList<Summary>(kind: PartyKind, { edit, ...own }: Own<Summary>): RecordList<Party, Summary> {
+  const { entityType, table, word, nameColumn } = kind;
+  const list = mountRecordList<Party, Summary>(table, {
+    ...own,
+    records: table,
+    columns: [{ title: word, show: (party) => nameInList(party, nameColumn) }, ...contactColumns, ...own.columns],
+    nameOf: (party) => party[nameColumn],
+    rowClass: (party) => (party.is_active ? '' : 'text-muted'),
+    search: { id: `${entityType}SearchInput` },
+    filters: html`<label class="checkbox"><input type="checkbox" name="includeInactive" id=${`showInactive${word}s`}>
+      Show Inactive</label>`,
+    rowActions: [
+      { text: 'Edit', icon: 'edit', run: edit },
+      ...(own.rowActions ?? []),
+      {
+        text: 'Mark Inactive',
+        icon: 'eye',
+        isOffered: (party) => party.is_active,
+        run: async (party) => void (await togglePartyStatus(kind, party)),
+      },
+      {
+        text: 'Mark Active',
+        icon: 'undo',
+        isOffered: (party) => !party.is_active,
+        run: async (party) => void (await togglePartyStatus(kind, party)),
+      },
+      { text: 'Delete', icon: 'delete', run: async (party) => void (await deleteParty(kind, party)) },
+    ],
+    bulkActions: [
+      { text: 'Make active', icon: 'undo', run: (parties) => setPartiesActive(kind, parties, true) },
+      { text: 'Make inactive', icon: 'eye', run: (parties) => setPartiesActive(kind, parties, false) },
+    ],
+  });
+  onPartiesChanged((changed) => {
+    if (changed === kind && currentView() === table) void list.load();
+  });
+  return list;
+}
+
+const contactColumns: Column<Party>[] = [
+  { title: 'Business', className: 'spare', show: (party) => party.company_name ?? '' },
+  { title: 'Email', className: 'roomy', show: (party) => party.email ?? '' },
+  { title: 'Phone', className: 'col-phone spare', show: (party) => party.phone ?? '' },
+];
+
+function nameInList(party: Party, nameColumn: string): string {
+  return party.is_active ? party[nameColumn] : `${party[nameColumn]} (inactive)`;
+}
