@@ -46,7 +46,7 @@ h1, h2, h3, p { margin: 0; font-size: inherit; }
 table { width: 100%; border-collapse: collapse; }
 .lines { table-layout: fixed; }
 .lines col.quantity { width: 62pt; } .lines col.price { width: 76pt; } .lines col.amount { width: 112pt; }
-.no-quantity .quantity, .no-price .price { visibility: collapse; font-size: 0; }
+.no-quantity .quantity, .no-price .price { width: 0.01pt !important; padding: 0 !important; overflow: hidden; font-size: 0; }
 th { height: 25pt; padding: 0 10pt; background: ${bar.ground}; color: ${bar.color}; text-align: right;
   ${bar.rule ? `border-bottom: 2pt solid ${bar.rule};` : ''} }
 th:first-child { text-align: left; }

@@ -47,7 +47,7 @@ function drawFirm(pdf: PdfPaper, { firm, firmLines, style }: DocumentPaper, x: n
   const name = pdf.wrap(firm, leftWidth, { size: 11, bold: true });
   const lines = firmLines.flatMap((line) => pdf.wrap(line, leftWidth, { size: 9 }));
   const below = pdf.lines(name, x, firmTop, { size: 11, bold: true, color: style.textColor, pitch: customerPitch });
-  const scale = Math.min(1, (bottom - below) / (lines.length * 12.6 + 2));
+  const scale = Math.min(1, Math.max(0.5, (bottom - below) / (lines.length * 12.6 + 2)));
   const end = pdf.lines(lines, x, below + 2, { size: 9 * scale, color: style.mutedColor, pitch: 12.6 * scale });
   return end - 6 * scale;
 }
@@ -57,11 +57,8 @@ function drawWindow(pdf: PdfPaper, paper: DocumentPaper): void {
   const { left, top, width, folds, foldMarks } = paper.envelope!;
   const [x, y, room] = [left, top, width].map((inches) => inches * pointsPerInch) as [number, number, number];
   drawFirm(pdf, paper, 72, windowTop);
-  const wrap = (size: number) => ({
-    name: pdf.wrap(paper.customer, room, { size, bold: true }),
-    lines: paper.customerLines.flatMap((line) => pdf.wrap(line, room, { size })),
-  });
-  const { name, lines } = wrap(11);
+  const name = pdf.wrap(paper.customer, room, { size: 11, bold: true });
+  const lines = paper.customerLines.flatMap((line) => pdf.wrap(line, room, { size: 11 }));
   const count = name.length + lines.length;
   const scale =
     count > windowLines ? Math.min(1, (windowBottom - 2.45 * pointsPerInch) / (count * customerPitch - 5)) : 1;
