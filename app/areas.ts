@@ -21,6 +21,7 @@ import { remoteCallerRules } from './practice/server/remote-callers.ts';
 import { schema as practiceSchema } from './practice/server/schema.ts';
 import { routes as purchasesRoutes } from './purchases/server/routes.ts';
 import { schema as purchasesSchema } from './purchases/server/schema.ts';
+import { jobs as receivablesJobs } from './receivables/server/jobs.ts';
 import { routes as receivablesRoutes } from './receivables/server/routes.ts';
 import { schema as receivablesSchema } from './receivables/server/schema.ts';
 import { routes as reconciliationRoutes } from './reconciliation/server/routes.ts';
@@ -41,7 +42,7 @@ export const areas: Area[] = [
   { name: 'tax', schema: taxSchema, routes: taxRoutes },
   { name: 'documents', schema: documentSchema, routes: documentRoutes },
   { name: 'sales', schema: salesSchema, routes: salesRoutes },
-  { name: 'receivables', schema: receivablesSchema, routes: receivablesRoutes },
+  { name: 'receivables', schema: receivablesSchema, routes: receivablesRoutes, jobs: receivablesJobs },
   { name: 'purchases', schema: purchasesSchema, routes: purchasesRoutes },
   { name: 'reconciliation', routes: reconciliationRoutes },
   { name: 'time', schema: timeSchema, routes: timeRoutes },

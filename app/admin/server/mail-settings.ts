@@ -3,6 +3,7 @@
 import { query } from '../../frame/server/database.ts';
 import { encrypt } from '../../frame/server/encryption.ts';
 import { notFound } from '../../frame/server/refusal.ts';
+import { todayLocal } from '../../frame/server/today.ts';
 
 export const emailMethods = ['relay', 'smtp', 'mailto'];
 
@@ -58,6 +59,12 @@ export async function readReminderSettings(companyId: number): Promise<unknown> 
   return rows[0].reminder_settings ?? usualReminders;
 }
 
-export async function saveReminderSettings(companyId: number, settings: ReminderSettings): Promise<void> {
-  await query('UPDATE companies SET reminder_settings = $2 WHERE id = $1', [companyId, JSON.stringify(settings)]);
+/** Keeps the day on which reminders are switched on: they ask for nothing that fell due before. */
+export async function saveReminderSettings(companyId: number, settings: { enabled: boolean }): Promise<void> {
+  await query(
+    `UPDATE companies SET reminder_settings = $2, reminders_since = CASE
+       WHEN NOT $3 OR reminder_settings->>'enabled' = 'true' THEN reminders_since ELSE $4::date END
+     WHERE id = $1`,
+    [companyId, JSON.stringify(settings), settings.enabled, todayLocal()],
+  );
 }

@@ -4,7 +4,9 @@ import { creditRoutes } from './credits/credit-routes.ts';
 import { readCustomerBalance, readCustomerHistory } from './customer-history.ts';
 import { depositRoutes } from './deposits/deposit-routes.ts';
 import { paymentRoutes } from './payments/payment-routes.ts';
+import { planRoutes } from './plans/plan-routes.ts';
 import { receiptRoutes } from './receipts/receipt-routes.ts';
+import { reminderRoutes } from './reminders/reminder-routes.ts';
 
 const customerId = (call: CompanyCall) => pathId(call, 'Customer not found');
 
@@ -13,6 +15,8 @@ export const routes: Route[] = [
   ...depositRoutes,
   ...creditRoutes,
   ...receiptRoutes,
+  ...planRoutes,
+  ...reminderRoutes,
   {
     method: 'GET',
     path: '/api/customers/:id/history',

@@ -223,6 +223,86 @@ export const schema: SchemaSection[] = [
         WHERE account_id IS NOT NULL;`,
   },
   {
+    name: 'payment plans and terms',
+    run: `
+      CREATE TABLE IF NOT EXISTS payment_plans (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        customer_id INTEGER REFERENCES customers ON DELETE SET NULL,
+        invoice_id INTEGER REFERENCES invoices ON DELETE SET NULL,
+        plan_name TEXT,
+        total_amount DECIMAL(15,2) NOT NULL,
+        installment_amount DECIMAL(15,2),
+        number_of_installments INTEGER,
+        frequency TEXT, -- 'weekly', 'biweekly', 'monthly' or 'quarterly'
+        start_date DATE,
+        next_due_date DATE, -- empty once everything is paid
+        status TEXT NOT NULL DEFAULT 'active', -- or 'completed'
+        late_fee_type TEXT, -- 'flat', or a percentage
+        late_fee_amount DECIMAL(15,2),
+        grace_period_days INTEGER NOT NULL DEFAULT 0,
+        memo TEXT,
+        created_by INTEGER REFERENCES users ON DELETE SET NULL,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now()
+      );
+      CREATE INDEX IF NOT EXISTS payment_plans_by_company ON payment_plans (company_id, created_at);
+      CREATE INDEX IF NOT EXISTS payment_plans_by_customer ON payment_plans (customer_id) WHERE customer_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS payment_plans_by_invoice ON payment_plans (invoice_id) WHERE invoice_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS payment_plans_by_user ON payment_plans (created_by) WHERE created_by IS NOT NULL;
+
+      CREATE TABLE IF NOT EXISTS payment_plan_installments (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        payment_plan_id INTEGER NOT NULL REFERENCES payment_plans ON DELETE CASCADE,
+        installment_number INTEGER NOT NULL,
+        due_date DATE,
+        amount_due DECIMAL(15,2) NOT NULL,
+        amount_paid DECIMAL(15,2) NOT NULL DEFAULT 0,
+        paid_date DATE,
+        payment_id INTEGER REFERENCES customer_payments ON DELETE SET NULL,
+        status TEXT NOT NULL DEFAULT 'pending', -- or 'partial', or 'paid'
+        UNIQUE (payment_plan_id, installment_number)
+      );
+      CREATE INDEX IF NOT EXISTS payment_plan_installments_by_company ON payment_plan_installments (company_id);
+      CREATE INDEX IF NOT EXISTS payment_plan_installments_by_payment ON payment_plan_installments (payment_id)
+        WHERE payment_id IS NOT NULL;
+
+      CREATE TABLE IF NOT EXISTS payment_terms (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        term_name TEXT,
+        net_days INTEGER,
+        discount_percentage NUMERIC,
+        discount_days INTEGER,
+        late_fee_enabled BOOLEAN NOT NULL DEFAULT FALSE,
+        late_fee_type TEXT, -- 'flat', or a percentage
+        late_fee_amount NUMERIC,
+        grace_period_days INTEGER NOT NULL DEFAULT 0,
+        is_default BOOLEAN NOT NULL DEFAULT FALSE,
+        is_active BOOLEAN NOT NULL DEFAULT TRUE,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now()
+      );
+      CREATE INDEX IF NOT EXISTS payment_terms_by_company ON payment_terms (company_id);`,
+  },
+  {
+    name: 'payment reminders',
+    run: `
+      ALTER TABLE companies ADD COLUMN IF NOT EXISTS reminders_since DATE; -- the day on which they were switched on
+      CREATE TABLE IF NOT EXISTS invoice_reminders (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        invoice_id INTEGER NOT NULL REFERENCES invoices ON DELETE CASCADE,
+        reminder_type TEXT NOT NULL, -- 'manual', or a step such as 'before_3' and 'after_14'
+        email_to TEXT,
+        email_subject TEXT,
+        success BOOLEAN NOT NULL,
+        error_message TEXT,
+        sent_at TIMESTAMPTZ NOT NULL DEFAULT now()
+      );
+      CREATE INDEX IF NOT EXISTS invoice_reminders_by_company ON invoice_reminders (company_id);
+      CREATE INDEX IF NOT EXISTS invoice_reminders_by_invoice ON invoice_reminders (invoice_id);`,
+  },
+  {
     name: 'customer credits',
     run: `
       CREATE TABLE IF NOT EXISTS customer_credits (

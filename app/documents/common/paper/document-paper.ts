@@ -37,7 +37,7 @@ export interface DocumentPaper extends Parties {
   size: 'letter' | 'a4';
   /** Null where the address needs no window. */
   envelope: EnvelopeLayout | null;
-  kind: 'Invoice' | 'Estimate';
+  kind: 'Invoice' | 'Estimate' | 'Receipt';
   number: string;
   status: { text: string; isDone: boolean } | null;
   facts: Labelled[];
@@ -87,6 +87,21 @@ export function invoicePaper(record: InvoiceRecord): DocumentPaper {
       ...paymentsOf(record, paidCents),
     ],
     acceptance: null,
+  };
+}
+
+/** What a customer gets for money that came in: the invoice, without anything that asks for more. */
+export function receiptPaper(record: InvoiceRecord): DocumentPaper {
+  const branding = { ...defaultBranding, ...record.branding, payment_instructions: '', terms_and_conditions: '' };
+  const asked = { due_date: null, payment_terms: null, scheduleItems: [], payment_block: null };
+  const money = moneyOf(record);
+  const paidCents = toCents(record.amount_paid) ?? 0;
+  const openCents = (toCents(record.total_amount) ?? 0) - paidCents;
+  return {
+    ...invoicePaper({ ...record, ...asked, branding }),
+    kind: 'Receipt',
+    result: { label: 'Amount Paid', value: money(paidCents) },
+    resultNote: openCents > 0 ? `Still open: ${money(openCents)}` : 'Paid in full',
   };
 }
 

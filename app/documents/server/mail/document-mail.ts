@@ -5,7 +5,7 @@ import { type Markup, markup, Markup as Raw } from '../../../frame/common/markup
 import { toCents } from '../../../frame/common/money.ts';
 import { branding } from '../../../frame/server/branding.ts';
 import { formatCents, formatCurrencyWithSymbol } from '../../common/currency-symbols.ts';
-import { type DocumentPaper, estimatePaper, invoicePaper } from '../../common/paper/document-paper.ts';
+import { type DocumentPaper, estimatePaper, invoicePaper, receiptPaper } from '../../common/paper/document-paper.ts';
 import type {
   DocumentRecord,
   EstimateRecord,
@@ -121,6 +121,10 @@ export function generateEstimateEmailText(
 export function generateInvoiceEmailHtml(invoice: InvoiceRecord, words: MailWords = {}): string {
   const ways = new Raw(renderInvoicePaymentBlockHtml(invoice.payment_block));
   return mailPage(invoicePaper(invoice), invoice, words, ways);
+}
+
+export function generateReceiptEmailHtml(invoice: InvoiceRecord, words: MailWords = {}): string {
+  return mailPage(receiptPaper(invoice), invoice, words, null);
 }
 
 export function generateEstimateEmailHtml(estimate: EstimateRecord, words: MailWords = {}): string {

@@ -1,6 +1,6 @@
 // Invoices and estimates as PDF, from the records that `loadInvoiceForPdf` and `loadEstimateForPdf` read.
 import { PdfPaper } from '../../../frame/server/pdf.ts';
-import { type DocumentPaper, estimatePaper, invoicePaper } from '../../common/paper/document-paper.ts';
+import { type DocumentPaper, estimatePaper, invoicePaper, receiptPaper } from '../../common/paper/document-paper.ts';
 import type { EstimateRecord, InvoiceRecord } from '../../common/paper/document-record.ts';
 import { drawEnd } from './end.ts';
 import { drawHead } from './head.ts';
@@ -13,6 +13,11 @@ const footLines = 2;
 
 export function generateInvoicePdfBuffer(invoice: InvoiceRecord): Promise<Buffer> {
   return drawDocument(invoicePaper(invoice));
+}
+
+/** The receipt for what was paid on the invoice. */
+export function generateReceiptPdfBuffer(invoice: InvoiceRecord): Promise<Buffer> {
+  return drawDocument(receiptPaper(invoice));
 }
 
 export function generateEstimatePdfBuffer(estimate: EstimateRecord): Promise<Buffer> {

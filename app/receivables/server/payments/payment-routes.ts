@@ -1,6 +1,7 @@
 import { callerOf } from '../../../documents/server/document-writer.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
+import { answerFile } from '../../../frame/server/downloads.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
@@ -22,6 +23,7 @@ import {
   readOlderPayment,
   readPayment,
 } from './payment-reads.ts';
+import { emailReceipt, makeReceipt } from './receipts.ts';
 
 const customerId = (call: CompanyCall) => pathId(call, 'Customer not found');
 const invoiceId = (call: CompanyCall) => pathId(call, 'Invoice not found');
@@ -76,6 +78,18 @@ export const paymentRoutes: Route[] = [
     method: 'POST',
     path: '/api/invoices/:id/payment',
     handle: async (call) => created(await receiveForInvoice(call)),
+  },
+  {
+    method: 'GET',
+    path: '/api/invoices/:id/receipt-pdf',
+    failure: 'Failed to generate receipt',
+    handle: async (call) => answerFile(call, await makeReceipt(call.companyId, invoiceId(call))),
+  },
+  {
+    method: 'POST',
+    path: '/api/invoices/:id/email-receipt',
+    failure: 'Failed to email receipt',
+    handle: (call) => emailReceipt(call.companyId, invoiceId(call), call.body),
   },
   {
     method: 'GET',
