@@ -30,7 +30,7 @@ export const API_ALLOWLIST: readonly Rule[] = [
     scope: 'read',
   },
   { method: 'GET', pattern: /^\/api\/(customer-payments|bill-payments|payments)(\/\d+)?$/, scope: 'read' },
-  { method: 'POST', pattern: /^\/api\/(customer-payments|bill-payments)$/, scope: 'write' },
+  { method: 'POST', pattern: /^\/api\/(customer-payments|bill-payments\/batch)$/, scope: 'write' },
   {
     method: 'GET',
     pattern: /^\/api\/reports\/(trial-balance|balance-sheet|income-statement|general-ledger|ar-aging|ap-aging)$/,

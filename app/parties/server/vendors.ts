@@ -7,8 +7,19 @@ import { readId } from '../../frame/server/routes.ts';
 import type { Columns } from '../../frame/server/rows.ts';
 import { vendorKind } from '../common/party-kinds.ts';
 import { contactColumns, countParties, type PartyFilter, type PartyRow, partyFilterSql, rangeOf } from './parties.ts';
+import { unappliedVendorPaymentsAllSql } from './unapplied-payments.ts';
 
-/** Vendors with what the company owes them on bills. Without paging all of them, and no pagination. */
+/** By vendor, over the company as $1. What was paid on a bill in another currency counts as it was booked. */
+const owedOnBillsSql = `
+  SELECT vendor_id, sum(CASE
+    WHEN COALESCE(currency, 'USD') = 'USD' THEN total_amount - amount_paid
+    ELSE base_currency_total - COALESCE(
+      (SELECT sum(COALESCE(base_amount, amount)) FROM bill_payments WHERE bill_id = bills.id), 0)
+  END) AS balance
+  FROM bills WHERE company_id = $1 AND status <> 'paid' AND lower(status) NOT IN ('void', 'voided', 'cancelled')
+  GROUP BY vendor_id`;
+
+/** Vendors with what the company owes them, in US dollars. Without paging all of them, and no pagination. */
 export async function readVendors(
   client: Runner,
   companyId: number,
@@ -17,13 +28,11 @@ export async function readVendors(
 ): Promise<{ vendors: PartyRow[]; pagination: Pagination | null }> {
   const pagination = paging && paginationOf(paging, await countParties(client, vendorKind, companyId, filter));
   const { rows } = await client.query<PartyRow>(
-    `WITH owed AS (
-       SELECT vendor_id, sum(total_amount - amount_paid)::float8 AS balance
-       FROM bills WHERE company_id = $1 AND status <> 'paid'
-       GROUP BY vendor_id
-     )
-     SELECT vendors.*, COALESCE(balance, 0) AS balance
-     FROM vendors LEFT JOIN owed ON owed.vendor_id = vendors.id
+    `SELECT vendors.*, COALESCE(owed.balance, 0)::float8 - COALESCE(waiting.unapplied, 0)::float8 AS balance
+     FROM vendors LEFT JOIN (${owedOnBillsSql}) owed ON owed.vendor_id = vendors.id
+       LEFT JOIN (
+         SELECT vendor_id, sum(unapplied) AS unapplied FROM (${unappliedVendorPaymentsAllSql()}) payment GROUP BY vendor_id
+       ) waiting ON waiting.vendor_id = vendors.id
      WHERE ${partyFilterSql(vendorKind)}
      ORDER BY vendor_name LIMIT $4 OFFSET $5`,
     [companyId, filter.includeInactive, filter.search, ...rangeOf(paging)],

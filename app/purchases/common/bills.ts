@@ -26,8 +26,10 @@ export interface BillOfSameNumber {
 /** What pays a bill. It stands as `applied` in the refusal of a change that would lose it. */
 export interface AppliedMoney {
   type: 'payment' | 'credit';
-  /** The payment's allocation to this bill, or the credit. */
+  /** What the payment or the credit pays on this bill: it is left unapplied, or taken off the bill, by this id. */
   id: number;
+  /** The credit. */
+  credit_id: number | null;
   date: string;
   amount: string;
 }
@@ -112,6 +114,8 @@ export interface PaymentOfBill {
 }
 
 export interface CreditOfBill {
+  /** The application, which can be taken off the bill. */
+  id: number;
   credit_id: number;
   credit_number: string | null;
   credit_date: string;

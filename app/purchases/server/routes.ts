@@ -1,4 +1,6 @@
 import type { Route } from '../../frame/server/routes.ts';
 import { billRoutes } from './bills/bill-routes.ts';
+import { creditRoutes } from './credits/credit-routes.ts';
+import { paymentRoutes } from './payments/payment-routes.ts';
 
-export const routes: Route[] = [...billRoutes];
+export const routes: Route[] = [...billRoutes, ...paymentRoutes, ...creditRoutes];

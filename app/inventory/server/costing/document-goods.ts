@@ -23,6 +23,12 @@ export interface GoodsLine {
   amount?: string;
 }
 
+/** Where the cost of goods goes that leave without being sold, such as those that a vendor takes back. */
+export interface CostPlace {
+  accountId: number;
+  description: string;
+}
+
 export interface MovedGoods {
   /** Of what was sold; below 0 when more came back. */
   costCents: number;
@@ -41,6 +47,7 @@ export async function moveDocumentGoods(
   document: StockDocument,
   direction: 'sold' | 'returned' | 'received',
   lines: readonly GoodsLine[],
+  costs?: CostPlace,
 ): Promise<MovedGoods> {
   const stored = await readMovements(client, document);
   const productIds = lines.map((line) => line.product_id).filter((id) => id !== null);
@@ -53,10 +60,10 @@ export async function moveDocumentGoods(
   const isPurchase = direction === 'received';
   const moves = isPurchase
     ? planPurchase(lines, goods, locationId)
-    : planSale(lines, goods, locationId, direction === 'sold' ? -1 : 1);
+    : planSale(lines, goods, locationId, direction === 'sold' ? -1 : 1, costs);
   const moved = await moveGoods(client, document, moves, stored, { refusesSoldGoods: isPurchase });
   if (isPurchase || !moved.isChanged) return { ...nothingMoved, reopenedYears: moved.reopenedYears };
-  const { costCents, reopenedYears } = await replaceCostEntry(client, document);
+  const { costCents, reopenedYears } = await replaceCostEntry(client, document, costs?.description);
   return { costCents, warnings: describeMissing(moved), reopenedYears: [...moved.reopenedYears, ...reopenedYears] };
 }
 
@@ -91,6 +98,7 @@ function planSale(
   goods: ReadonlyMap<number, Goods>,
   locationId: number,
   sign: 1 | -1,
+  costs?: CostPlace,
 ): Move[] {
   const quantities = new Map<number, number>();
   for (const { product_id: id, quantity } of lines)
@@ -99,7 +107,8 @@ function planSale(
     .filter(([, quantity]) => quantity !== 0)
     .map(([productId, quantity]) => {
       const sold = goods.get(productId)!;
-      const { standardCost: unitCost, cogsAccountId: costAccountId } = sold;
+      const { standardCost: unitCost } = sold;
+      const costAccountId = costs?.accountId ?? sold.cogsAccountId;
       const kind =
         quantity < 0
           ? { movementType: 'sale', cents: 0 }

@@ -143,7 +143,7 @@ async function readPayments(client: Runner, billId: number): Promise<PaymentOfBi
 
 async function readCredits(client: Runner, billId: number): Promise<CreditOfBill[]> {
   const { rows } = await client.query<CreditOfBill>(
-    `SELECT credit_id, credit_number, credit_date, application.amount
+    `SELECT application.id, credit_id, credit_number, credit_date, application.amount
      FROM vendor_credit_applications application JOIN vendor_credits credit ON credit.id = credit_id
      WHERE bill_id = $1 ORDER BY application.id`,
     [billId],

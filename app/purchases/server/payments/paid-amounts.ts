@@ -1,32 +1,28 @@
 // What is paid on bills. Payments and vendor credits are recorded in rows of their own; each bill keeps their sum and the
 // status that follows from it, and `adjustBillPaid` is the only one to move them.
 import { toCents } from '../../../frame/common/money.ts';
-import type { Runner } from '../../../frame/server/database.ts';
+import type { Runner, Transaction } from '../../../frame/server/database.ts';
+import { invalidateReportCache } from '../../../ledger/server/journal/balances.ts';
+import type { ChangedBill } from '../../common/bill-payments.ts';
 import type { AppliedMoney } from '../../common/bills.ts';
-
-export interface PaidBill {
-  id: number;
-  amount_paid: string;
-  status: string;
-}
 
 /** Moves the paid amount of a bill by so many cents. Null when the company has no such bill. */
 export async function adjustBillPaid(
-  client: Runner,
+  client: Transaction,
   companyId: number,
   billId: number,
   deltaCents: number,
-): Promise<PaidBill | null> {
+): Promise<ChangedBill | null> {
   return (await adjustBillsPaid(client, companyId, new Map([[billId, deltaCents]])))[0] ?? null;
 }
 
 /** The same for many bills, which the caller has locked. */
 export async function adjustBillsPaid(
-  client: Runner,
+  client: Transaction,
   companyId: number,
   deltas: ReadonlyMap<number, number>,
-): Promise<PaidBill[]> {
-  const { rows } = await client.query<PaidBill>(
+): Promise<ChangedBill[]> {
+  const { rows } = await client.query<ChangedBill>(
     `UPDATE bills SET amount_paid = GREATEST(amount_paid + delta, 0), updated_at = now(),
        status = CASE
          WHEN GREATEST(amount_paid + delta, 0) >= total_amount THEN 'paid'
@@ -38,6 +34,7 @@ export async function adjustBillsPaid(
      RETURNING bills.id, amount_paid, status`,
     [companyId, [...deltas.keys()], [...deltas.values()]],
   );
+  await invalidateReportCache(companyId, client);
   return rows;
 }
 
@@ -75,9 +72,10 @@ export async function readApplied(
 /** What pays a bill, for people who want to change it. */
 export async function listApplied(client: Runner, billId: number): Promise<AppliedMoney[]> {
   const { rows } = await client.query<AppliedMoney>(
-    `SELECT 'payment' AS type, id, payment_date AS date, amount FROM bill_payments WHERE bill_id = $1
+    `SELECT 'payment' AS type, id, NULL::integer AS credit_id, payment_date AS date, amount
+     FROM bill_payments WHERE bill_id = $1
      UNION ALL
-     SELECT 'credit', credit.id, credit_date, application.amount
+     SELECT 'credit', application.id, credit_id, credit_date, application.amount
      FROM vendor_credit_applications application JOIN vendor_credits credit ON credit.id = credit_id
      WHERE bill_id = $1
      ORDER BY date, id`,
