@@ -28,8 +28,12 @@ test('pages come with their policy and are asked for again each time', async () 
   assert.equal(page.body, '<title>Books</title>');
   assert.equal(page.headers['cache-control'], 'no-cache, must-revalidate');
   const policy = String(page.headers['content-security-policy']);
-  assert.match(policy, /^default-src 'self'; connect-src 'self' https:\/\/support\.example; style-src/);
-  assert.doesNotMatch(policy, /script-src|unsafe-eval/);
+  assert.match(
+    policy,
+    /^default-src 'self'; script-src 'self' https:\/\/js\.\S+ https:\/\/www\.\S+; connect-src 'self' /,
+  );
+  assert.match(policy, / https:\/\/support\.example; style-src/);
+  assert.doesNotMatch(policy, /script-src[^;]*unsafe|unsafe-eval/);
 });
 
 test('scripts travel compressed and only when they changed; pictures are kept', async () => {

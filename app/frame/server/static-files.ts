@@ -3,6 +3,7 @@ import { extname } from 'node:path';
 import fastifyStatic from '@fastify/static';
 import type { FastifyInstance, FastifyReply } from 'fastify';
 import { supportServiceUrl } from './branding.ts';
+import { paymentOrigins } from './payment-services.ts';
 
 /** The addresses of scripts and styles carry no version, so browsers ask each time whether theirs is still the newest. */
 const revalidated = new Set(['.html', '.js', '.css']);
@@ -24,16 +25,21 @@ function setFileHeaders(reply: FastifyReply, path: string, contentPolicy: string
   if (kind === '.html') reply.header('Content-Security-Policy', contentPolicy);
 }
 
-/** Pages run their own scripts only and send data to this server and to the maker's support service only. */
+/**
+ * Pages run their own scripts and those with which the payment services read cards. They send data to this server, to these
+ * services and to the maker's support service only.
+ */
 function pagePolicy(): string {
   const support = URL.parse(supportServiceUrl() ?? '')?.origin ?? '';
+  const payments = paymentOrigins();
   return [
     "default-src 'self'",
-    `connect-src 'self' ${support}`.trimEnd(),
+    `script-src 'self' ${payments.scripts}`,
+    `connect-src 'self' ${payments.calls} ${support}`.trimEnd(),
     "style-src 'self' 'unsafe-inline'",
     "img-src 'self' data: blob:",
     "font-src 'self' data:",
-    "frame-src 'self' blob:",
+    `frame-src 'self' blob: ${payments.frames}`,
     "worker-src 'self' blob:",
     "object-src 'none'",
     "base-uri 'none'",

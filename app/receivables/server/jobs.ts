@@ -1,11 +1,18 @@
+// What receivables do by themselves, by the clock of New York. A demo sends and charges nothing.
 import type { Job } from '../../frame/server/jobs.ts';
+import { isDemoMode } from '../../frame/server/settings.ts';
+import { settleOpenCharges } from './gateways/open-charges.ts';
 import { processPaymentReminders } from './reminders/reminders.ts';
 
-export const jobs: Job[] = [
-  {
-    name: 'Payment reminders',
-    schedule: '0 8 * * *',
-    timeZone: 'America/New_York',
-    run: () => processPaymentReminders(),
-  },
+const work: Job[] = [
+  { name: 'Payment reminders', schedule: '0 8 * * *', run: () => processPaymentReminders() },
+  { name: 'Payments on their way through gateways', schedule: '*/30 * * * *', run: settleOpenCharges },
 ];
+
+export const jobs: Job[] = work.map(({ run, ...job }) => ({
+  ...job,
+  timeZone: 'America/New_York',
+  run: async () => {
+    if (!isDemoMode()) await run();
+  },
+}));

@@ -3,6 +3,7 @@ import { type CompanyCall, pathId, type Route } from '../../frame/server/routes.
 import { creditRoutes } from './credits/credit-routes.ts';
 import { readCustomerBalance, readCustomerHistory } from './customer-history.ts';
 import { depositRoutes } from './deposits/deposit-routes.ts';
+import { gatewayRoutes } from './gateways/gateway-routes.ts';
 import { paymentRoutes } from './payments/payment-routes.ts';
 import { planRoutes } from './plans/plan-routes.ts';
 import { receiptRoutes } from './receipts/receipt-routes.ts';
@@ -12,6 +13,7 @@ const customerId = (call: CompanyCall) => pathId(call, 'Customer not found');
 
 export const routes: Route[] = [
   ...paymentRoutes,
+  ...gatewayRoutes,
   ...depositRoutes,
   ...creditRoutes,
   ...receiptRoutes,

@@ -1,5 +1,6 @@
 // What customers paid, and what they were given credit for. All rows belong to a company.
 import type { SchemaSection } from '../../frame/server/schema.ts';
+import { gatewaySchema } from './gateways/schema.ts';
 
 export const schema: SchemaSection[] = [
   {
@@ -388,4 +389,5 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS payment_gateway_settings_by_fee ON payment_gateway_settings (fee_expense_account_id)
         WHERE fee_expense_account_id IS NOT NULL;`,
   },
+  ...gatewaySchema,
 ];

@@ -106,16 +106,20 @@ export async function recordGatewayInvoicePayment(
   };
 }
 
-/** Whoever books the same payment at the same moment waits here, and then finds it. */
+/** Whoever books the same money at the same moment waits here, and then finds it booked. */
+export async function holdGatewayId(client: Transaction, companyId: number, transactionId: string): Promise<void> {
+  await client.query("SELECT pg_advisory_xact_lock(hashtextextended('gateway payment ' || $2, $1))", [
+    companyId,
+    transactionId,
+  ]);
+}
+
 async function findRecorded(
   client: Transaction,
   companyId: number,
   transactionId: string,
 ): Promise<GatewayPayment | null> {
-  await client.query("SELECT pg_advisory_xact_lock(hashtextextended('gateway payment ' || $2, $1))", [
-    companyId,
-    transactionId,
-  ]);
+  await holdGatewayId(client, companyId, transactionId);
   const { rows } = await client.query<{
     id: number;
     payment_number: string;

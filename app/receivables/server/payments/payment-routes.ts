@@ -8,6 +8,7 @@ import { type CompanyCall, created, pathId, type Route, readId } from '../../../
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import type { PaymentDetails } from '../../common/payments.ts';
+import { receiveCardPayment } from '../gateways/card-charges.ts';
 import {
   changeCustomerPayment,
   receiveCustomerPayment,
@@ -115,7 +116,7 @@ type Received = PaymentDetails & { reopenedYears: ReopenedYear[] };
 /** Records a payment from its form, once for each time that the form is sent. */
 function receive(call: CompanyCall): Promise<Received> {
   const customer = customerId(call);
-  if (fieldsOf(call.body).process_gateway === true) throw badRequest('This company has no payment gateway for cards');
+  if (fieldsOf(call.body).process_gateway === true) return receiveCardPayment(callerOf(call), customer, call.body);
   return record(call, { ...fieldsOf(call.body), customer }, (client) =>
     receiveCustomerPayment(client, callerOf(call), customer, call.body),
   );

@@ -1,0 +1,238 @@
+// What is to be recorded once a gateway has taken money. It is tried out before the gateway is asked, since afterwards no
+// refusal of the books can stop the money; and it is kept where it can't be recorded then.
+import { dollarCents } from '../../../documents/common/totals.ts';
+import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
+import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { centsToDecimal, formatMoney } from '../../../frame/common/money.ts';
+import { database, type Transaction } from '../../../frame/server/database.ts';
+import { Refusal } from '../../../frame/server/refusal.ts';
+import { readId } from '../../../frame/server/routes.ts';
+import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
+import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
+import { openPostingDate } from '../../../ledger/server/year-end/period-lock.ts';
+import type { GatewayProvider } from '../../common/gateways.ts';
+import type { Charge } from '../payments/charges.ts';
+import { receiveCustomerPayment } from '../payments/customer-payments.ts';
+import { holdGatewayId, recordGatewayInvoicePayment } from '../payments/gateway-payments.ts';
+import { insertSalesReceipt } from '../receipts/sales-receipts.ts';
+import { providerNames } from './gateway-settings.ts';
+
+type Fields = Record<string, unknown>;
+
+/** Bodies are those of the forms. Whatever the gateway says of the money itself comes later. */
+export type Booking =
+  | { type: 'payment'; customerId: number; body: Fields }
+  | { type: 'receipt'; body: Fields }
+  | {
+      type: 'invoice';
+      invoiceId: number;
+      body: { payment_date: string | null; deposit_account_id: number; memo: string | null };
+    };
+
+/** Money that has arrived, with amounts in its own currency. */
+export interface ReceivedMoney {
+  provider: GatewayProvider;
+  /** The id under which it is booked, once. */
+  transactionId: string;
+  /** What refunds and statements name. */
+  reference: string;
+  method: string;
+  cents: number;
+  currency: string;
+  /** What the gateway kept. */
+  feeCents: number;
+  feeAccountId: number | null;
+}
+
+export interface Booked {
+  type: 'payment' | 'receipt';
+  id: number;
+  /** The payment's or the receipt's. */
+  number: string;
+  alreadyRecorded: boolean;
+  reopenedYears: ReopenedYear[];
+}
+
+/** Finds out whether the books would take this money. Nothing stays of it. */
+export async function rehearse(caller: DocumentCaller, booking: Booking, money: ReceivedMoney): Promise<void> {
+  const done = new Error('The rehearsal is over');
+  await journalTransaction(async (client) => {
+    await record(client, caller, booking, money, false);
+    throw done;
+  }).catch((error: unknown) => {
+    if (error !== done) throw error;
+  });
+}
+
+/**
+ * Records money that has arrived, once. What the books refuse now is kept, and told to the user as what it is: money that
+ * must not be taken again.
+ */
+export async function book(
+  caller: DocumentCaller,
+  booking: Booking,
+  money: ReceivedMoney,
+  source: string,
+): Promise<Booked> {
+  const attempt = () => journalTransaction((client) => record(client, caller, booking, money, true));
+  try {
+    return await attempt().catch((error: unknown) => {
+      // The lock date moved after the day was chosen: the next attempt takes the new first open day.
+      if (error instanceof Refusal && error.status === 403) return attempt();
+      throw error;
+    });
+  } catch (error) {
+    await keepUnbooked(caller.companyId, booking, money, source, error);
+    const taken = `${formatMoney(money.cents, money.currency === 'USD' ? '$' : `${money.currency} `)}`;
+    throw new Refusal(
+      409,
+      `${providerNames[money.provider]} has taken ${taken}, but this could not be recorded in the books. Do not take the money again: it is kept in the list of payments to be recorded. ${error instanceof Refusal ? error.message : ''}`.trim(),
+      { success: false, charged: true, gateway_transaction_id: money.transactionId },
+    );
+  }
+}
+
+async function record(
+  client: Transaction,
+  caller: DocumentCaller,
+  booking: Booking,
+  money: ReceivedMoney,
+  isReal: boolean,
+): Promise<Booked> {
+  const { companyId } = caller;
+  await holdGatewayId(client, companyId, money.transactionId);
+  const known = await findBooked(client, companyId, money.transactionId);
+  const booked = known ?? (await recordNew(client, caller, booking, money, isReal));
+  await client.query('DELETE FROM gateway_payments_unbooked WHERE company_id = $1 AND gateway_transaction_id = $2', [
+    companyId,
+    money.transactionId,
+  ]);
+  return booked;
+}
+
+async function findBooked(client: Transaction, companyId: number, transactionId: string): Promise<Booked | null> {
+  const { rows } = await client.query<Pick<Booked, 'type' | 'id' | 'number'>>(
+    `SELECT 'payment' AS type, id, payment_number AS number FROM customer_payments
+     WHERE company_id = $1 AND gateway_transaction_id = $2
+     UNION ALL
+     SELECT 'receipt', id, receipt_number FROM sales_receipts WHERE company_id = $1 AND gateway_transaction_id = $2`,
+    [companyId, transactionId],
+  );
+  return rows[0] ? { ...rows[0], alreadyRecorded: true, reopenedYears: [] } : null;
+}
+
+async function recordNew(
+  client: Transaction,
+  caller: DocumentCaller,
+  booking: Booking,
+  money: ReceivedMoney,
+  isReal: boolean,
+): Promise<Booked> {
+  const { companyId, userId } = caller;
+  if (booking.type === 'invoice') {
+    const { invoiceId, body } = booking;
+    const payment = await recordGatewayInvoicePayment(client, {
+      companyId,
+      invoiceId,
+      amount: centsToDecimal(money.cents),
+      currency: money.currency,
+      paymentDate: body.payment_date,
+      depositAccountId: body.deposit_account_id,
+      fee: centsToDecimal(money.feeCents),
+      feeAccountId: money.feeAccountId,
+      gatewayProvider: money.provider,
+      gatewayTransactionId: money.transactionId,
+      method: money.method,
+      reference: money.reference,
+      memo: body.memo,
+      userId,
+    });
+    const { paymentId: id, paymentNumber: number } = payment;
+    return { type: 'payment', id, number, alreadyRecorded: false, reopenedYears: [] };
+  }
+  const charge: Charge = {
+    provider: money.provider,
+    transactionId: money.transactionId,
+    feeCents: await feeInDollars(client, booking, money),
+    feeAccountId: money.feeAccountId,
+  };
+  const common = { payment_method: money.method, reference_number: money.reference };
+  // Before the money moves, a locked day is the user's to mend; afterwards the next open one takes it.
+  const dayOf = async (date: unknown) =>
+    isReal ? openPostingDate(companyId, date as string | null, client) : { date, note: '' };
+  if (booking.type === 'receipt') {
+    const { date: receipt_date, note } = await dayOf(booking.body.receipt_date);
+    const notes = joinNotes(booking.body.notes, note);
+    const body = { ...booking.body, ...common, receipt_date, notes };
+    const receipt = await insertSalesReceipt(client, caller, body, charge);
+    const { id, number, reopenedYears } = receipt;
+    return { type: 'receipt', id, number, alreadyRecorded: false, reopenedYears };
+  }
+  const { date: payment_date, note } = await dayOf(booking.body.payment_date);
+  const body = { ...booking.body, ...common, payment_date, memo: joinNotes(booking.body.memo, note) };
+  const payment = await receiveCustomerPayment(client, caller, booking.customerId, body, charge);
+  const { id, payment_number: number, reopenedYears } = payment;
+  return { type: 'payment', id, number, alreadyRecorded: false, reopenedYears };
+}
+
+const joinNotes = (own: unknown, note: string) => [own, note].filter(Boolean).join('. ') || null;
+
+/** A payment in another currency is worth what its invoices were booked at, and so is its fee. */
+async function feeInDollars(client: Transaction, { body }: Booking, money: ReceivedMoney): Promise<number> {
+  const [first] = Array.isArray((body as Fields).applications) ? ((body as Fields).applications as unknown[]) : [];
+  if (money.currency === 'USD' || !first) return money.feeCents;
+  const { rows } = await client.query<{ exchange_rate: string | null }>(
+    'SELECT exchange_rate FROM invoices WHERE id = $1',
+    [readId(fieldsOf(first).invoice_id)],
+  );
+  return dollarCents(money.feeCents, rows[0]?.exchange_rate ?? null);
+}
+
+async function keepUnbooked(
+  companyId: number,
+  booking: Booking,
+  money: ReceivedMoney,
+  source: string,
+  error: unknown,
+): Promise<void> {
+  const invoiceId = booking.type === 'invoice' ? booking.invoiceId : null;
+  const amount = centsToDecimal(money.cents);
+  await logPortalPaymentNotBooked(
+    companyId,
+    { id: invoiceId },
+    amount,
+    money.provider,
+    money.transactionId,
+    source,
+    error,
+    {
+      booking,
+      money,
+    },
+  );
+}
+
+/** Lists money that a gateway has taken and the books don't have, so that it is recorded later. Never rejects. */
+export async function logPortalPaymentNotBooked(
+  companyId: number,
+  invoice: { id: number | null },
+  amount: number | string,
+  provider: GatewayProvider,
+  transactionId: string,
+  source: string,
+  error: unknown,
+  booking: { booking: Booking; money: ReceivedMoney } | null = null,
+): Promise<void> {
+  const reason = (error instanceof Error ? error.message : String(error)).slice(0, 1000);
+  try {
+    await database.query(
+      `INSERT INTO gateway_payments_unbooked
+         (company_id, invoice_id, amount, gateway_provider, gateway_transaction_id, source, error, booking)
+       VALUES ($1, (SELECT id FROM invoices WHERE id = $2 AND company_id = $1), $3, $4, $5, $6, $7, $8)
+       ON CONFLICT (company_id, gateway_transaction_id) DO UPDATE SET error = EXCLUDED.error`,
+      [companyId, invoice.id, amount, provider, transactionId, source, reason, booking && JSON.stringify(booking)],
+    );
+  } catch (failure) {
+    console.error(`The payment ${transactionId} was taken, but neither booked nor listed:`, (failure as Error).message);
+  }
+}

@@ -1,0 +1,59 @@
+import { callerOf } from '../../../documents/server/document-writer.ts';
+import { actorOf } from '../../../frame/server/audit.ts';
+import { created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
+import { chargeAtTerminal } from './card-charges.ts';
+import { listGateways, removeGateway, saveGateway, testConnection } from './gateway-settings.ts';
+import { captureInvoiceOrder, createInvoiceOrder } from './paypal-payments.ts';
+
+/** These accounts decide where the company's money goes. */
+const roles = ['manager'];
+
+export const gatewayRoutes: Route[] = [
+  { method: 'GET', path: '/api/payment-gateways', handle: ({ companyId }) => listGateways(companyId) },
+  {
+    method: 'POST',
+    path: '/api/payment-gateways',
+    roles,
+    handle: async (call) => created({ message: await saveGateway(call.companyId, actorOf(call), null, call.body) }),
+  },
+  {
+    method: 'PUT',
+    path: '/api/payment-gateways/:id',
+    roles,
+    handle: async (call) => {
+      const id = pathId(call, 'Payment gateway not found');
+      return { message: await saveGateway(call.companyId, actorOf(call), id, call.body) };
+    },
+  },
+  {
+    method: 'POST',
+    path: '/api/payment-gateways/test-connection',
+    roles,
+    handle: ({ body }) => testConnection(body),
+  },
+  {
+    method: 'DELETE',
+    path: '/api/payment-gateways/:id',
+    roles,
+    handle: async (call) => {
+      await removeGateway(call.companyId, actorOf(call), readId(call.params.id));
+      return { success: true, message: 'Gateway removed successfully' };
+    },
+  },
+  {
+    method: 'POST',
+    path: '/api/payment-gateways/paypal/create-order',
+    failure: 'Failed to create PayPal order',
+    handle: ({ companyId, body }) => createInvoiceOrder(companyId, body),
+  },
+  {
+    method: 'POST',
+    path: '/api/payment-gateways/paypal/capture-order',
+    handle: (call) => captureInvoiceOrder(callerOf(call), call.body),
+  },
+  {
+    method: 'POST',
+    path: '/api/virtual-terminal/charge',
+    handle: (call) => chargeAtTerminal(callerOf(call), call.body),
+  },
+];

@@ -1,0 +1,211 @@
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { readBalances } from '../../../../tools/testing/books.ts';
+import { addGateways, startGateways } from '../../../../tools/testing/gateways.ts';
+import { expectRefusal } from '../../../../tools/testing/refusal.ts';
+import { startTestServer } from '../../../../tools/testing/server.ts';
+import { query } from '../../../frame/server/database.ts';
+import { settleOpenCharges } from './open-charges.ts';
+import { createOrder, invoiceTag } from './paypal-client.ts';
+import { getCompanyStripeGateway } from './stripe-client.ts';
+
+const gateways = await startGateways();
+const server = await startTestServer();
+const owner = await server.register();
+
+async function shop() {
+  const books = await owner.createCompany();
+  const ids = await addGateways(books);
+  const customer = (await books.post('/api/customers', { customer_name: 'Harbour Hotel' })).body.id as number;
+  const accounts = (await books.get('/api/accounts')).body as { id: number; account_name: string }[];
+  const bank = accounts.find((account) => account.account_name === 'Business Checking')!.id;
+  const bill = async (unit_price: number, fields: object = {}) => {
+    const invoice = { customer_id: customer, invoice_date: '2026-03-05', items: [{ unit_price }], ...fields };
+    return (await books.post('/api/invoices', invoice)).body.id as number;
+  };
+  return { books, ids, customer, bank, bill };
+}
+
+/** Lets the charges count as left behind by their requests. */
+const ageCharges = () => query("UPDATE gateway_charges SET created_at = created_at - interval '5 minutes'");
+
+test('keys are stored encrypted, never answered, and kept when a form sends none', async () => {
+  const { books, ids, bank } = await shop();
+  const path = `/api/payment-gateways/${ids.stripe}`;
+  const change = {
+    gateway_provider: 'stripe',
+    api_key_secret: '',
+    deposit_to_account_id: bank,
+    default_fee_percentage: 3.25,
+  };
+  assert.equal((await books.put(path, change)).body.message, 'Stripe gateway saved');
+  const listed = (await books.get('/api/payment-gateways')).body;
+  assert.deepEqual(
+    listed.map((row: any) => [row.gateway_provider, row.is_active, row.deposit_to_account_id]),
+    [
+      ['paypal', true, null],
+      ['stripe', true, bank],
+    ],
+  );
+  assert.doesNotMatch(JSON.stringify(listed), /secret/);
+  const { rows } = await query('SELECT api_key_secret FROM payment_gateway_settings WHERE id = $1', [ids.stripe]);
+  assert.doesNotMatch(rows[0].api_key_secret, /secret/);
+  const { client } = (await getCompanyStripeGateway(books.companyId))!;
+  assert.equal((await client.accounts.retrieveCurrent()).id, 'acct_1');
+
+  const key = { gateway_provider: 'stripe', api_key_secret: 'sk_test_1' };
+  const tested = await books.post('/api/payment-gateways/test-connection', key);
+  assert.deepEqual([tested.body.account_name, tested.body.test_mode], ['Harbour Shop', true]);
+  const paypal = books.post('/api/payment-gateways/test-connection', { ...key, gateway_provider: 'paypal' });
+  await expectRefusal(paypal, 400, "Gateway 'paypal' not yet supported");
+  await expectRefusal(books.post('/api/payment-gateways', key), 400, /set up already/);
+  await expectRefusal(books.put(path, { gateway_provider: 'paypal' }), 400, /Stripe account/);
+  const stranger = await shop();
+  await expectRefusal(books.put(path, { deposit_to_account_id: stranger.bank }), 400, /does not have/);
+  assert.equal((await stranger.books.delete(path)).body.success, true);
+  assert.equal((await books.get('/api/payment-gateways')).body.length, 2);
+  const clerk = await books.addMember('accountant');
+  assert.equal((await clerk.put(path, { is_active: false })).status, 403);
+});
+
+test('every charge carries the stamp, on sessions that make payments too', async () => {
+  const { books } = await shop();
+  const { client } = (await getCompanyStripeGateway(books.companyId))!;
+  await client.paymentIntents.create({ amount: 100, currency: 'usd', metadata: { order: '7' } });
+  assert.deepEqual(gateways.asked.at(-1)!.body.metadata, { order: '7', corvanta: '1' });
+  const marks = [];
+  for (const mode of ['payment', 'subscription'] as const) {
+    await client.checkout.sessions.create({ mode, success_url: 'https://shop.example' }).catch(() => {});
+    const { metadata, payment_intent_data } = gateways.asked.at(-1)!.body;
+    marks.push([metadata, payment_intent_data]);
+  }
+  const stamp = { corvanta: '1' };
+  assert.deepEqual(marks, [
+    [stamp, { metadata: stamp }],
+    [stamp, undefined],
+  ]);
+});
+
+test('a card pays once, however often its answer gets lost, and its payment is booked with the fee', async () => {
+  const { books, ids, customer, bank, bill } = await shop();
+  const invoice = await bill(100);
+  const pay = (fields: object = {}) =>
+    books.post(`/api/customers/${customer}/payments`, {
+      payment_date: '2026-03-10',
+      payment_amount: 100,
+      deposit_to_account_id: bank,
+      applications: [{ invoice_id: invoice, amount_applied: 100 }],
+      process_gateway: true,
+      gateway_id: ids.stripe,
+      payment_method_id: 'pm_good',
+      request_key: 'key-of-the-form',
+      ...fields,
+    });
+  const confirmations = () => gateways.asked.filter(({ path }) => path.endsWith('/confirm')).length;
+
+  // The books are asked first: no card is charged for what they refuse.
+  await expectRefusal(pay({ payment_amount: 90 }), 400, /more than the \$90.00 received/);
+  gateways.cards = { pm_bad: 'declined', pm_asks: 'confirm' };
+  assert.equal(confirmations(), 0);
+  const declined = await pay({ payment_method_id: 'pm_bad' });
+  assert.deepEqual([declined.body.error, declined.body.declined], ['Your card was declined.', true]);
+  await expectRefusal(pay({ payment_method_id: 'pm_asks' }), 400, /pay link/);
+
+  gateways.fate = ({ path }) => (path.endsWith('/confirm') ? 'lost' : undefined);
+  await expectRefusal(pay(), 502, /charged only once/);
+  gateways.fate = () => undefined;
+  const [paid, again] = await Promise.all([pay(), pay()]);
+  assert.equal(paid.status, 201, JSON.stringify(paid.body));
+  assert.deepEqual(
+    [paid.body.id, paid.body.gateway_provider, paid.body.reference_number],
+    [again.body.id, 'stripe', paid.body.gateway_transaction_id],
+  );
+  await expectRefusal(pay({ memo: 'Changed since' }), 409, /charged already/);
+  const taken = [...gateways.things.values()].filter(
+    ({ id, status }) => id.startsWith('pi_') && status === 'succeeded',
+  );
+  assert.equal(taken.length, 1);
+  assert.deepEqual(await readBalances(books.companyId), {
+    'Business Checking': 96.8,
+    'Merchant Fees': 3.2,
+    'Uncategorized Income': 100,
+  });
+});
+
+test('a card whose answer nobody waits for is booked later, and what can’t be booked is listed', async () => {
+  const { books, customer, bank, bill } = await shop();
+  const charge = (fields: object) =>
+    books.post('/api/virtual-terminal/charge', {
+      amount: 50,
+      deposit_account_id: bank,
+      payment_method_id: 'pm_good',
+      ...fields,
+    });
+  gateways.fate = ({ path }) => (path.endsWith('/confirm') ? 'lost' : undefined);
+  assert.equal((await charge({ description: 'Two chairs', email: 'ann@example.org' })).status, 502);
+  gateways.fate = () => undefined;
+  await settleOpenCharges();
+  assert.deepEqual(await readBalances(books.companyId), {}, 'Requests that are under way are left alone');
+  await ageCharges();
+  await settleOpenCharges();
+  await settleOpenCharges();
+  const [receipt] = (await books.get('/api/sales-receipts')).body.receipts;
+  assert.deepEqual([receipt.total_amount, receipt.payment_method], ['50.00', 'Credit Card']);
+  const afterWalkIn = { 'Business Checking': 48.25, 'Merchant Fees': 1.75, 'Uncategorized Income': 50 };
+  assert.deepEqual(await readBalances(books.companyId), afterWalkIn);
+
+  // Somebody else pays the invoice while the card is being charged.
+  const invoice = await bill(50);
+  gateways.fate = ({ path }) => (path.endsWith('/confirm') ? 'lost' : undefined);
+  assert.equal((await charge({ customer_id: customer, invoice_id: invoice })).status, 502);
+  gateways.fate = () => undefined;
+  const body = { amount: 30, payment_date: '2026-03-11', deposit_account_id: bank };
+  assert.equal((await books.post(`/api/invoices/${invoice}/payment`, body)).status, 201);
+  await ageCharges();
+  await settleOpenCharges();
+  const { rows } = await query('SELECT amount, error, booking FROM gateway_payments_unbooked WHERE company_id = $1', [
+    books.companyId,
+  ]);
+  assert.equal(rows.length, 1);
+  assert.match(rows[0].error, /owes 20.00 only/);
+  assert.deepEqual(rows[0].booking.booking.body.applications, [{ invoice_id: invoice, amount_applied: '50.00' }]);
+});
+
+test('PayPal pays the invoice that its order names, once the money has arrived', async () => {
+  const { books, ids, bill } = await shop();
+  const [invoice, other] = [await bill(50), await bill(50)];
+  const order = (fields: object) =>
+    books.post('/api/payment-gateways/paypal/create-order', { gateway_id: ids.paypal, invoice_id: invoice, ...fields });
+  await expectRefusal(order({}), 400, /one invoice at a time/);
+  await expectRefusal(order({ amount: 0.004 }), 400, 'Payment amount must be greater than zero');
+  await expectRefusal(order({ amount: 50.01 }), 400, /exceeds the 50.00 still owed/);
+  const { order_id } = (await order({ amount: 50.004 })).body;
+  const unit = gateways.things.get(order_id)!.purchase_units[0];
+  assert.deepEqual(
+    [unit.custom_id, unit.amount],
+    [invoiceTag(books.companyId, invoice), { currency_code: 'USD', value: '50.00' }],
+  );
+
+  const capture = (invoice_id: number) =>
+    books.post('/api/payment-gateways/paypal/capture-order', { gateway_id: ids.paypal, order_id, invoice_id });
+  await expectRefusal(capture(other), 400, /does not belong/);
+  assert.equal(unit.payments, undefined, 'No money is taken for another invoice');
+  gateways.captureStatus = 'PENDING';
+  await expectRefusal(capture(invoice), 400, /PENDING/);
+  gateways.captureStatus = 'COMPLETED';
+  await ageCharges();
+  await settleOpenCharges();
+  assert.deepEqual((await readBalances(books.companyId))['Undeposited Funds'], undefined);
+  unit.payments.captures[0].status = 'COMPLETED';
+  await settleOpenCharges();
+  const answer = await capture(invoice);
+  assert.deepEqual([answer.body.payment_number, answer.body.amount, answer.body.merchant_fee], ['PMT-0001', 50, 1.75]);
+  assert.deepEqual(await readBalances(books.companyId), {
+    'Undeposited Funds': 48.25,
+    'Accounts Receivable': 50,
+    'Merchant Fees': 1.75,
+    'Uncategorized Income': 100,
+  });
+  const stranger = { api_key_public: null, api_key_secret: null, is_live_mode: false };
+  await assert.rejects(createOrder(stranger, 5), { status: 400, message: /no client ID/ });
+});
