@@ -216,4 +216,65 @@ export const schema: SchemaSection[] = [
         WHERE linked_transaction_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS receipts_by_bill ON receipts (linked_bill_id) WHERE linked_bill_id IS NOT NULL;`,
   },
+  {
+    name: 'purchase orders',
+    run: `
+      CREATE TABLE IF NOT EXISTS purchase_orders (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        vendor_id INTEGER REFERENCES vendors,
+        po_number TEXT NOT NULL,
+        po_date DATE NOT NULL,
+        expected_date DATE,
+        status TEXT NOT NULL DEFAULT 'draft',
+        subtotal DECIMAL(15,2) NOT NULL DEFAULT 0,
+        tax_rate NUMERIC, -- percent, for lines without a rate of their own
+        tax_amount DECIMAL(15,2) NOT NULL DEFAULT 0,
+        shipping_amount DECIMAL(15,2) NOT NULL DEFAULT 0,
+        discount_amount DECIMAL(15,2) NOT NULL DEFAULT 0,
+        total_amount DECIMAL(15,2) NOT NULL DEFAULT 0,
+        base_currency_total DECIMAL(15,2), -- in US dollars
+        currency VARCHAR(3),
+        currency_code VARCHAR(3) GENERATED ALWAYS AS (COALESCE(currency, 'USD')) STORED,
+        exchange_rate NUMERIC, -- units of the order's currency for one US dollar
+        notes TEXT,
+        ship_to_address TEXT,
+        transaction_id INTEGER REFERENCES transactions, -- stays empty: orders post nothing
+        bill_id INTEGER REFERENCES bills ON DELETE SET NULL, -- what the order was turned into
+        encumbrance_status TEXT NOT NULL DEFAULT 'not_encumbered',
+        encumbrance_transaction_id INTEGER REFERENCES transactions ON DELETE SET NULL,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        updated_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        UNIQUE (company_id, po_number)
+      );
+      CREATE INDEX IF NOT EXISTS purchase_orders_by_vendor ON purchase_orders (vendor_id) WHERE vendor_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS purchase_orders_by_bill ON purchase_orders (bill_id) WHERE bill_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS purchase_orders_by_entry ON purchase_orders (transaction_id)
+        WHERE transaction_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS purchase_orders_by_encumbrance ON purchase_orders (encumbrance_transaction_id)
+        WHERE encumbrance_transaction_id IS NOT NULL;
+
+      CREATE TABLE IF NOT EXISTS purchase_order_items (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        purchase_order_id INTEGER NOT NULL REFERENCES purchase_orders ON DELETE CASCADE,
+        line_type TEXT NOT NULL DEFAULT 'item',
+        description TEXT,
+        quantity NUMERIC NOT NULL DEFAULT 1,
+        quantity_received NUMERIC NOT NULL DEFAULT 0, -- so far
+        unit_price NUMERIC NOT NULL DEFAULT 0,
+        tax_rate NUMERIC,
+        amount DECIMAL(15,2) NOT NULL DEFAULT 0,
+        encumbered_amount DECIMAL(15,2) NOT NULL DEFAULT 0,
+        product_id INTEGER REFERENCES products,
+        account_id INTEGER REFERENCES accounts,
+        sort_order INTEGER NOT NULL DEFAULT 0
+      );
+      CREATE INDEX IF NOT EXISTS purchase_order_items_by_company ON purchase_order_items (company_id);
+      CREATE INDEX IF NOT EXISTS purchase_order_items_by_order ON purchase_order_items (purchase_order_id);
+      CREATE INDEX IF NOT EXISTS purchase_order_items_by_product ON purchase_order_items (product_id)
+        WHERE product_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS purchase_order_items_by_account ON purchase_order_items (account_id)
+        WHERE account_id IS NOT NULL;`,
+  },
 ];

@@ -1,0 +1,169 @@
+// Purchase orders: written, received in parts, and turned into the bill that books them.
+import type { DocumentRow } from '../../../documents/server/document-kind.ts';
+import {
+  changeDocument,
+  createDocument,
+  type DocumentCaller,
+  deleteDocument,
+  type SavedDocument,
+} from '../../../documents/server/document-writer.ts';
+import { readDecimal } from '../../../frame/common/body-columns.ts';
+import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { auditAfterCommit } from '../../../frame/server/audit.ts';
+import type { Transaction } from '../../../frame/server/database.ts';
+import { badRequest, notFound } from '../../../frame/server/refusal.ts';
+import { readId } from '../../../frame/server/routes.ts';
+import { holdRecord, updateRow } from '../../../frame/server/rows.ts';
+import { todayLocal } from '../../../frame/server/today.ts';
+import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
+import { getOrCreateSalesTaxExpenseAccount } from '../../../tax/server/tax-accounts.ts';
+import type { SavedBill } from '../../common/bills.ts';
+import type { SavedOrder } from '../../common/purchase-orders.ts';
+import { insertBill } from '../bills/bills.ts';
+import { orderKind, statusOfReceipt } from './order-kind.ts';
+
+export async function createOrder(client: Transaction, caller: DocumentCaller, body: unknown): Promise<SavedOrder> {
+  return answerOf(await createDocument(client, orderKind, caller, withUsualRates(body)));
+}
+
+export async function changeOrder(
+  client: Transaction,
+  caller: DocumentCaller,
+  id: number,
+  body: unknown,
+): Promise<SavedOrder> {
+  return answerOf(await changeDocument(client, orderKind, caller, id, withUsualRates(body)));
+}
+
+/** On an order a rate of 0 says nothing: the line takes the order's. */
+function withUsualRates(body: unknown): Record<string, unknown> {
+  const fields = fieldsOf(body);
+  if (!Array.isArray(fields.items)) return fields;
+  const items = fields.items
+    .map(fieldsOf)
+    .map((item) => ({ ...item, tax_rate: Number(item.tax_rate) ? item.tax_rate : null }));
+  return { ...fields, items };
+}
+
+export async function deleteOrder(client: Transaction, caller: DocumentCaller, id: number): Promise<void> {
+  const order = await holdRecord<DocumentRow>(client, 'purchase_orders', caller.companyId, id);
+  if (order.status === 'converted') throw badRequest('Cannot delete a converted purchase order');
+  if (order.status === 'partial') throw badRequest('Cannot delete a partially received purchase order');
+  await deleteDocument(client, orderKind, caller, order);
+}
+
+interface OrderedLine {
+  id: number;
+  description: string | null;
+  quantity: string;
+  quantity_received: string;
+  unit_price: string;
+  tax_rate: string | null;
+  amount: string;
+  product_id: number | null;
+  account_id: number | null;
+}
+
+/** Keeps how much of each line has arrived so far, and answers the order's status. Stock comes with the bill. */
+export async function receiveOrder(
+  client: Transaction,
+  caller: DocumentCaller,
+  id: number,
+  body: unknown,
+): Promise<{ status: string }> {
+  const { items, updated_at } = fieldsOf(body);
+  if (!Array.isArray(items)) throw badRequest('items must be an array');
+  const order = await holdOpenOrder(client, caller.companyId, id, updated_at);
+  const lines = await readLines(client, id);
+  for (const { id: lineId, quantity_received } of items.map(fieldsOf)) {
+    const line = lines.find((each) => each.id === readId(lineId));
+    if (!line) throw notFound('This order does not have the line that was received');
+    const received = readDecimal(quantity_received, { digits: 15, decimals: 4 });
+    if (received === null || received.startsWith('-')) throw badRequest(`How much of "${line.description}" came?`);
+    if (Number(received) > Number(line.quantity))
+      throw badRequest(`Only ${Number(line.quantity)} of "${line.description}" were ordered`);
+    line.quantity_received = received;
+  }
+  await client.query(
+    `UPDATE purchase_order_items line SET quantity_received = given.received
+     FROM unnest($1::integer[], $2::numeric[]) AS given (id, received) WHERE line.id = given.id`,
+    [lines.map((line) => line.id), lines.map((line) => line.quantity_received)],
+  );
+  const status = statusOfReceipt(lines);
+  await updateRow(client, 'purchase_orders', caller.companyId, id, { status, updated_at: new Date() });
+  const summary = `Purchase order ${order.po_number}: goods received`;
+  auditAfterCommit(client, caller.companyId, caller.actor, 'purchase_order', id, 'update', summary);
+  return { status };
+}
+
+/** Makes the order's bill, with the ordered quantities and the order's total. */
+export async function convertOrder(client: Transaction, caller: DocumentCaller, id: number): Promise<SavedBill> {
+  const order = await holdOpenOrder(client, caller.companyId, id);
+  const bill = await insertBill(client, caller, {
+    vendor_id: order.vendor_id,
+    bill_date: todayLocal(),
+    reference_number: order.po_number,
+    notes: order.notes,
+    currency: order.currency,
+    exchange_rate: order.exchange_rate,
+    discount_amount: order.discount_amount,
+    ...(await billedLines(client, caller.companyId, order)),
+  });
+  await updateRow(client, 'purchase_orders', caller.companyId, id, {
+    status: 'converted',
+    bill_id: bill.id,
+    updated_at: new Date(),
+  });
+  const summary = `Purchase order ${order.po_number} turned into bill ${bill.bill_number}`;
+  auditAfterCommit(client, caller.companyId, caller.actor, 'purchase_order', id, 'update', summary);
+  return bill;
+}
+
+/** A bill has one tax rate and no shipping: where that doesn't do, both become lines, so that its total survives edits. */
+async function billedLines(client: Transaction, companyId: number, order: DocumentRow) {
+  const lines = await readLines(client, order.id);
+  const items: object[] = lines.map(({ id: _, quantity_received: __, tax_rate: ___, ...line }) => line);
+  const rates = new Set(lines.map((line) => Number(line.tax_rate ?? order.tax_rate ?? 0)));
+  const hasShipping = Number(order.shipping_amount) !== 0;
+  if (hasShipping) {
+    const account_id = await findOrCreateAccount(client, companyId, freight);
+    items.push({ description: 'Shipping', unit_price: order.shipping_amount, account_id });
+  }
+  const [rate] = rates;
+  if (rates.size === 1 && (rate === 0 || !hasShipping)) return { tax_rate: rate, items };
+  const account_id = await getOrCreateSalesTaxExpenseAccount(client, companyId);
+  items.push({ description: 'Sales tax', unit_price: order.tax_amount, account_id });
+  return { tax_rate: 0, items };
+}
+
+const freight = {
+  name: 'Freight and Shipping',
+  type: 'Expense',
+  servesToo: "account_type IN ('Expense', 'Cost of Goods Sold') AND account_name ~* 'freight|shipping'",
+} as const;
+
+async function holdOpenOrder(
+  client: Transaction,
+  companyId: number,
+  id: number,
+  updatedAt?: unknown,
+): Promise<DocumentRow> {
+  const order = await holdRecord<DocumentRow>(client, 'purchase_orders', companyId, id, updatedAt);
+  if (order.status === 'converted') throw badRequest('This order was turned into a bill already');
+  if (order.status === 'cancelled') throw badRequest('This order is cancelled');
+  return order;
+}
+
+async function readLines(client: Transaction, orderId: number): Promise<OrderedLine[]> {
+  const { rows } = await client.query<OrderedLine>(
+    `SELECT id, description, quantity, quantity_received, unit_price, tax_rate, amount, product_id, account_id
+     FROM purchase_order_items WHERE purchase_order_id = $1 ORDER BY sort_order, id`,
+    [orderId],
+  );
+  return rows;
+}
+
+function answerOf({ id, row }: SavedDocument): SavedOrder {
+  const { po_number, status, total_amount, updated_at } = row;
+  return { id, po_number, status: status as SavedOrder['status'], total_amount, updated_at: updated_at.toISOString() };
+}
