@@ -2,10 +2,10 @@
 import type { Place } from '../../frame/browser/address.ts';
 import { type Content, html } from '../../frame/browser/draw.ts';
 import { findOwner } from '../../frame/browser/entries.ts';
+import { icon } from '../../frame/browser/icons.ts';
 import { RecordList } from '../../frame/browser/record-list.ts';
 import type { Pagination } from '../../frame/browser/records/pagination.ts';
 import { request } from '../../frame/browser/request.ts';
-import { typeIcon } from '../../frame/browser/type-icon.ts';
 import { formatMoney, toCents } from '../../frame/common/money.ts';
 import { type HistoryEntry, type HistoryTab, historySorts, historyTabs } from '../common/customer-account.ts';
 
@@ -56,8 +56,7 @@ export function mountCustomerHistory(container: HTMLElement, surroundings: Surro
 
 /** Opens what an entry was made from, in the screen of its own kind. */
 export async function openRecord(type: HistoryEntry['type'], id: number): Promise<void> {
-  const open = findOwner(type);
-  if (open) await open(id);
+  if (type !== 'other') await findOwner(type)?.(id);
   else await (await import('../../ledger/browser/transactions/transaction-editing.ts')).editTransaction(id);
 }
 
@@ -65,7 +64,7 @@ const options = {
   records: 'entries',
   columns: [
     { title: 'Date', className: 'col-date', show: (entry: Row) => entry.date },
-    { title: 'Type', className: 'col-type spare', show: typeCell },
+    { title: 'Type', className: 'col-type roomy', show: typeCell },
     { title: 'Number', className: 'col-number', show: (entry: Row) => entry.reference },
     { title: 'Memo', className: 'roomy', show: memoOf },
     { title: 'Charge', className: 'col-amount roomy', show: (entry: Row) => changeOf(entry, 1) },
@@ -88,14 +87,17 @@ const options = {
   },
 } as const;
 
+const icons = { invoice: 'invoice', payment: 'deposit', credit: 'refund', refund: 'refund', other: 'journal' } as const;
+const names = { invoice: 'Invoice', payment: 'Payment', credit: 'Credit', refund: 'Refund', other: 'Transaction' };
+
 function typeOf({ type, status, transactionType }: Row): string {
-  if (type === 'invoice') return status === 'draft' ? 'Draft invoice' : 'Invoice';
-  return type === 'payment' ? 'Payment' : transactionType || 'Transaction';
+  if (type === 'invoice' && status === 'draft') return 'Draft invoice';
+  return transactionType || names[type];
 }
 
 function typeCell(entry: Row): Content {
   const type = typeOf(entry);
-  return html`<span class="with-icon" title=${type}>${typeIcon(type)} ${type}</span>`;
+  return html`<span class="with-icon" title=${type}>${icon(icons[entry.type])}<span>${type}</span></span>`;
 }
 
 /** An entry that changes nothing of what is owed names its amount here. */

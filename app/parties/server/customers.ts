@@ -31,14 +31,8 @@ export const invoiceDollarsSql =
   'COALESCE(base_currency_total, round(total_amount / COALESCE(NULLIF(exchange_rate, 0), 1), 2))';
 export const invoiceBalanceSql = `(${invoiceDollarsSql} - round(amount_paid / COALESCE(NULLIF(exchange_rate, 0), 1), 2))`;
 
-/** By customer, over the parameters of `partyFilterSql` and today. Drafts count as they are written, void invoices don't. */
-const owedSql = `
-  SELECT customer_id, sum(balance) AS outstanding, sum(balance) FILTER (WHERE due_date < $4) AS overdue
-  FROM (
-    SELECT customer_id, due_date, ${invoiceBalanceSql} AS balance FROM invoices
-    WHERE company_id = $1 AND total_amount > amount_paid AND lower(status) NOT IN ('paid', 'void', 'voided', 'cancelled')
-  ) open
-  GROUP BY customer_id`;
+/** Invoices that somebody still owes. Drafts count as they are written. */
+const isOwed = "total_amount > amount_paid AND lower(status) NOT IN ('paid', 'void', 'voided', 'cancelled')";
 
 /** Customers with what they owe, in US dollars, and how much of it is overdue. */
 export async function summarizeCustomers(
@@ -49,9 +43,13 @@ export async function summarizeCustomers(
 ): Promise<PartyRow[]> {
   const { rows } = await client.query<PartyRow>(
     `SELECT customers.*, COALESCE(outstanding, 0)::float8 AS outstanding, COALESCE(overdue, 0)::float8 AS overdue
-     FROM customers LEFT JOIN (${owedSql}) owed ON owed.customer_id = customers.id
-     WHERE ${partyFilterSql(customerKind)}
-     ORDER BY customer_name LIMIT $5 OFFSET $6`,
+     FROM (
+       SELECT * FROM customers WHERE ${partyFilterSql(customerKind)} ORDER BY customer_name LIMIT $5 OFFSET $6
+     ) customers CROSS JOIN LATERAL (
+       SELECT sum(${invoiceBalanceSql}) AS outstanding, sum(${invoiceBalanceSql}) FILTER (WHERE due_date < $4) AS overdue
+       FROM invoices WHERE company_id = $1 AND customer_id = customers.id AND ${isOwed}
+     ) owed
+     ORDER BY customer_name`,
     [companyId, filter.includeInactive, filter.search, todayLocal(), ...rangeOf(paging)],
   );
   return rows;
@@ -67,7 +65,11 @@ export async function readCustomerPage(
   const { rows } = await client.query<CustomerTotals>(
     `SELECT count(*)::integer AS count, COALESCE(sum(outstanding), 0)::float8 AS outstanding,
        COALESCE(sum(overdue), 0)::float8 AS overdue
-     FROM customers LEFT JOIN (${owedSql}) owed ON owed.customer_id = customers.id
+     FROM customers LEFT JOIN (
+       SELECT customer_id, sum(${invoiceBalanceSql}) AS outstanding,
+         sum(${invoiceBalanceSql}) FILTER (WHERE due_date < $4) AS overdue
+       FROM invoices WHERE company_id = $1 AND ${isOwed} GROUP BY customer_id
+     ) owed ON owed.customer_id = customers.id
      WHERE ${partyFilterSql(customerKind)}`,
     [companyId, filter.includeInactive, filter.search, todayLocal()],
   );

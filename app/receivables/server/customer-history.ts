@@ -15,7 +15,7 @@ const isCounted = "lower(status) NOT IN ('void', 'voided', 'cancelled')";
 const invoiceEntries = `
   SELECT 'invoice' AS type, id AS record_id, invoice_date AS date, created_at, invoice_number AS reference, notes AS memo,
     status, NULL AS transaction_type, ${invoiceDollarsSql} AS amount, ${invoiceBalanceSql} AS balance, true AS affects_balance
-  FROM invoices WHERE company_id = $1 AND customer_id = $2 AND ${isCounted}`;
+  FROM invoice WHERE ${isCounted}`;
 
 const paymentEntries = `
   SELECT 'payment', id, payment_date, created_at, payment_number, COALESCE(memo, concat_ws(' ', payment_method, reference_number)),
@@ -29,23 +29,28 @@ const creditEntries = `
 
 /** Journal entries that name the customer, unless another kind of entry above lists the record that posted them. */
 const otherEntries = `
-  SELECT 'other', entry.id, transaction_date, created_at,
-    COALESCE(NULLIF(reference_number, ''), NULLIF(description, ''), 'Transaction #' || entry.id), description,
-    'completed', transaction_type, COALESCE(receivable.amount, total_amount), 0, receivable.amount IS NOT NULL
-  FROM transactions entry CROSS JOIN LATERAL (
-    SELECT sum(debit - credit) AS amount
-    FROM transaction_entries line JOIN accounts account ON account.id = line.account_id
-    WHERE transaction_id = entry.id AND account_type = 'Accounts Receivable'
-      AND (line.entity_id IS NULL OR (line.entity_id = $2 AND line.entity_type = 'customer'))
-  ) receivable
-  WHERE company_id = $1 AND NOT is_voided
-    AND COALESCE(owner_type, '') NOT IN ('invoice', 'payment', 'credit')
-    AND entry.id IN (
-      SELECT transaction_id FROM transaction_entries WHERE entity_id = $2 AND entity_type = 'customer'
-      UNION ALL
-      SELECT id FROM transactions WHERE entity_id = $2 AND entity_type = 'customer'
-    )
-    AND NOT EXISTS (SELECT FROM invoices WHERE transaction_id = entry.id)`;
+  SELECT 'other', entry.* FROM (
+    SELECT transaction_id AS id FROM transaction_entries WHERE entity_id = $2 AND entity_type = 'customer'
+    UNION
+    SELECT id FROM transactions WHERE entity_id = $2 AND entity_type = 'customer'
+    EXCEPT
+    SELECT transaction_id FROM invoice
+    EXCEPT
+    SELECT transaction_id FROM customer_payments WHERE customer_id = $2
+  ) named CROSS JOIN LATERAL (
+    SELECT id, transaction_date, created_at,
+      COALESCE(NULLIF(reference_number, ''), NULLIF(description, ''), 'Transaction #' || id), description,
+      'completed', transaction_type, COALESCE(receivable.amount, total_amount), 0, receivable.amount IS NOT NULL
+    FROM transactions CROSS JOIN LATERAL (
+      SELECT sum(debit - credit) AS amount
+      FROM transaction_entries line JOIN accounts account ON account.id = line.account_id
+      WHERE transaction_id = transactions.id AND account_type = 'Accounts Receivable'
+        AND (line.entity_id IS NULL OR (line.entity_id = $2 AND line.entity_type = 'customer'))
+    ) receivable
+    WHERE id = named.id AND company_id = $1 AND NOT is_voided
+      AND COALESCE(owner_type, '') NOT IN ('invoice', 'payment', 'credit')
+    LIMIT 1 -- looks these few up, instead of reading all entries of the company
+  ) entry`;
 
 /** A further kind takes its place here, and in the owners that `otherEntries` leaves out. */
 const entryKinds = [invoiceEntries, paymentEntries, creditEntries, otherEntries];
@@ -76,7 +81,8 @@ export function readCustomerHistory(
   return readSnapshot(async (client) => {
     await findParty(client, customerKind, companyId, customerId);
     const { rows } = await client.query<HistoryEntry & { total_count: number }>(
-      `SELECT type, record_id, date, reference, memo, status, transaction_type AS "transactionType", amount, balance,
+      `WITH invoice AS MATERIALIZED (SELECT * FROM invoices WHERE company_id = $1 AND customer_id = $2)
+       SELECT type, record_id, date, reference, memo, status, transaction_type AS "transactionType", amount, balance,
          affects_balance AS "affectsBalance", running_balance AS "runningBalance", count(*) OVER ()::integer AS total_count
        FROM (
          SELECT *, row_number() OVER history AS position,

@@ -101,8 +101,9 @@ export const journalSchema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS transaction_entries_by_entry ON transaction_entries (transaction_id);
       CREATE INDEX IF NOT EXISTS transaction_entries_by_account
         ON transaction_entries (account_id, transaction_date, id) INCLUDE (debit, credit);
-      CREATE INDEX IF NOT EXISTS transaction_entries_by_party ON transaction_entries (entity_id, entity_type)
-        WHERE entity_id IS NOT NULL;
+      DROP INDEX IF EXISTS transaction_entries_by_party;
+      CREATE INDEX IF NOT EXISTS transaction_entries_of_party
+        ON transaction_entries (entity_id, entity_type, transaction_id) WHERE entity_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS transaction_entries_by_class ON transaction_entries (class_id)
         WHERE class_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS transaction_entries_by_location ON transaction_entries (location_id)
