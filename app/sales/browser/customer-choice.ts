@@ -2,6 +2,7 @@
 import { html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { type Customer, customerList } from '../../frame/browser/lists.ts';
 import { onModalClosed } from '../../frame/browser/modal.ts';
+import { showNotice } from '../../frame/browser/notice.ts';
 import { customerPicker } from '../../frame/browser/picker.ts';
 import { publishedFunction } from '../../frame/browser/publish.ts';
 import { request } from '../../frame/browser/request.ts';
@@ -36,7 +37,7 @@ export function customerChoice(select: HTMLSelectElement): void {
 }
 
 /** Shows this customer in the select, also one who isn't in the list. False when there is none with this id. */
-export async function chooseCustomer(select: HTMLSelectElement, id: number, name?: string | null): Promise<boolean> {
+async function chooseCustomer(select: HTMLSelectElement, id: number, name?: string | null): Promise<boolean> {
   for (const option of select.querySelectorAll('[data-unlisted]')) option.remove();
   if (!findCustomer(id)) {
     const known = name ?? (await readName(id));
@@ -49,7 +50,24 @@ export async function chooseCustomer(select: HTMLSelectElement, id: number, name
   return true;
 }
 
-export function findCustomer(id: number): Customer | undefined {
+/** The customer of a stored document, or the one that a new form begins with. */
+export async function fillCustomerChoice(
+  select: HTMLSelectElement,
+  id: number | null,
+  name?: string | null,
+): Promise<void> {
+  select.value = '';
+  if (id !== null && !(await chooseCustomer(select, id, name))) showNotice('Customer not found', 'error');
+}
+
+/** In one line, for whoever wants to be sure that it is the right customer. */
+export function addressOf(id: number | null): string {
+  const { address, city, state: region, zip } = (id && findCustomer(id)) || ({} as Record<string, string>);
+  const place = [city, [region, zip].filter(Boolean).join(' ')].filter(Boolean).join(', ');
+  return [address, place].filter(Boolean).join(', ');
+}
+
+function findCustomer(id: number): Customer | undefined {
   return customerList.current().find((customer) => customer.id === id);
 }
 

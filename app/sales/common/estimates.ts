@@ -95,7 +95,7 @@ export interface StoredEstimate extends ListedEstimate {
   custom_fields: Record<string, unknown> | null;
   class_id: number | null;
   location_id: number | null;
-  tracking_assignments: { dimension_id: number; value_id: number | null }[];
+  tracking_assignments: { dimension_id: number; value_id: number; value_name?: string }[];
   customer_company: string | null;
   customer_phone: string | null;
   customer_address: string | null;

@@ -116,6 +116,17 @@ export async function setTaxCodeSelection(form: FormName, taxCodeId: number | nu
   if (field(forms[form].rate)) lockRate(field(forms[form].rate), code !== null);
 }
 
+/** Rate and code of a stored document, or for a new one the code that the company usually takes. */
+export async function fillTaxFields(
+  form: FormName,
+  stored?: { tax_rate: string | null; tax_code_id: number | null },
+): Promise<void> {
+  await loadTaxCodes();
+  const usual = stored ? undefined : getActiveTaxCodes().find((code) => code.is_default);
+  field(forms[form].rate).value = String(usual?.total_rate ?? (Number(stored?.tax_rate) || ''));
+  await setTaxCodeSelection(form, usual?.id ?? stored?.tax_code_id ?? null);
+}
+
 /** What a code makes of an amount, in the figures of the register; null when there is nothing to divide. */
 export function splitAmountByTaxCode(amount: unknown, taxCodeId: unknown, amountIncludesTax = true) {
   const cents = toCents(amount as number | string);

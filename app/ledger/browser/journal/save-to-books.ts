@@ -1,4 +1,5 @@
 // Saving what posts to the journal: entries, invoices, bills, payments. Every form that does goes through here.
+import { sendUnlessChanged } from '../../../frame/browser/changed-meanwhile.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { RequestError } from '../../../frame/browser/request.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
@@ -34,20 +35,12 @@ export async function saveToBooks<Answer extends { reopenedYears?: readonly Reop
 }
 
 async function send<Answer>(method: string, path: string, body: BooksRecord, ask: Ask): Promise<Answer | null> {
+  const change = method === 'POST' ? 'create' : 'edit';
   try {
-    return await changeJournal<Answer>(method === 'POST' ? 'create' : 'edit', method, path, body, ask);
+    return await sendUnlessChanged(body, (sent) => changeJournal<Answer>(change, method, path, sent, ask), ask);
   } catch (error) {
-    const { changedMeanwhile, savedRecord } = (error instanceof RequestError && error.body) || {};
     // The answer to an earlier attempt was lost, so no list knows of the record yet.
-    if (savedRecord) journalChanged();
-    if (!changedMeanwhile) throw error;
-    const replaces = await ask({
-      title: 'Changed by somebody else',
-      message: `${(error as Error).message} Saving puts what stands in your form in its place.`,
-      confirmText: 'Save mine',
-      danger: true,
-      unasked: true,
-    });
-    return replaces ? send(method, path, { ...body, updated_at: undefined }, ask) : null;
+    if (error instanceof RequestError && error.body?.savedRecord) journalChanged();
+    throw error;
   }
 }

@@ -1,7 +1,13 @@
 // One invoice as it stands: what was sold, what is still owed, what was noted, and what can be done with it.
+import {
+  actionButtons,
+  customerFacts,
+  type DocumentAction,
+  factList,
+  linesTable,
+  totalsTable,
+} from '../../../documents/browser/document-view.ts';
 import { formatCents, formatCurrencyWithSymbol } from '../../../documents/common/currency-symbols.ts';
-import { isPercentLine, isTextLine, lineTypeOf } from '../../../documents/common/line-types.ts';
-import { documentTotals } from '../../../documents/common/totals.ts';
 import { addStyles, type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { figure } from '../../../frame/browser/figures.ts';
 import { type IconName, icon } from '../../../frame/browser/icons.ts';
@@ -34,8 +40,8 @@ const modal = mountModal({
   id: modalId,
   title: 'Invoice',
   size: 'large',
-  body: html`<div class="stack invoice-view"></div>`,
-  footer: html`<span class="toolbar invoice-actions"></span>`,
+  body: html`<div class="stack document-view"></div>`,
+  footer: html`<span class="toolbar document-actions"></span>`,
 });
 publishValue('currentInvoiceDetail', () => currentInvoiceDetail);
 
@@ -67,8 +73,8 @@ export const viewInvoice = openInvoiceDetailModal;
 function displayInvoiceDetail(invoice: InvoiceDetail): void {
   currentInvoiceDetail = invoice;
   draw(modal.querySelector('.modal-title')!, html`Invoice ${invoice.invoice_number} ${getInvoiceStatusBadge(invoice)}`);
-  draw(modal.querySelector('.invoice-view')!, viewTemplate(invoice));
-  draw(modal.querySelector('.invoice-actions')!, actionButtons(invoice));
+  draw(modal.querySelector('.document-view')!, viewTemplate(invoice));
+  draw(modal.querySelector('.document-actions')!, actionButtons(actionsOf(invoice)));
 }
 
 function viewTemplate(invoice: InvoiceDetail): Content {
@@ -79,11 +85,11 @@ function viewTemplate(invoice: InvoiceDetail): Content {
       ${figure('Total', money(invoice.total_amount))}${figure('Paid', money(invoice.amount_paid))}
       ${figure('Balance due', isOwed ? money(invoice.balance_due) : money('0'))}
       ${invoice.deposit_type ? figure('Deposit asked for', depositText(invoice)) : nothing}</dl>
-    <div class="invoice-parties">${customerFacts(invoice)}${dateFacts(invoice)}</div>
-    ${linesTable(invoice)}
-    ${totalsTemplate(invoice)}
+    <div class="document-columns">${customerFacts(invoice)}${dateFacts(invoice)}</div>
+    ${linesTable(invoice, (line) => accountCell(invoice, line))}
+    ${totalsTable(invoice)}
     <div class="hidden" id="invoiceDetailCustomFields"></div>
-    <div class="invoice-notes">${noteTemplate(invoice, 'notes')}${noteTemplate(invoice, 'internal_notes')}</div>
+    <div class="document-columns">${noteTemplate(invoice, 'notes')}${noteTemplate(invoice, 'internal_notes')}</div>
     <div id="scheduleView-invoice-${id}"></div>
     <div id="refundHistory-${id}"></div>
     ${attachmentsTemplate(id)}`;
@@ -93,27 +99,10 @@ function depositText({ total_amount, deposit_type, deposit_value, currency }: In
   return formatCents(depositCents(toCents(total_amount) ?? 0, deposit_type!, deposit_value), currency);
 }
 
-function facts(rows: readonly [string, Content | false][]): Content {
-  const filled = rows.filter((row): row is [string, Content] => Boolean(row[1]));
-  return html`<dl class="facts">${filled.map(([title, value]) => html`<div><dt>${title}</dt><dd>${value}</dd></div>`)}</dl>`;
-}
-
-function customerFacts(invoice: InvoiceDetail): Content {
-  const region = [invoice.customer_state, invoice.customer_zip].filter(Boolean).join(' ');
-  const place = [invoice.customer_city, region].filter(Boolean).join(', ');
-  const address = [invoice.customer_address, place, invoice.customer_country].filter(Boolean);
-  return facts([
-    ['Customer', html`<strong>${invoice.customer_name ?? 'None'}</strong>`],
-    ['Business', invoice.customer_company],
-    ['Address', address.length > 0 && html`<span class="lines">${address.join('\n')}</span>`],
-    ['Email', invoice.customer_email],
-  ]);
-}
-
 function dateFacts(invoice: InvoiceDetail): Content {
   const { currency, exchange_rate: rate, base_currency_total: dollars } = invoice;
   const isForeign = currency && currency !== 'USD';
-  return facts([
+  return factList([
     ['Invoice date', formatDateDisplay(invoice.invoice_date)],
     ['Due date', formatDateDisplay(invoice.due_date)],
     ['Terms', invoice.payment_terms],
@@ -121,45 +110,11 @@ function dateFacts(invoice: InvoiceDetail): Content {
   ]);
 }
 
-function linesTable(invoice: InvoiceDetail): Content {
-  const { shownCents } = documentTotals(invoice.items, invoice.tax_rate);
-  return html`<div class="table-wrap"><table class="table">
-    <thead><tr><th>Description</th><th class="roomy">Income account</th><th class="amount">Qty</th>
-      <th class="amount roomy">Unit price</th><th class="amount">Amount</th></tr></thead>
-    <tbody>${invoice.items.map((line, index) => lineRow(invoice, line, shownCents[index]!))}</tbody></table></div>`;
-}
-
-function lineRow(invoice: InvoiceDetail, line: InvoiceLine, cents: number | null): Content {
-  const { currency } = invoice;
-  const type = lineTypeOf(line.line_type);
-  const description = html`<span class="lines">${line.description}</span>`;
-  if (isTextLine(type))
-    return html`<tr><td>${type === 'info' ? description : html`<strong>${description}</strong>`}</td><td class="roomy"></td>
-      <td></td><td class="roomy"></td><td class="amount">${cents === null ? nothing : formatCents(cents, currency)}</td></tr>`;
+function accountCell(invoice: InvoiceDetail, line: InvoiceLine): Content {
   const account = [line.account_number, line.account_name].filter(Boolean).join(' - ');
   const change = async () => (await import('./line-account.ts')).editInvoiceItemAccount(line.id, invoice);
-  return html`<tr class=${line.from_group_id ? 'in-group' : nothing}>
-    <td>${description}</td>
-    <td class="roomy">${account || html`<span class="text-warning">Not assigned</span>`}
-      <button type="button" class="row-button writes" title="Change account" aria-label="Change account" @click=${change}>${icon('edit')}</button></td>
-    <td class="amount">${isPercentLine(type) ? nothing : Number(line.quantity)}</td>
-    <td class="amount roomy">${isPercentLine(type) ? `${Number(line.unit_price)} %` : priceText(line.unit_price, currency)}</td>
-    <td class="amount leads">${formatCurrencyWithSymbol(line.amount, currency)}</td></tr>`;
-}
-
-/** Prices of small parts have more than two decimals. */
-function priceText(price: string, currency: string | null): string {
-  const further = /\.\d\d(\d*[1-9])/.exec(price)?.[1] ?? '';
-  const cut = further ? price.slice(0, price.indexOf('.') + 3) : price;
-  return formatCurrencyWithSymbol(cut, currency) + further;
-}
-
-function totalsTemplate({ subtotal, discount_amount, tax_amount, total_amount, currency }: InvoiceDetail): Content {
-  const row = (title: string, amount: string, className = '') =>
-    html`<div class=${className}><dt>${title}</dt><dd>${formatCurrencyWithSymbol(amount, currency)}</dd></div>`;
-  return html`<dl class="totals">${row('Subtotal', subtotal)}
-    ${Number(discount_amount) ? row('Discount', `-${discount_amount}`) : nothing}
-    ${row('Tax', tax_amount)}${row('Total', total_amount, 'total')}</dl>`;
+  return html`${account || html`<span class="text-warning">Not assigned</span>`}
+    <button type="button" class="row-button writes" title="Change account" aria-label="Change account" @click=${change}>${icon('edit')}</button>`;
 }
 
 const noteTitles: Record<Note, string> = { notes: 'Message to the customer', internal_notes: 'Internal notes' };
@@ -203,17 +158,8 @@ async function saveInvoiceNotes(invoiceId: number, name: Note): Promise<void> {
   document.querySelector<HTMLTextAreaElement>(`#${noteIds[other]}-${invoiceId} textarea`)!.value = typed;
 }
 
-interface Action {
-  text: string;
-  icon: IconName;
-  run(): unknown;
-  look?: string;
-  /** It changes nothing, so viewers are offered it too. */
-  reads?: boolean;
-}
-
 /** What other areas add appears as soon as they publish it. */
-function actionsOf(invoice: InvoiceDetail): (Action | false | null)[] {
+function actionsOf(invoice: InvoiceDetail): (DocumentAction | false | null)[] {
   const { id, invoice_number: number } = invoice;
   const isDraft = invoice.status === 'draft';
   const byName = (
@@ -249,15 +195,6 @@ function actionsOf(invoice: InvoiceDetail): (Action | false | null)[] {
       ? { text: 'Finalize', icon: 'complete', look: 'btn-primary', run: () => finalize(invoice) }
       : !isVoid(invoice) && { text: 'Email', icon: 'mail', look: 'btn-primary', run: () => emailInvoice(id) },
   ];
-}
-
-function actionButtons(invoice: InvoiceDetail): Content {
-  return actionsOf(invoice)
-    .filter((action) => action !== false && action !== null)
-    .map(
-      (action) => html`<button type="button" class="btn ${action.look ?? ''} ${action.reads ? '' : 'writes'}"
-        @click=${action.run}>${icon(action.icon)}${action.text}</button>`,
-    );
 }
 
 async function finalize(invoice: InvoiceDetail): Promise<void> {

@@ -34,9 +34,10 @@ import {
 import { saveByCtrlEnter } from '../../../ledger/browser/journal/journal-line-entry.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import { dpPopulateSalesRepDropdown } from '../../../parties/browser/sales-rep-picker.ts';
-import { getActiveTaxCodes, loadTaxCodes, setTaxCodeSelection } from '../../../tax/browser/tax-codes.ts';
+import { fillTaxFields } from '../../../tax/browser/tax-codes.ts';
 import type { InvoiceDetail, SavedInvoice } from '../../common/invoices.ts';
-import { chooseCustomer, customerChoice, customerSelect, findCustomer } from '../customer-choice.ts';
+import { addressOf, customerChoice, customerSelect, fillCustomerChoice } from '../customer-choice.ts';
+import { fillDocumentNumber } from '../document-number.ts';
 import styles from './invoice-form.css' with { type: 'text' };
 import {
   fillPaymentOptions,
@@ -270,34 +271,22 @@ function usualStatus(): Status {
 }
 
 async function fillCustomer(id: number | null, name: string | null | undefined): Promise<void> {
-  customer.value = '';
-  if (id !== null && !(await chooseCustomer(customer, id, name))) showNotice('Customer not found', 'error');
+  await fillCustomerChoice(customer, id, name);
   showCustomer();
 }
 
 function showCustomer(): void {
   const id = Number(customer.value) || null;
-  const { address, city, state: region, zip } = (id && findCustomer(id)) || ({} as Record<string, string>);
-  const place = [city, [region, zip].filter(Boolean).join(' ')].filter(Boolean).join(', ');
-  document.getElementById('invoiceCustomerAddress')!.textContent = [address, place].filter(Boolean).join(', ');
+  document.getElementById('invoiceCustomerAddress')!.textContent = addressOf(id);
   void updateInvoiceCustomerDefaultsHint(id);
 }
 
-/** A proposed number is only shown: the server gives the next one when the invoice is saved. */
-async function fillNumber(invoice: InvoiceDetail | undefined): Promise<void> {
-  const number = field('invoiceNumber');
-  number.value = invoice?.invoice_number ?? '';
-  number.placeholder = '';
-  if (invoice) return;
-  const answer = await request('GET', '/api/invoices/next-number').catch(() => null);
-  number.placeholder = answer?.invoice_number ?? '';
+function fillNumber(invoice: InvoiceDetail | undefined): Promise<void> {
+  return fillDocumentNumber('invoice', invoice?.invoice_number);
 }
 
-async function fillTax(invoice: InvoiceDetail | undefined): Promise<void> {
-  await loadTaxCodes();
-  const usual = invoice ? undefined : getActiveTaxCodes().find((code) => code.is_default);
-  field('invoiceTaxRate').value = String(usual?.total_rate ?? (Number(invoice?.tax_rate) || ''));
-  await setTaxCodeSelection('invoice', usual?.id ?? invoice?.tax_code_id ?? null);
+function fillTax(invoice: InvoiceDetail | undefined): Promise<void> {
+  return fillTaxFields('invoice', invoice);
 }
 
 /** Where there is a choice, the invoice says on which account its customer owes it. */

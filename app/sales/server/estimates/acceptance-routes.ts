@@ -43,6 +43,7 @@ export const acceptanceRoutes: Route[] = [
   {
     method: 'PUT',
     path: '/api/acceptance-settings',
+    roles: ['manager'],
     handle: async (call) => {
       await storeAcceptanceSettings(call.companyId, call.body);
       return { message: 'Acceptance settings updated' };

@@ -1,14 +1,10 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
-import { json } from 'node:stream/consumers';
 import test from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import { catchMail } from '../../../../tools/testing/mail.ts';
 import { readPdf } from '../../../../tools/testing/pdf.ts';
-import { releaseAfterTests } from '../../../../tools/testing/release.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
+import { startRelay } from '../../../../tools/testing/signature-relay.ts';
 import { query } from '../../../frame/server/database.ts';
 import { DEFAULT_ACCEPTANCE_TERMS } from '../../common/acceptance.ts';
 
@@ -33,25 +29,6 @@ async function visit(path: string, body?: object): Promise<{ status: number; bod
   const headers = { 'Content-Type': 'application/json' };
   const answer = await fetch(server.url + path, body && { method: 'POST', headers, body: JSON.stringify(body) });
   return { status: answer.status, body: await answer.json() };
-}
-
-/** A relay that knows links by their token and answers as the test sets it. */
-async function startRelay() {
-  const links = new Map<string, { published: any; state: object }>();
-  const relay = createServer(async (request, response) => {
-    const [, , , token] = request.url!.split('/');
-    const answer = (status: number, body: object) => response.writeHead(status).end(JSON.stringify(body));
-    if (request.headers['x-corvanta-app-key'] !== 'app-key') return answer(401, { error: 'Unknown installation' });
-    if (token) return links.has(token) ? answer(200, links.get(token)!.state) : request.destroy();
-    const published = (await json(request)) as { token: string };
-    links.set(published.token, { published, state: { status: 'pending' } });
-    return answer(200, { url: `https://sign.example/${published.token}` });
-  }).listen(0, '127.0.0.1');
-  releaseAfterTests(() => relay.close());
-  await once(relay, 'listening');
-  process.env.ADMIN_PANEL_URL = `http://127.0.0.1:${(relay.address() as AddressInfo).port}`;
-  process.env.ADMIN_PANEL_APP_KEY = 'app-key';
-  return links;
 }
 
 /** Gives an estimate a link without sending it. */

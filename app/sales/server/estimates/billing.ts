@@ -16,6 +16,7 @@ import { todayLocal } from '../../../frame/server/today.ts';
 import { toTenThousandths } from '../../../inventory/common/quantities.ts';
 import { readTags } from '../../../ledger/server/dimensions/tags.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
+import { partToBill } from '../../common/estimate-billing.ts';
 import type { EstimateDraw, EstimateInvoice } from '../../common/estimates.ts';
 import type { SavedInvoice } from '../../common/invoices.ts';
 import { invoiceKind, isOwedSql } from '../invoices/invoice-kind.ts';
@@ -144,15 +145,13 @@ async function insertPart(
   return { ...invoice, invoice_id: invoice.id };
 }
 
-/** Percentages that make up the whole may miss it by the cents that rounding took from each invoice. */
 function limitToOpen({ estimate, openCents, billed }: OpenEstimate, askedCents: number): number {
   if (billed.invoices.length === 0 && askedCents === openCents) return openCents;
   if (askedCents <= 0) throw badRequest('This comes to nothing that could be billed');
   if (openCents <= 0)
     throw badRequest(`${estimate.estimate_number} is billed already, by ${billed.invoices.join(', ')}`);
-  const roundedCents = (billed.invoices.length + 1) / 2;
-  if (Math.abs(askedCents - openCents) <= roundedCents) return openCents;
-  if (askedCents < openCents) return askedCents;
+  const cents = partToBill(askedCents, openCents, billed.invoices.length);
+  if (cents <= openCents) return cents;
   const [asked, left] = [askedCents, openCents].map((cents) => formatMoney(cents, ''));
   throw badRequest(`${asked} is too much: of ${estimate.estimate_number}, ${left} is left to bill`);
 }
