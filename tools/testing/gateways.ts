@@ -215,6 +215,7 @@ class StandIn implements Gateways {
     const items = Object.values(link.line_items as Record<string, any>);
     const amount = items.reduce((sum, item) => sum + Number(item.price_data.unit_amount), 0);
     const currency = items[0].price_data.currency;
+    link.restrictions = { completed_sessions: { limit: 1, count: 1 } };
     const payment_intent = this.succeed(this.add('pi', { amount, currency }));
     const paid = { payment_link: linkId, payment_status: 'paid', amount_total: amount, currency, payment_intent };
     return this.add('cs', { ...paid, ...session });

@@ -2,11 +2,21 @@
 import type { Job } from '../../frame/server/jobs.ts';
 import { isDemoMode } from '../../frame/server/settings.ts';
 import { settleOpenCharges } from './gateways/open-charges.ts';
+import { syncStripeInvoicePayments } from './gateways/pay-link-payments.ts';
+import { switchOffPayLinks } from './gateways/pay-links.ts';
 import { processPaymentReminders } from './reminders/reminders.ts';
 
 const work: Job[] = [
   { name: 'Payment reminders', schedule: '0 8 * * *', run: () => processPaymentReminders() },
-  { name: 'Payments on their way through gateways', schedule: '*/30 * * * *', run: settleOpenCharges },
+  {
+    name: 'Payments that customers make through gateways',
+    schedule: '*/30 * * * *',
+    run: async () => {
+      await syncStripeInvoicePayments();
+      await settleOpenCharges();
+    },
+  },
+  { name: 'Pay links of invoices that were paid or changed', schedule: '* * * * *', run: switchOffPayLinks },
 ];
 
 export const jobs: Job[] = work.map(({ run, ...job }) => ({

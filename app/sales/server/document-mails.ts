@@ -27,14 +27,23 @@ export type SentDocument =
 
 type Recipients = Required<Pick<CompanyMail, 'to' | 'cc' | 'bcc'>>;
 
+/** The address under which the customer pays an invoice online, or null. Never rejects. */
+type FindPayLink = (companyId: number, invoiceId: number) => Promise<string | null>;
+
 /** E-mails an invoice. The body may name further readers: `cc`, with commas between them, and `bcc_self`. */
-export async function emailInvoice(caller: DocumentCaller, id: number, body: unknown): Promise<SentDocument> {
+export async function emailInvoice(
+  caller: DocumentCaller,
+  id: number,
+  body: unknown,
+  findPayLink: FindPayLink,
+): Promise<SentDocument> {
   const { companyId } = caller;
   const invoice = await loadInvoiceForPdf(companyId, id);
   if (!invoice) throw notFound('Invoice not found');
   const recipients = await findRecipients(caller, invoice, 'invoice', body);
-  const mail = await writeInvoiceMail(companyId, invoice);
-  const link = generateMailtoLink({ ...invoice, _cc: recipients.cc.join(',') });
+  const payLink = await findPayLink(companyId, id);
+  const mail = await writeInvoiceMail(companyId, invoice, payLink);
+  const link = generateMailtoLink({ ...invoice, _cc: recipients.cc.join(','), _pay_link: payLink });
   return send(companyId, { ...mail, ...recipients }, `Invoice ${invoice.invoice_number}`, link);
 }
 
@@ -88,11 +97,16 @@ export async function mailSignedCopy(companyId: number, id: number, signerEmail:
 
 type MailContent = Omit<CompanyMail, 'to' | 'text'> & { text: string };
 
-async function writeInvoiceMail(companyId: number, invoice: InvoiceRecord): Promise<MailContent> {
+async function writeInvoiceMail(
+  companyId: number,
+  invoice: InvoiceRecord,
+  payment_link: string | null,
+): Promise<MailContent> {
   const balanceCents = (toCents(invoice.total_amount) ?? 0) - (toCents(invoice.amount_paid) ?? 0);
   const { subject, body, hidesBranding } = await writeMail(companyId, 'invoice', {
     ...commonValues(invoice),
     invoice_number: invoice.invoice_number,
+    payment_link,
     due_date: formatDateOnPaper(invoice.due_date) || 'Upon Receipt',
     balance_due: formatCurrencyWithSymbol(centsToDecimal(balanceCents), invoice.currency),
   });

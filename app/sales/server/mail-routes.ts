@@ -1,14 +1,8 @@
 import { callerOf } from '../../documents/server/document-writer.ts';
 import { pathId, type Route } from '../../frame/server/routes.ts';
-import { emailEstimate, emailInvoice, sendEstimate } from './document-mails.ts';
+import { emailEstimate, sendEstimate } from './document-mails.ts';
 
 export const mailRoutes: Route[] = [
-  {
-    method: 'POST',
-    path: '/api/invoices/:id/email',
-    failure: 'Failed to email invoice',
-    handle: (call) => emailInvoice(callerOf(call), pathId(call, 'Invoice not found'), call.body),
-  },
   {
     method: 'POST',
     path: '/api/estimates/:id/email',

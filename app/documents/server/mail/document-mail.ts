@@ -35,8 +35,10 @@ export function mailtoLink({ to, subject, body, cc }: MailLink): string {
   return `mailto:${recipient}?subject=${about}&body=${text}${copies && `&cc=${copies}`}`;
 }
 
-/** `_cc` are the addresses that get a copy, with commas between them. */
-export function generateMailtoLink(invoice: InvoiceRecord & { _cc?: string | null }): string {
+/** `_cc` are the addresses that get a copy, with commas between them, `_pay_link` the one under which it is paid online. */
+export function generateMailtoLink(
+  invoice: InvoiceRecord & { _cc?: string | null; _pay_link?: string | null },
+): string {
   const { money, balance } = moneyOf(invoice);
   const lines = linesOf(invoice).map(({ text, amount }) => (amount ? `${text.replace(/:$/, '')}: ${amount}` : text));
   const body = [
@@ -59,6 +61,7 @@ export function generateMailtoLink(invoice: InvoiceRecord & { _cc?: string | nul
     '',
     invoice.notes ? `\nNotes: ${invoice.notes}` : '',
     '',
+    ...(invoice._pay_link ? [`Pay online: ${invoice._pay_link}`, ''] : []),
     'Thank you for your business!',
     invoice.company_name,
   ];
@@ -167,7 +170,14 @@ function factRow(label: string | Markup, value: string | Markup): Markup {
 }
 
 function brokenLines(text: string): Markup[] {
-  return text.split(/\r?\n/).map((line, index) => (index === 0 ? markup`${line}` : markup`<br>${line}`));
+  return text.split(/\r?\n/).map((line, index) => markup`${index > 0 && markup`<br>`}${linkedWords(line)}`);
+}
+
+/** Not every mail program makes a link of an address by itself. */
+function linkedWords(line: string): Markup[] {
+  return line
+    .split(/(https?:\/\/[^\s<>"]+)/)
+    .map((part, index) => (index % 2 === 0 ? markup`${part}` : markup`<a href="${part}">${part}</a>`));
 }
 
 function scheduleTable({ scheduleItems = [], currency }: DocumentRecord): Markup | null {

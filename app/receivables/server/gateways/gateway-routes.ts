@@ -1,9 +1,14 @@
 import { callerOf } from '../../../documents/server/document-writer.ts';
 import { actorOf } from '../../../frame/server/audit.ts';
-import { created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
+import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
+import { emailInvoice } from '../../../sales/server/document-mails.ts';
 import { chargeAtTerminal } from './card-charges.ts';
 import { listGateways, removeGateway, saveGateway, testConnection } from './gateway-settings.ts';
+import { checkInvoicePayment } from './pay-link-payments.ts';
+import { findPayLink } from './pay-links.ts';
 import { captureInvoiceOrder, createInvoiceOrder } from './paypal-payments.ts';
+
+const invoiceId = (call: CompanyCall) => pathId(call, 'Invoice not found');
 
 /** These accounts decide where the company's money goes. */
 const roles = ['manager'];
@@ -50,6 +55,18 @@ export const gatewayRoutes: Route[] = [
     method: 'POST',
     path: '/api/payment-gateways/paypal/capture-order',
     handle: (call) => captureInvoiceOrder(callerOf(call), call.body),
+  },
+  {
+    method: 'POST',
+    path: '/api/invoices/:id/email',
+    failure: 'Failed to email invoice',
+    handle: (call) => emailInvoice(callerOf(call), invoiceId(call), call.body, findPayLink),
+  },
+  {
+    method: 'POST',
+    path: '/api/invoices/:id/check-payment',
+    failure: 'Failed to check payment status',
+    handle: (call) => checkInvoicePayment(call.companyId, invoiceId(call), call.localUserId),
   },
   {
     method: 'POST',

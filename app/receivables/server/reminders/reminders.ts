@@ -10,6 +10,7 @@ import { isDemoMode } from '../../../frame/server/settings.ts';
 import { todayLocal } from '../../../frame/server/today.ts';
 import { isOwedSql, unissuedStatuses } from '../../../sales/server/invoices/invoice-kind.ts';
 import { loadInvoiceForPdf } from '../../../sales/server/papers.ts';
+import { findPayLink } from '../gateways/pay-links.ts';
 import { type ReminderType, writeReminder } from './reminder-mail.ts';
 
 export interface SentReminder {
@@ -29,7 +30,7 @@ export async function sendReminder(companyId: number, invoiceId: number): Promis
   if (status === 'paid') throw badRequest('Invoice is already paid');
   if (status !== 'draft' && unissuedStatuses.includes(status))
     throw badRequest(`Invoice is ${status}: nothing is owed`);
-  const mail = await writeReminder(companyId, invoice, 'manual');
+  const mail = await writeReminder(companyId, invoice, 'manual', await findPayLink(companyId, invoiceId));
   const result = await sendCompanyMail(companyId, { ...mail, to: email });
   const attempt = { companyId, invoiceId, type: 'manual', email, subject: mail.subject } as const;
   if (result.sent) {
@@ -96,7 +97,7 @@ async function remind({ company_id: companyId, invoice_id: invoiceId, type }: Du
   const invoice = await loadInvoiceForPdf(companyId, invoiceId);
   const email = invoice?.customer_email;
   if (!invoice || !validateEmail(email)) return;
-  const mail = await writeReminder(companyId, invoice, type);
+  const mail = await writeReminder(companyId, invoice, type, await findPayLink(companyId, invoiceId));
   const result = await sendCompanyMail(companyId, { ...mail, to: email as string });
   const error = result.sent ? undefined : result.cause === 'noMethod' ? notConfigured : result.reason;
   await keepAttempt({ companyId, invoiceId, type, email: email as string, subject: mail.subject, error });
