@@ -1,19 +1,22 @@
 // Starts the API server from the settings in its environment.
 import { join } from 'node:path';
 import { areas } from './areas.ts';
+import { waitForDatabase } from './frame/server/database-wait.ts';
 import { handleCrashes } from './frame/server/health/crash.ts';
+import { reportStartProblem } from './frame/server/health/start-problems.ts';
 import { startServer } from './frame/server/server.ts';
 
-const port = Number(process.env.PORT || 3000);
+const port = process.env.PORT || '3000';
 const pages = join(import.meta.dirname, '../dist/public');
 
 handleCrashes();
 try {
-  const server = await startServer({ areas, port, pages });
+  await waitForDatabase();
+  const server = await startServer({ areas, port: Number(port), pages });
   console.log(`Server running on ${server.url}`);
   for (const signal of ['SIGINT', 'SIGTERM'] as const)
     process.once(signal, () => server.close().then(() => process.exit(0)));
 } catch (error) {
-  console.error('The server could not start:', error);
+  reportStartProblem(error, port);
   process.exit(1);
 }

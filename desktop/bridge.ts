@@ -21,9 +21,18 @@ export interface MainOperations {
   setAutoUnstick(enabled: boolean): Promise<void>;
 }
 
+/** What the page may call that says why there is no server. */
+export interface ErrorPageOperations {
+  /** Resolves when the server answers or has failed again: the window shows another page then. */
+  startServerAgain(): Promise<void>;
+  changeDatabase(): Promise<void>;
+}
+
 /** What only the setup page may call: saved passwords are among it. */
 export interface SetupOperations {
   getBranding(): Promise<{ app: { name: string } }>;
+  /** What was set up before; null at the first setup. */
+  getDatabaseConfiguration(): Promise<DatabaseConfig | null>;
   detectPostgreSQL(): Promise<PostgresDetection>;
   getSavedPostgresCredentials(): Promise<SavedCredentialsAnswer>;
   openExternalUrl(address: string): Promise<void>;
@@ -115,6 +124,8 @@ export interface PostgresDetection {
   serviceRunning: boolean;
   /** Only leftovers of an uninstalled PostgreSQL were found. */
   staleInstall: boolean;
+  /** The shell has an installer for this computer. */
+  canInstall: boolean;
 }
 
 export interface InstallProgress {
@@ -195,6 +206,7 @@ interface DatabaseIdentity {
 
 /** Failures that the setup page knows how to go on from. */
 export const wrongPostgresPassword = 'Incorrect postgres password';
+export const portRule = 'The port must be from 1 to 65535.';
 export const startupTimeout = 'Server startup timeout';
 
 export const defaultDatabase = 'corvanta_pro_db';

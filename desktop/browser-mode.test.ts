@@ -1,5 +1,5 @@
 import { deepEqual, equal } from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { isWindows10Release } from './shell/browser-mode.ts';
@@ -34,9 +34,11 @@ test('on Windows 10 the books can be used in a browser, and the tray icon leads 
 });
 
 test('a second start brings a stopped server and the window back', async () => {
-  const { shell, window } = await startConfiguredShell(windows10);
-  const question = await window('Corvanta Pro — Windows 10 Detected');
-  await question.getByRole('button', { name: 'Open in Default Browser' }).click();
+  // Chosen before: nobody is asked again.
+  const folder = makeReleasedFolder();
+  mkdirSync(join(folder, 'user'));
+  writeFileSync(join(folder, 'user', 'display-mode.json'), '{"mode":"default","askEveryTime":false}');
+  const { shell, window } = await startConfiguredShell({ ...windows10, folder });
   const tray = await window('Corvanta Pro (Browser Mode)');
   await shell.server.stop();
   await shell.mainWindow.current!.close();

@@ -39,6 +39,15 @@ test('names and passwords are created exactly as typed, and again with a new pas
     message: 'Connection successful',
   });
 
+  // Whoever may connect, but not create tables, would never get the server to start.
+  const restricted = { ...connection, database: 'postgres', password: 'second' };
+  match(
+    (await testDatabaseConnection(restricted, log)).error!,
+    /^The user "Ann "A"" can connect, but not create tables/,
+  );
+  const impossible = { success: false, error: 'The port must be from 1 to 65535.' };
+  deepEqual(await testDatabaseConnection({ ...connection, port: '70000' }, log), impossible);
+
   const wrong = await createDatabaseAndUser({ ...request, postgresPassword: 'guess', database: 'other' }, log);
   deepEqual(wrong, { success: false, error: 'Incorrect postgres password' });
 

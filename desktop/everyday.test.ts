@@ -98,16 +98,18 @@ suite('a server that does not start', { concurrency: true }, () => {
     releaseAfterTests(() => other.close());
     const serverPort = (other.address() as AddressInfo).port;
 
-    const { shell, window } = await startConfiguredShell({ settings: { serverPort } });
-    const notice = await window('Port In Use');
-    await notice.getByText(`Port ${serverPort} is already in use by another application.`).waitFor();
+    const { shell, platform, window } = await startConfiguredShell({ settings: { serverPort } });
     const page = await window('Connection Error');
-    await page.getByText('EADDRINUSE').waitFor();
-    await page.getByRole('button', { name: 'Try Again' }).click();
-    await page.getByText('The server still does not answer.').waitFor();
-    equal(await page.title(), 'Connection Error');
+    await page.getByText(`Port ${serverPort} is taken, perhaps by an earlier start.`).waitFor();
     equal(other.listening, true);
     match(readFileSync(shell.log.file, 'utf8'), /retry 3\/3/);
+    equal((await platform.pages()).length, 2, 'one message');
+
+    // Once the port is free, nobody has to start the program again.
+    other.close();
+    other.closeAllConnections();
+    await page.getByRole('button', { name: 'Try Again' }).click();
+    equal(await window('Books'), page);
   });
 
   test('a server that finds its port taken is tried again without a word, until it is enough', async () => {
@@ -116,7 +118,7 @@ suite('a server that does not start', { concurrency: true }, () => {
     const { shell, window } = await startConfiguredShell({
       settings: { serverScript: relative(appFolder, refused) },
     });
-    await window('Port In Use');
+    await window('Connection Error');
     const log = readFileSync(shell.log.file, 'utf8');
     deepEqual([log.split('Starting Corvanta Pro server').length - 1, log.includes('Server Stopped')], [4, false]);
   });
@@ -125,12 +127,12 @@ suite('a server that does not start', { concurrency: true }, () => {
     const broken = join(makeReleasedFolder(), 'server.mjs');
     writeFileSync(broken, 'readBooks();');
     const missing = await startConfiguredShell({ settings: { serverScript: '../nothing.mjs' } });
-    await (await missing.window('Installation Error')).getByText('Server file not found at: ').waitFor();
+    await (await missing.window('Connection Error')).getByText('Server file not found at: ').waitFor();
 
     const { window } = await startConfiguredShell({ settings: { serverScript: relative(appFolder, broken) } });
-    await (await window('Server Error')).getByText('readBooks is not defined').waitFor();
-    await (await window('Server Stopped')).getByText('exit code 1').waitFor();
-    await (await window('Connection Error')).getByText('readBooks is not defined').waitFor();
+    const page = await window('Connection Error');
+    await page.getByText('exit code 1').waitFor();
+    await page.getByText('readBooks is not defined').waitFor();
   });
 });
 

@@ -23,7 +23,7 @@ test('the first start leads from an empty folder to running books', async () => 
     lp: `cat > ${spool}/job.pdf; echo "$@" > ${spool}/destination`,
   });
   await buildPages();
-  const { shell, folder, window } = await startTestShell({
+  const { shell, platform, folder, window } = await startTestShell({
     // As of a user with an unusual name.
     folder: join(makeReleasedFolder(), 'Jürgen & Söhne #1~'),
     platform: { folders: { postgres: [playInstallation()] } },
@@ -67,6 +67,26 @@ test('the first start leads from an empty folder to running books', async () => 
   const notice = await window('Server Stopped');
   await notice.getByText('The application server has stopped unexpectedly').waitFor();
   await notice.getByRole('button', { name: 'OK' }).click();
+
+  // The database was moved. Nobody has to delete a file to get back into the books.
+  const { installationId, ...config } = (await shell.database.loadDatabaseConfig())!;
+  await shell.database.saveDatabaseConfiguration({ ...config, database: 'former' });
+  platform.quit();
+  await platform.ended;
+  const again = await startTestShell({ folder });
+  const page = await again.window('Connection Error');
+  await page.getByText('has no database "former".').waitFor();
+  await page.getByRole('button', { name: 'Change database…' }).click();
+  const change = await again.window(setupTitle);
+  equal(await change.locator('#dbName').inputValue(), 'former');
+  await change.locator('#dbName').fill(config.database);
+  await change.getByRole('button', { name: 'Test Connection' }).click();
+  await change.getByRole('button', { name: 'Finish & Launch Corvanta Pro' }).click();
+  await (await again.window('Corvanta Pro'))
+    .locator('#loginScreen, #registerScreen')
+    .filter({ visible: true })
+    .waitFor();
+  equal((await again.shell.database.loadDatabaseConfig())?.installationId, installationId);
 
   const log = readFileSync(shell.log.file, 'utf8');
   equal(log.includes(superuserPassword), false, 'no password is in the log');

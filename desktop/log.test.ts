@@ -31,3 +31,14 @@ test('a failed program does not give its password away', async () => {
   log.write(`Running: installer hunter22`);
   equal(readFileSync(log.file, 'utf8').includes('hunter22'), false);
 });
+
+test('an ordinary word is masked only where passwords stand', () => {
+  for (const password of ['postgres', 'a']) keepSecret(password);
+  const lines = {
+    'password authentication failed for user "postgres"': 'password authentication failed for user "postgres"',
+    'setup.exe --superpassword postgres --port 5432': 'setup.exe --superpassword **** --port 5432',
+    'postgres://postgres:postgres@localhost/a': 'postgres://postgres:****@localhost/a',
+    '{"user":"a","password":"a"}': '{"user":"a","password":"****"}',
+  };
+  for (const [line, masked] of Object.entries(lines)) equal(messageOf(line), masked);
+});

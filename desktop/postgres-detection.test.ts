@@ -70,7 +70,14 @@ const cases: Case[] = [
   },
 ];
 
-const nothing = { installed: false, version: null, serviceName: null, serviceRunning: false, staleInstall: false };
+const nothing = {
+  installed: false,
+  version: null,
+  serviceName: null,
+  serviceRunning: false,
+  staleInstall: false,
+  canInstall: true,
+};
 
 for (const { name, files, services: listed = '', isReady, found } of cases) {
   test(`detection: ${name}`, async () => {

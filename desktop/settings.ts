@@ -35,7 +35,7 @@ export function readSettings(applicationName: string, environment: NodeJS.Proces
     postgresInstaller: {
       address:
         environment.POSTGRESQL_INSTALLER_URL ??
-        'https://get.enterprisedb.com/postgresql/postgresql-16.10-1-windows-x64.exe',
+        'https://get.enterprisedb.com/postgresql/postgresql-16.16-1-windows-x64.exe',
       approximateSize: 370_000_000,
       publisher: environment.POSTGRESQL_INSTALLER_PUBLISHER ?? 'EnterpriseDB Corporation',
     },

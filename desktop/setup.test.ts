@@ -58,7 +58,9 @@ test('settings that can not be stored start nothing, and a start that fails is e
   await setup.getByText('The settings could not be saved').waitFor();
   rmdirSync(obstacle);
   await setup.getByRole('button', { name: 'Finish & Launch Corvanta Pro' }).click();
-  await setup.getByText('The application could not be started: The server has stopped').waitFor();
+  await setup.getByText('The application could not be started: Server file not found').waitFor();
+  await setup.getByRole('button', { name: 'Back' }).click();
+  equal(await setup.locator('#dbPort').inputValue(), port);
 });
 
 test('the page opens web addresses and starts no programs', async () => {

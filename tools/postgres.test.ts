@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { rmSync } from 'node:fs';
+import { cpSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { type PostgresServer, startPostgres, withMaintenanceClient } from './postgres.ts';
@@ -30,5 +30,12 @@ test('each start finds the data of the one before, also after a crash and while 
 
   await withMaintenanceClient(third.environment, async () => assert.equal(await second.isInUse(), true));
   assert.equal(await second.isInUse(), false);
+
+  // A copy made meanwhile has the lock file of the original, and must not write into the original's books.
+  cpSync(folder, join(parent, 'copy'), { recursive: true });
+  const copy = await startPostgres(join(parent, 'copy'));
+  assert.equal(await countNotes(copy), 4);
+  await copy.stop();
+  assert.equal(await countNotes(second), 4);
   await second.stop();
 });

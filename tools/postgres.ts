@@ -6,7 +6,9 @@ import {
   chownSync,
   cpSync,
   existsSync,
+  lchownSync,
   mkdirSync,
+  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -25,6 +27,8 @@ const openFolder = '/var/lib/accounting-suite';
 const databaseName = 'accounting';
 /** Another program may take the free port that was found before PostgreSQL does. */
 const startAttempts = 3;
+/** After a power cut PostgreSQL first reads what it had noted last. */
+const recoveryLimitMs = 60_000;
 
 export interface PostgresServer {
   /** The settings that lead the application to this server's database. */
@@ -48,9 +52,10 @@ interface ServerUser {
 export async function startPostgres(folder: string, parameters: Record<string, string> = {}): Promise<PostgresServer> {
   const user = await serverUser(folder);
   const home = reachableFolder(resolve(folder), user);
+  if (home !== resolve(folder)) bringData(folder, home);
   mkdirSync(home, { recursive: true });
   chmodSync(home, 0o700);
-  if (user) chownSync(home, user.uid, user.gid);
+  if (user) giveTo(user, home);
 
   const programs = reachablePrograms(await findPostgresPrograms(dataVersion(home)), user);
   const run = async (program: string, ...options: string[]) => {
@@ -74,6 +79,23 @@ const passwordFile = (home: string) => join(home, 'password');
 function dataVersion(home: string): number | null {
   const file = join(dataFolder(home), 'PG_VERSION');
   return existsSync(file) ? Number.parseInt(readFileSync(file, 'utf8'), 10) : null;
+}
+
+/** Somebody else's data that root has copied to where only root can read them: they go where PostgreSQL can. */
+function bringData(folder: string, home: string): void {
+  if (dataVersion(home) !== null || dataVersion(folder) === null) return;
+  const unfinished = `${home}-${process.pid}`;
+  cpSync(folder, unfinished, { recursive: true, verbatimSymlinks: true });
+  rmSync(home, { recursive: true, force: true });
+  renameSync(unfinished, home);
+}
+
+/** All that lies in the folder, since a copy belongs to whoever made it. */
+function giveTo({ uid, gid }: ServerUser, folder: string): void {
+  const files = statSync(folder).uid === uid ? [] : readdirSync(folder, { recursive: true, encoding: 'utf8' });
+  for (const file of files) lchownSync(join(folder, file), uid, gid);
+  // Last, so that an interrupted start begins again.
+  chownSync(folder, uid, gid);
 }
 
 /** Data appear under their name only when they are complete: an interrupted first start leaves none behind. */
@@ -128,7 +150,10 @@ async function launch(
   }
 }
 
-/** The way to the server that runs on these data, or null. Makes the application's database when it is missing. */
+/**
+ * The way to the server that runs on these data, or null. Makes the application's database when it is missing. Where
+ * nobody lets us in, PostgreSQL decides at its start whether the data are free.
+ */
 async function findRunning(home: string): Promise<PostgresServer['environment'] | null> {
   const lockFile = join(dataFolder(home), 'postmaster.pid');
   if (!existsSync(lockFile)) return null;
@@ -141,15 +166,47 @@ async function findRunning(home: string): Promise<PostgresServer['environment'] 
     DB_PASSWORD: readFileSync(passwordFile(home), 'utf8'),
   };
   try {
+    const isOurs = await whenRecovered(() => withMaintenanceClient(environment, (client) => serves(client, home)));
+    if (!isOurs) {
+      rmSync(lockFile);
+      return null;
+    }
     await withMaintenanceClient(environment, async (client) => {
       const found = await client.query('SELECT 1 FROM pg_database WHERE datname = $1', [databaseName]);
       if (found.rowCount === 0) await client.query(`CREATE DATABASE ${databaseName}`);
     });
     return environment;
   } catch (error) {
-    // What a crash or a power cut left behind: nobody listens there any more.
-    if ((error as { code?: string }).code === 'ECONNREFUSED') return null;
+    // What a crash or a power cut left behind: nobody listens there any more, or a PostgreSQL of somebody else.
+    if (['ECONNREFUSED', '28P01', '28000'].includes((error as { code?: string }).code ?? '')) return null;
     throw error;
+  }
+}
+
+/**
+ * Whether this server runs on the data of this folder. A folder that was copied while its PostgreSQL ran has the lock
+ * file of the original, which must not get the copy's entries. One that was moved meanwhile has another path than the
+ * lock file says and is still in use, so the server is asked what it sees.
+ */
+async function serves(client: pg.Client, home: string): Promise<boolean> {
+  const name = `seen-${randomBytes(8).toString('hex')}`;
+  const mark = join(dataFolder(home), name);
+  writeFileSync(mark, '');
+  try {
+    const { rows } = await client.query('SELECT (pg_stat_file($1, true)).size IS NOT NULL AS "isSeen"', [name]);
+    return rows[0].isSeen;
+  } finally {
+    rmSync(mark);
+  }
+}
+
+async function whenRecovered<T>(work: () => Promise<T>): Promise<T> {
+  for (const end = Date.now() + recoveryLimitMs; ; await setTimeout(500)) {
+    try {
+      return await work();
+    } catch (error) {
+      if ((error as { code?: string }).code !== '57P03' || Date.now() > end) throw error;
+    }
   }
 }
 

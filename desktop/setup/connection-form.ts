@@ -1,4 +1,5 @@
-import type { DatabaseConfig } from '../bridge.ts';
+import { validatePort } from '../../app/frame/common/ports.ts';
+import { type DatabaseConfig, portRule } from '../bridge.ts';
 import { element, fieldValue } from './elements.ts';
 import { type SavedConnection, wizard } from './wizard.ts';
 
@@ -39,16 +40,33 @@ export function readSingleForm(): SavedConnection {
 }
 
 export function fillSingleForm({ host, port, database, user, password }: SavedConnection): void {
-  const values = { dbHost: host, dbPort: port, dbName: database, dbUser: user, dbPassword: password };
+  fillFields({ dbHost: host, dbPort: port, dbName: database, dbUser: user, dbPassword: password });
+}
+
+/** The form as it was filled for the database that is in use so far. */
+export function fillConnection(config: DatabaseConfig): void {
+  if (config.connectionMode === 'both') {
+    const { lanHost, lanPort, remoteHost, remotePort, database, user, password } = config;
+    const identity = { dbNameDual: database, dbUserDual: user, dbPasswordDual: password };
+    fillFields({ lanHost, lanPort, remoteHost, remotePort, ...identity });
+  } else {
+    fillSingleForm(config);
+  }
+}
+
+function fillFields(values: Record<string, string>): void {
   for (const [id, value] of Object.entries(values)) element<HTMLInputElement>(id).value = value;
 }
 
-/** The first field that must be filled and is not, in words; null when all are. */
-export function findMissing(config: DatabaseConfig): string | null {
+/** What keeps the form from being tried, in a sentence; null when nothing does. */
+export function findMistake(config: DatabaseConfig): string | null {
   const hosts =
     config.connectionMode === 'both'
       ? { 'the local network host': config.lanHost, 'the remote host': config.remoteHost }
       : { 'the database host': config.host };
   const required = { ...hosts, 'the database name': config.database, 'the database user': config.user };
-  return Object.entries(required).find(([, value]) => value === '')?.[0] ?? null;
+  const missing = Object.entries(required).find(([, value]) => value === '');
+  if (missing) return `Enter ${missing[0]}.`;
+  const ports = config.connectionMode === 'both' ? [config.lanPort, config.remotePort] : [config.port];
+  return ports.every(validatePort) ? null : portRule;
 }

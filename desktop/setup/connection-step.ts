@@ -1,10 +1,12 @@
 // Step 3: creates the database on this computer at one click, or takes the details of one that exists.
 
+import { draw, html } from '../../app/frame/browser/draw.ts';
+import { type IconName, icon } from '../../app/frame/browser/icons.ts';
 import { type Answer, wrongPostgresPassword } from '../bridge.ts';
 import { generateSecurePassword } from '../passwords.ts';
 import { hideError, showAlert } from './alerts.ts';
-import { fillSingleForm, findMissing, readConnection, readSingleForm } from './connection-form.ts';
-import { element, fieldValue, show, whileBusy } from './elements.ts';
+import { fillSingleForm, findMistake, readConnection, readSingleForm } from './connection-form.ts';
+import { drawNote, element, fieldValue, show, whileBusy } from './elements.ts';
 import { updateSummary } from './finish-step.ts';
 import { messageOf, shell } from './shell-bridge.ts';
 import { currentVisit, isLocalDatabase, later, wizard } from './wizard.ts';
@@ -129,7 +131,7 @@ async function autoCreateDatabase({ mayResetRole = false } = {}): Promise<void> 
       return;
     }
     if (here.aborted) return;
-    element('autoCreateStatus').textContent = '✓ Database created';
+    drawNote(element('autoCreateStatus'), 'done', 'Database created');
     fillSingleForm(request);
     await autoTestAndProceed();
   });
@@ -150,8 +152,8 @@ function explainFailure(reason: string): void {
 
 async function testConnection(): Promise<void> {
   const config = readConnection();
-  const missing = findMissing(config);
-  if (missing) return showAlert(`Enter ${missing}.`, 'error');
+  const mistake = findMistake(config);
+  if (mistake) return showAlert(mistake, 'error');
   hideError();
   const here = currentVisit();
   await whileBusy('testConnBtn', 'Testing…', async () => {
@@ -171,28 +173,26 @@ async function testConnection(): Promise<void> {
 async function autoTestAndProceed(): Promise<void> {
   const config = readConnection();
   const here = currentVisit();
-  showResult('info', '⏳ Verifying database connection...');
+  showResult('info', 'Verifying database connection...');
   try {
     const answer = await shell.testDatabaseConnection(config);
     if (here.aborted) return;
     if (!answer.success) {
-      return showResult('warning', '⚠ Auto-verify failed', `Click "Test Connection" to try again: ${answer.error}`);
+      return showResult('warning', 'Auto-verify failed', `Click "Test Connection" to try again: ${answer.error}`);
     }
     updateSummary(config);
-    showResult('success', '✓ Connection verified!', 'Proceeding to finish...');
+    showResult('success', 'Connection verified!', 'Proceeding to finish...');
     later(1000, onVerified);
   } catch (error) {
-    showResult('warning', '⚠ Auto-verify error', `Click "Test Connection" to try manually: ${messageOf(error)}`);
+    showResult('warning', 'Auto-verify error', `Click "Test Connection" to try manually: ${messageOf(error)}`);
   }
 }
 
-function showResult(type: 'info' | 'success' | 'warning', title: string, text = ''): void {
+const resultIcons = { info: 'clock', success: 'done', warning: 'warning' } satisfies Record<string, IconName>;
+
+function showResult(type: keyof typeof resultIcons, title: string, text = ''): void {
   const box = element('inlineTestResult');
-  const heading = document.createElement('b');
-  heading.textContent = title;
-  const detail = document.createElement('p');
-  detail.textContent = text;
-  box.replaceChildren(heading, detail);
+  draw(box, html`<b>${icon(resultIcons[type])} ${title}</b><p>${text}</p>`);
   box.className = `notice notice-${type}`;
   box.scrollIntoView({ block: 'nearest' });
 }

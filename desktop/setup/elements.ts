@@ -1,7 +1,15 @@
+import { draw, html } from '../../app/frame/browser/draw.ts';
+import { type IconName, icon } from '../../app/frame/browser/icons.ts';
+
 export function element<Kind extends HTMLElement = HTMLElement>(id: string): Kind {
   const found = document.getElementById(id);
   if (!found) throw new Error(`The page has no element ${id}`);
   return found as Kind;
+}
+
+/** What happened, with its icon before the words. */
+export function drawNote(container: Element, name: IconName, text: string): void {
+  draw(container, html`${icon(name)} ${text}`);
 }
 
 export function show(id: string, isShown = true): void {

@@ -3,7 +3,7 @@
 import { type Answer, type DatabaseConfig, startupTimeout } from '../bridge.ts';
 import { hideError, showAlert } from './alerts.ts';
 import { readConnection } from './connection-form.ts';
-import { element, whileBusy } from './elements.ts';
+import { element, show, whileBusy } from './elements.ts';
 import { messageOf, shell } from './shell-bridge.ts';
 import { wizard } from './wizard.ts';
 
@@ -51,7 +51,9 @@ export async function finishSetup(): Promise<void> {
         return showAlert('The settings could not be saved, so nothing was started. Please try again.', 'error');
       }
       const launched = await launch();
-      if (!launched.success) showAlert(`The application could not be started: ${launched.error}`, 'error');
+      if (launched.success) return;
+      showAlert(`The application could not be started: ${launched.error}`, 'error');
+      show('step4Back');
     } catch (error) {
       showAlert(`The application could not be started: ${messageOf(error)}`, 'error');
     }

@@ -1,19 +1,22 @@
 // The step between 2 and 3 for a new database on this computer: is PostgreSQL there and does it run? Installs it when
 // it is missing.
 
+import { draw } from '../../app/frame/browser/draw.ts';
+import { type IconName, icon } from '../../app/frame/browser/icons.ts';
 import type { InstallProgress, PostgresDetection } from '../bridge.ts';
 import { showAlert } from './alerts.ts';
-import { element } from './elements.ts';
+import { drawNote, element, show } from './elements.ts';
 import { messageOf, shell } from './shell-bridge.ts';
 import { currentVisit, later, showOnly, showStep, wizard } from './wizard.ts';
 
-const downloadPage = 'https://www.postgresql.org/download/windows/';
+const downloadPages = 'https://www.postgresql.org/download/';
+const lookAgainMs = 3000;
 
 const boxes = ['postgresNotInstalledBox', 'postgresStaleInstallBox', 'postgresServiceStoppedBox', 'postgresReadyBox'];
 const installSections = ['autoInstallSection', 'autoInstallProgress', 'manualInstallSection'];
-const icons = { checking: '', success: '✓', error: '✗', warning: '!' };
+const icons = { success: 'done', error: 'close', warning: 'warning' } satisfies Record<string, IconName>;
 
-type RowState = keyof typeof icons;
+type RowState = keyof typeof icons | 'checking';
 
 let goOn = () => {};
 let isInstalling = false;
@@ -41,18 +44,29 @@ export function enterPostgresCheck(): void {
 }
 
 async function checkPostgreSQLStatus(): Promise<void> {
-  const here = currentVisit();
   for (const row of ['detectInstalled', 'detectService', 'detectConnection']) {
     setDetectionStatus(row, 'checking', 'Checking...');
   }
   showOutcome(null);
+  await detect();
+}
+
+let latestDetection = 0;
+
+async function detect(): Promise<void> {
+  const here = currentVisit();
+  const number = ++latestDetection;
+  const isOutdated = () => here.aborted || number !== latestDetection;
   try {
     const detection = await shell.detectPostgreSQL();
-    if (here.aborted) return;
+    if (isOutdated()) return;
     wizard.postgresDetectionResult = detection;
     showDetection(detection);
+    // A service takes its time to start, or is started by hand. Looking again disturbs nobody.
+    const isStopped = detection.installed && !detection.serviceRunning;
+    if (isStopped) later(lookAgainMs, () => isOutdated() || detect());
   } catch (error) {
-    if (here.aborted) return;
+    if (isOutdated()) return;
     setDetectionStatus('detectInstalled', 'error', `Detection failed: ${messageOf(error)}`);
     setDetectionStatus('detectService', 'error', 'Unable to check');
     setDetectionStatus('detectConnection', 'error', 'Unable to check');
@@ -77,7 +91,7 @@ function showDetection(detection: PostgresDetection): void {
 
   const { installed, staleInstall, serviceName, serviceRunning, version } = detection;
   if (staleInstall) showStaleInstall(detection);
-  else if (!installed) showNotInstalled();
+  else if (!installed) showNotInstalled(detection.canInstall);
   else if (serviceRunning) void showPostgreSQLReady(version);
   else if (serviceName) showOutcome('postgresServiceStoppedBox');
 }
@@ -111,9 +125,9 @@ function describeDetection(detection: PostgresDetection): Findings {
 }
 
 function setDetectionStatus(row: string, state: RowState, message: string): void {
-  const icon = element(`${row}Icon`);
-  icon.textContent = icons[state];
-  icon.className = `check-icon ${state === 'checking' ? 'spinner' : `check-${state}`}`;
+  const mark = element(`${row}Icon`);
+  draw(mark, state === 'checking' ? null : icon(icons[state]));
+  mark.className = `check-icon ${state === 'checking' ? 'spinner' : `check-${state}`}`;
   element(`${row}Status`).textContent = message;
 }
 
@@ -122,8 +136,11 @@ function showOutcome(box: string | null): void {
   element<HTMLButtonElement>('step2halfNext').disabled = box !== 'postgresReadyBox';
 }
 
-function showNotInstalled(): void {
+/** Other systems than Windows bring PostgreSQL among their own packages. */
+function showNotInstalled(canInstall = true): void {
   showOutcome('postgresNotInstalledBox');
+  show('preferAutomatic', canInstall);
+  if (!canInstall) showOnly(installSections, 'manualInstallSection');
   later(2000, () => {
     const prefersManual = !element('manualInstallSection').classList.contains('hidden');
     if (!prefersManual) void startAutoInstallPostgreSQL();
@@ -157,7 +174,7 @@ async function startAutoInstallPostgreSQL(): Promise<void> {
 function finishInstallation(password: string): void {
   wizard.autoInstallPassword = password;
   drawProgress(100, 'success');
-  element('installProgressText').textContent = '✓ Database installed successfully!';
+  drawNote(element('installProgressText'), 'done', 'Database installed successfully!');
   if (wizard.currentStep !== '2half') return;
   showAlert('PostgreSQL installed successfully! Continuing setup...', 'success');
   later(2000, checkPostgreSQLStatus);
@@ -182,10 +199,10 @@ function updateInstallProgress({ phase, percent = 0, message }: InstallProgress)
     line.textContent = 'Verifying installation...';
   } else if (phase === 'complete') {
     drawProgress(100, 'success');
-    line.textContent = '✓ Setup complete!';
+    drawNote(line, 'done', 'Setup complete!');
   } else {
     drawProgress(percent, 'error');
-    line.textContent = `✗ ${message}`;
+    drawNote(line, 'close', message ?? 'The installation failed.');
   }
 }
 
@@ -249,6 +266,8 @@ async function useSavedCredentials(): Promise<void> {
 }
 
 async function openPostgreSQLDownload(): Promise<void> {
+  const isOtherSystem = wizard.postgresDetectionResult?.canInstall === false;
+  const downloadPage = isOtherSystem ? downloadPages : `${downloadPages}windows/`;
   try {
     await shell.openExternalUrl(downloadPage);
   } catch {

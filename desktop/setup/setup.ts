@@ -1,12 +1,15 @@
 // The wizard that leads from a fresh installation to a database that works.
 
+import { draw } from '../../app/frame/browser/draw.ts';
+import { icon } from '../../app/frame/browser/icons.ts';
 import { hideError } from './alerts.ts';
+import { fillConnection } from './connection-form.ts';
 import { prepareConnectionStep, startConnectionStep } from './connection-step.ts';
 import { element, show } from './elements.ts';
 import { finishSetup } from './finish-step.ts';
 import { enterPostgresCheck, startPostgresCheck } from './postgres-check.ts';
 import { shell } from './shell-bridge.ts';
-import { isLocalDatabase, onChoice, type Step, showStep, wizard } from './wizard.ts';
+import { isLocalDatabase, markChoice, onChoice, type Step, showStep, wizard } from './wizard.ts';
 
 function goToStep(step: Step): void {
   hideError();
@@ -50,6 +53,26 @@ function selectConnectionMode(value: string): void {
   element<HTMLButtonElement>('step2Next').disabled = false;
 }
 
+/** Somebody who changes the database begins with the details of the present one. */
+async function resumeSetup(): Promise<void> {
+  const config = await shell.getDatabaseConfiguration();
+  if (!config) return;
+  const { installationType, databaseLocation, connectionMode } = config;
+  wizard.installationType = installationType === 'new' ? 'new' : 'existing';
+  wizard.databaseLocation = databaseLocation as typeof wizard.databaseLocation;
+  wizard.connectionMode = connectionMode === 'single' ? null : connectionMode;
+  markChoice(element('installationTypes'), wizard.installationType);
+  element<HTMLButtonElement>('step1Next').disabled = false;
+  fillConnection(config);
+  goToStep(3);
+}
+
+/** What was found by itself turned out to be no use: from here on the user decides. */
+function returnToConnection(): void {
+  wizard.savedAppCredentials = null;
+  goToStep(3);
+}
+
 async function applyBranding(): Promise<void> {
   try {
     const { name } = (await shell.getBranding()).app;
@@ -74,8 +97,11 @@ onClick('step2Next', () => goToStep(3));
 onClick('step2halfBack', () => goToStep(2));
 onClick('step2halfNext', () => goToStep(3));
 onClick('step3Back', () => goToStep(2));
+onClick('step4Back', returnToConnection);
 onClick('finishBtn', finishSetup);
+draw(element('connectedMark'), icon('done'));
 startPostgresCheck(() => goToStep(3));
 startConnectionStep(() => goToStep(4));
 showStep(1);
 void applyBranding();
+void resumeSetup();

@@ -1,5 +1,7 @@
 // What the user has chosen so far, and which step is on the screen.
 
+import { draw } from '../../app/frame/browser/draw.ts';
+import { icon } from '../../app/frame/browser/icons.ts';
 import type { PostgresDetection, SingleConnection } from '../bridge.ts';
 import { element, show } from './elements.ts';
 
@@ -56,7 +58,9 @@ export function showStep(step: Step): void {
   document.querySelector<HTMLElement>(`#step${step} .step-title`)?.focus();
   const active = indicatorPlaces[step];
   [...element('stepIndicator').children].forEach((item, index) => {
-    item.classList.toggle('completed', index + 1 < active);
+    const isCompleted = index + 1 < active;
+    item.classList.toggle('completed', isCompleted);
+    draw(item.firstElementChild!, isCompleted ? icon('done') : `${index + 1}.`);
     item.classList.toggle('active', index + 1 === active);
     item.ariaCurrent = index + 1 === active ? 'step' : null;
   });
@@ -69,9 +73,14 @@ export function onChoice(groupId: string, choose: (value: string) => void): void
   group.addEventListener('click', (event) => {
     const chosen = (event.target as Element).closest<HTMLElement>('.card');
     if (!chosen) return;
-    for (const card of group.querySelectorAll('.card')) card.ariaPressed = String(card === chosen);
+    markChoice(group, chosen.dataset.value!);
     choose(chosen.dataset.value!);
   });
+}
+
+export function markChoice(group: Element, value: string | null): void {
+  for (const card of group.querySelectorAll<HTMLElement>('.card'))
+    card.ariaPressed = String(card.dataset.value === value);
 }
 
 export function showOnly(ids: readonly string[], shownId: string | null): void {

@@ -2,7 +2,7 @@
 // calling page, so that a page that strayed into the window reaches nothing.
 
 import { existsSync } from 'node:fs';
-import type { InstallProgress, MainOperations, SetupOperations } from '../bridge.ts';
+import type { ErrorPageOperations, InstallProgress, MainOperations, SetupOperations } from '../bridge.ts';
 import type { WindowBridge } from '../platform/platform.ts';
 import { isWebAddress, samePage } from './addresses.ts';
 import { createDatabaseAndUser, findExistingRole, testDatabaseConnection } from './database-creation.ts';
@@ -35,7 +35,16 @@ export function mainBridge(shell: Shell): WindowBridge {
     setAutoUnstick: async (enabled) => shell.unstick.setEnabled(enabled !== false),
   };
   const isOwnPage = (url: URL) => shell.server.isServing && url.origin === shell.serverAddress;
-  return createBridge(operations, ['onUpdateAvailableBadge', 'onFreezeHotkeyUsed'], isOwnPage);
+  const errorPage = new URL(shell.page('connection-error.html'));
+  const errorPageOperations: ErrorPageOperations = {
+    startServerAgain: () => shell.mainWindow.tryAgain(),
+    changeDatabase: () => shell.mainWindow.changeDatabase(),
+  };
+  return createBridge(
+    ['onUpdateAvailableBadge', 'onFreezeHotkeyUsed'],
+    { operations, isOwnPage },
+    { operations: errorPageOperations, isOwnPage: (url) => samePage(url, errorPage) },
+  );
 }
 
 export function setupBridge(shell: Shell, report: (progress: InstallProgress) => void): WindowBridge {
@@ -44,6 +53,7 @@ export function setupBridge(shell: Shell, report: (progress: InstallProgress) =>
   const installer = new PostgresInstaller(platform, settings, log, database, detector);
   const operations: SetupOperations = {
     getBranding: async () => ({ app: { name: settings.applicationName } }),
+    getDatabaseConfiguration: () => database.loadDatabaseConfig(),
     detectPostgreSQL: () => detector.detect(),
     getSavedPostgresCredentials: () => database.getSavedPostgresCredentials(),
     openExternalUrl: (address) => openExternalUrl(shell, address),
@@ -54,27 +64,39 @@ export function setupBridge(shell: Shell, report: (progress: InstallProgress) =>
     createDatabaseAndUser: (request) => createDatabaseAndUser(request, log),
     saveAppCredentials: (credentials) => database.saveAppCredentials(credentials),
     testDatabaseConnection: (connection) => testDatabaseConnection(connection, log),
-    saveDatabaseConfiguration: (config) => database.saveDatabaseConfiguration(config),
+    saveDatabaseConfiguration: async (config) => {
+      // One that was started on the former database would go on with it.
+      await shell.server.stop();
+      return database.saveDatabaseConfiguration(config);
+    },
     launchMainApp: () => shell.setup.launchMainApp(),
   };
   const setupPage = new URL(shell.page('setup.html'));
-  return createBridge(operations, ['onPostgreSQLInstallProgress'], (url) => samePage(url, setupPage));
+  return createBridge(['onPostgreSQLInstallProgress'], { operations, isOwnPage: (url) => samePage(url, setupPage) });
 }
 
-function createBridge(
-  operations: MainOperations | SetupOperations,
-  subscriptions: string[],
-  isOwnPage: (url: URL) => boolean,
-): WindowBridge {
-  const known = new Map<string, (argument: never) => Promise<unknown>>(Object.entries(operations));
+interface PageOperations {
+  operations: MainOperations | ErrorPageOperations | SetupOperations;
+  isOwnPage(url: URL): boolean;
+}
+
+/** A window shows several pages, one after the other, and each has operations of its own. */
+function createBridge(subscriptions: string[], ...pages: PageOperations[]): WindowBridge {
+  const known = new Map(
+    pages.flatMap(({ operations, isOwnPage }) =>
+      Object.entries<(argument: never) => Promise<unknown>>({ ...operations }).map(
+        ([name, run]) => [name, { run, isOwnPage }] as const,
+      ),
+    ),
+  );
   return {
     operations: [...known.keys()],
     subscriptions,
     async call(name, argument, address) {
       const url = URL.parse(address);
       const operation = known.get(name);
-      if (!url || !isOwnPage(url) || !operation) throw new Error('This page may not use the desktop bridge');
-      return operation(argument as never);
+      if (!url || !operation?.isOwnPage(url)) throw new Error('This page may not use the desktop bridge');
+      return operation.run(argument as never);
     },
   };
 }

@@ -73,13 +73,22 @@ export class BrowserMode {
     return system === 'win32' && isWindows10Release(systemRelease);
   }
 
+  /** What was chosen once, in whatever way, holds for each start. */
+  async openAsChosen(): Promise<void> {
+    const mode = this.#isWindows10 ? this.#loadPreference()?.mode : undefined;
+    if (mode && mode !== 'builtin') await this.#handOff(mode);
+  }
+
+  /** Whoever has never chosen is asked, when there is something to show. */
   async askAtStart(): Promise<void> {
-    if (!this.#isWindows10) return;
-    const isFirst = this.#loadPreference() === null;
-    this.#shell.log.write(`Win10 ${isFirst ? 'first launch' : 'returning user'} — showing browser mode dialog`);
-    const mode = await this.#askMode(isFirst);
+    if (!this.#isWindows10 || this.#loadPreference() || !(await this.#shell.mainWindow.hasLoaded)) return;
+    this.#shell.log.write('Win10 first launch — showing browser mode dialog');
+    const mode = await this.#askMode(true);
     this.#shell.log.write(`User chose display mode: ${mode}`);
-    if (mode === 'builtin') return;
+    if (mode !== 'builtin') await this.#handOff(mode);
+  }
+
+  async #handOff(mode: DisplayMode): Promise<void> {
     this.#shell.log.write(`Handing off to browser mode: ${mode}`);
     this.isActive = true;
     await this.#openBrowser(mode);
@@ -179,11 +188,8 @@ export class BrowserMode {
       log.write('Server not running - attempting restart');
       await server.start();
       if (!(await server.waitUntilReady())) {
-        this.#shell.showError(
-          'Startup Error',
-          'Server failed to start. Please check your database connection and try again.',
-        );
-        return;
+        const reason = server.problem ?? 'Please check your database connection and try again.';
+        return this.#shell.showError('Startup Error', `Server failed to start. ${reason}`);
       }
     }
     if (mainWindow.current) await bringToFront(mainWindow.current);

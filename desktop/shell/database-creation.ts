@@ -1,13 +1,16 @@
 // What the setup does in PostgreSQL itself, over short connections of its own: create the application's database and
 // role, and try out the settings before they are stored.
 
+import { randomUUID } from 'node:crypto';
 import pg from 'pg';
+import { validatePort } from '../../app/frame/common/ports.ts';
 import {
   type Answer,
   type DatabaseConfig,
   type DatabaseRequest,
   defaultDatabase,
   defaultUser,
+  portRule,
   wrongPostgresPassword,
 } from '../bridge.ts';
 import type { Log } from './log.ts';
@@ -97,7 +100,11 @@ async function withConnection<Result>(
   }
 }
 
-const readPort = (port: unknown) => Number.parseInt(String(port), 10) || 5432;
+/** The client library ends the whole program over a port that can't exist. */
+function readPort(port: unknown): number {
+  if (!validatePort(port)) throw new Error(portRule);
+  return Number(port) || 5432;
+}
 
 function creationFailure(error: unknown, log: Log): { success: false; error: string } {
   log.write(`Database creation error: ${messageOf(error)}`);
@@ -133,13 +140,26 @@ async function testConnection(
   log: Log,
 ): Promise<Answer & { message?: string }> {
   log.write(`Testing ${label} database connection to ${host}...`);
-  const access = { host, port: readPort(port), database, user, password, connectionTimeoutMillis: testLimitMs };
   try {
-    const { rows } = await withConnection(access, (client) => client.query('SELECT now(), current_database()'));
-    log.write(`${label} connection successful: ${JSON.stringify(rows[0])}`);
+    const access = { host, port: readPort(port), database, user, password, connectionTimeoutMillis: testLimitMs };
+    const found = await withConnection(access, async (client) => {
+      const { rows } = await client.query('SELECT now(), current_database()');
+      await tryTable(client, { user, database });
+      return rows[0];
+    });
+    log.write(`${label} connection successful: ${JSON.stringify(found)}`);
     return { success: true, message: 'Connection successful' };
   } catch (error) {
     log.write(`${label} connection failed: ${messageOf(error)}`);
     return { success: false, error: messageOf(error) };
+  }
+}
+
+/** The server keeps its tables itself. Without that right it would never start. */
+async function tryTable(client: pg.Client, { user, database }: { user: string; database: string }): Promise<void> {
+  try {
+    await client.query(`BEGIN; CREATE TABLE ${quoteName(`connection-test-${randomUUID()}`)} (); ROLLBACK`);
+  } catch (error) {
+    throw new Error(`The user "${user}" can connect, but not create tables in "${database}": ${messageOf(error)}`);
   }
 }

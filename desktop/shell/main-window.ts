@@ -13,8 +13,14 @@ const loadAttempts = 90;
 const pollMs = 1000;
 
 export class MainWindow extends SingleWindow {
-  /** Opens the window; the page follows as soon as the server answers. */
-  async open(): Promise<void> {
+  /** Whether the application came to be shown. */
+  hasLoaded: Promise<boolean> = Promise.resolve(false);
+
+  /**
+   * Opens the window; the page follows as soon as the server answers. `mayLeave` opens it where the user wants it at each
+   * start, which can be a browser.
+   */
+  async open({ mayLeave = false } = {}): Promise<void> {
     const { platform, settings, zoom } = this.shell;
     const window = await platform.openWindow({
       title: settings.applicationName,
@@ -27,10 +33,19 @@ export class MainWindow extends SingleWindow {
     });
     this.window = window;
     await window.setZoomFactor(zoom.factor);
-    this.shell.inBackground(this.#loadWhenReady(window));
+    this.hasLoaded = this.#loadWhenReady(window, mayLeave);
+    this.shell.inBackground(this.hasLoaded);
   }
 
-  async #loadWhenReady(window: ShellWindow): Promise<void> {
+  /** For the page that says why there is no server: it may have ended long ago. */
+  async tryAgain(): Promise<void> {
+    const window = this.current;
+    if (!window) return;
+    await this.shell.server.start();
+    await this.#loadWhenReady(window);
+  }
+
+  async #loadWhenReady(window: ShellWindow, mayLeave = false): Promise<boolean> {
     const { log, server, serverAddress } = this.shell;
     let problem: string | null = null;
     for (let attempt = 1; attempt <= loadAttempts && !window.isDestroyed && server.isExpected; attempt++) {
@@ -39,7 +54,10 @@ export class MainWindow extends SingleWindow {
         if (await server.answers('/', 2000, (status) => status === 200 || status === 304)) {
           log.write('Server is ready - loading app');
           await window.load(serverAddress);
-          return await this.#present(window);
+          if (mayLeave) await this.shell.browserMode.openAsChosen();
+          if (!this.shell.browserMode.isActive) await window.show();
+          await this.shell.splash.close();
+          return true;
         }
       } catch (error) {
         problem = messageOf(error);
@@ -48,24 +66,18 @@ export class MainWindow extends SingleWindow {
       log.write(`Server not ready yet, retrying in ${pollMs / 1000}s...`);
       await setTimeout(pollMs);
     }
-    if (window.isDestroyed) return;
+    if (window.isDestroyed) return false;
     log.write(`${server.isExpected ? 'Max attempts reached' : 'Server not running'} - showing error page`);
     const slowStart = 'Server took too long to start. This may happen on first run while the database is being set up.';
     await this.#showServerError(window, problem ?? (server.isExpected ? slowStart : 'The server is not running.'));
+    return false;
   }
 
   async #showServerError(window: ShellWindow, detail: string): Promise<void> {
-    const content = new URLSearchParams({
-      detail,
-      serverError: this.shell.server.lastError ?? '',
-      address: this.shell.serverAddress,
-    });
-    await window.load(`${this.shell.page('connection-error.html')}#${content}`);
-    await this.#present(window);
-  }
-
-  async #present(window: ShellWindow): Promise<void> {
-    if (!this.shell.browserMode.isActive) await window.show();
+    const { problem, lastError } = this.shell.server;
+    const content = new URLSearchParams({ detail: problem ?? detail, serverError: lastError ?? '' });
+    await window.load(`${this.shell.page('connection-error.html')}?${content}`);
+    await window.show();
     await this.shell.splash.close();
   }
 
@@ -85,6 +97,13 @@ export class MainWindow extends SingleWindow {
     this.shell.zoom.save(applied);
     this.shell.log.write(`${occasion} ${percent(applied)}`);
     return applied;
+  }
+
+  /** For a database that was moved, or that can't be used. The setup opens a new window when it is done. */
+  async changeDatabase(): Promise<void> {
+    await this.shell.server.stop();
+    await this.shell.setup.open();
+    await this.current?.close();
   }
 
   #shortcuts(): Shortcut[] {

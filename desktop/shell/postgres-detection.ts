@@ -35,6 +35,7 @@ export class PostgresDetector {
       binPath: null,
       serviceRunning: false,
       staleInstall: false,
+      canInstall: this.#platform.system === 'win32',
     };
     try {
       const { complete, leftover } = this.#findFolders();

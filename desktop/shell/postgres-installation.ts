@@ -48,6 +48,7 @@ export class PostgresInstaller {
 
   /** Fails with what went wrong, after the page was told so. */
   async install(report: Report): Promise<InstallationAnswer> {
+    if (this.#platform.system !== 'win32') throw new Error('There is an installer for Windows only');
     if (this.#running) throw new Error('PostgreSQL is being installed already');
     const running = new AbortController();
     this.#running = running;

@@ -9,7 +9,18 @@ export function keepSecret(secret: string | null | undefined): void {
 
 export function maskSecrets(text: string): string {
   const longestFirst = [...known].sort((left, right) => right.length - left.length);
-  return longestFirst.reduce((masked, secret) => masked.replaceAll(secret, '****'), text);
+  return longestFirst.reduce((masked, secret) => masked.replace(placesOf(secret), '****'), text);
+}
+
+/**
+ * Somebody's password may be "postgres", or "a". Messages would become unreadable, and tell by their gaps what it is, if
+ * it were masked wherever it occurs: such a word is one only where passwords stand.
+ */
+function placesOf(secret: string): RegExp {
+  const text = RegExp.escape(secret);
+  const isOrdinary = secret.length < 6 || /^([a-z_-]{1,15}|\d{1,15})$/i.test(secret);
+  if (!isOrdinary) return new RegExp(text, 'g');
+  return new RegExp(`(?<=(password|passwd|pwd)["']?[\\s=:]+["']?|://[^\\s/@]*:)${text}(?!\\w)`, 'gi');
 }
 
 /** The message of whatever was thrown, fit for a log and for the user. */

@@ -5,6 +5,7 @@ import { existsSync } from 'node:fs';
 import { connect } from 'node:net';
 import { dirname, join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
+import { databaseWaitMark, startProblemMark, takenPort } from '../../app/frame/common/start-problems.ts';
 import type { ProgramFiles } from '../platform/platform.ts';
 import { serverAddress } from '../settings.ts';
 import { maskSecrets, messageOf } from './secrets.ts';
@@ -30,7 +31,12 @@ export class ServerProcess {
   #refusedByPort = new WeakSet<ChildProcess>();
   /** Children that the shell ended itself. */
   #stopped = new WeakSet<ChildProcess>();
-  /** What the server last complained about, for the page that says it can't be reached. */
+  /**
+   * Why the last start failed, in a sentence for the user. Whoever waits for the server shows it: the setup, the error
+   * page or the box of a second start.
+   */
+  problem: string | null = null;
+  /** What the server last complained about, where it didn't say what that means for its start. */
   lastError: string | null = null;
 
   constructor(shell: Shell) {
@@ -58,6 +64,8 @@ export class ServerProcess {
     if (this.#isStarting) return log.write('Server start already in progress - skipping duplicate call');
     if (this.isRunning) return log.write('Server already running - skipping');
     this.#isStarting = true;
+    this.problem = null;
+    this.lastError = null;
     try {
       await this.#record.endOrphan();
       const isTaken = await isPortTaken(settings.serverPort);
@@ -73,7 +81,7 @@ export class ServerProcess {
   }
 
   #reportTakenPort(): void {
-    this.lastError = `Port ${this.#shell.settings.serverPort} is used by another program (EADDRINUSE).`;
+    this.#explain(`${takenPort(this.#shell.settings.serverPort)} Close the program that uses it.`);
     this.#shell.inBackground(this.#retryOnBusyPort());
   }
 
@@ -98,7 +106,12 @@ export class ServerProcess {
       'Please reinstall the application or contact support.',
     ].join('\n');
     this.#shell.log.write(`FATAL: ${text}`);
-    this.#shell.showError('Installation Error', text);
+    this.#explain(text);
+  }
+
+  #explain(problem: string): void {
+    this.problem = problem;
+    this.lastError = null;
   }
 
   #run(script: string): void {
@@ -127,13 +140,17 @@ export class ServerProcess {
       this.#forget(child);
       this.#reportFailedLaunch(error);
     });
-    child.on('exit', (code, signal) => this.#reportExit(child, code, signal));
+    // By then its last words have arrived, too.
+    child.on('close', (code, signal) => {
+      if (child.pid !== undefined) this.#reportExit(child, code, signal);
+    });
     if (child.pid) this.#shell.inBackground(this.#record.note(child.pid, script));
   }
 
   #readOutput(child: ChildProcess, chunk: string): void {
     const text = chunk.trimEnd();
     if (text) this.#shell.log.write(`[Server] ${text}`);
+    if (text.includes(databaseWaitMark)) this.#shell.inBackground(this.#shell.splash.say(`${databaseWaitMark}…`));
     if (!/Server running|listening on port/.test(chunk)) return;
     // The last words of a server can arrive after its end.
     if (this.#child !== child) return;
@@ -141,20 +158,21 @@ export class ServerProcess {
     this.#isStarting = false;
     this.#retries = 0;
     this.lastError = null;
+    this.problem = null;
     this.#shell.log.write('Server started successfully - reset flags');
   }
 
   #readErrorOutput(child: ChildProcess, chunk: string): void {
     const text = chunk.trimEnd();
     if (text) this.#shell.log.write(`[Server Error] ${text}`);
-    if (/[Ee]rror|failed|FATAL/.test(chunk)) this.lastError = maskSecrets(chunk).slice(0, 500);
+    if (!this.problem && /[Ee]rror|failed|FATAL/.test(chunk)) this.lastError = maskSecrets(chunk).slice(0, 500);
     // Whatever a running server complains about reaches the log only.
     if (this.#hasStarted || this.#refusedByPort.has(child)) return;
-    if (/EADDRINUSE|address already in use/.test(chunk)) {
+    if (/EADDRINUSE|address already in use|Port \d+ is taken/.test(chunk)) {
       this.#refusedByPort.add(child);
-      this.#shell.inBackground(this.#retryOnBusyPort());
-    } else if (isFatal(chunk)) {
-      this.#shell.showError('Server Error', `Server failed to start:\n\n${maskSecrets(chunk)}`);
+      this.#reportTakenPort();
+    } else if (chunk.includes(startProblemMark)) {
+      this.#explain(maskSecrets(chunk.split(startProblemMark)[1].split('\n')[0]));
     }
   }
 
@@ -165,10 +183,7 @@ export class ServerProcess {
     log.write(`Port ${settings.serverPort} in use - retry ${this.#retries}/${busyPortRetries}`);
     if (this.#retries > busyPortRetries) {
       log.write('Max retries reached - showing error to user');
-      this.#shell.showError(
-        'Port In Use',
-        `Port ${settings.serverPort} is already in use by another application.\n\nPlease close any other instances of ${settings.applicationName} or applications using port ${settings.serverPort}, then restart.`,
-      );
+      this.#retries = 0;
       return;
     }
     this.#isWaitingForPort = true;
@@ -183,10 +198,11 @@ export class ServerProcess {
 
   #reportFailedLaunch(error: unknown): void {
     this.#shell.log.write(`Server launch failed: ${messageOf(error)}`);
-    this.#shell.showError('Server Startup Error', `Failed to start the application server:\n\n${messageOf(error)}`);
+    this.#explain(`The application server could not be started: ${messageOf(error)}`);
   }
 
   #reportExit(child: ChildProcess, code: number | null, signal: NodeJS.Signals | null): void {
+    const wasServing = this.#child === child && this.#hasStarted;
     this.#forget(child);
     this.#record.forget();
     this.#shell.log.write(`Server exited with code ${code}, signal ${signal}`);
@@ -194,7 +210,8 @@ export class ServerProcess {
     if (wasMeant || this.#shell.isQuitting) return;
     const text = `The application server has stopped unexpectedly (exit code ${code}, signal ${signal}).`;
     this.#shell.log.write(`ERROR: ${text}`);
-    this.#shell.showError('Server Stopped', text);
+    if (wasServing) this.#shell.showError('Server Stopped', text);
+    else this.problem ??= text;
   }
 
   #forget(child: ChildProcess): void {
@@ -241,7 +258,7 @@ export class ServerProcess {
     if (!child) return;
     this.#shell.log.write('Killing server process...');
     this.#stopped.add(child);
-    const ended = new Promise((resolve) => child.once('exit', resolve));
+    const ended = new Promise((resolve) => child.once('close', resolve));
     child.kill('SIGTERM');
     const inTime = await Promise.race([ended.then(() => true), setTimeout(endingMs, false, { ref: false })]);
     if (inTime) return;
@@ -264,12 +281,6 @@ function isPortTaken(port: number): Promise<boolean> {
     });
     probe.on('error', () => resolve(false));
   });
-}
-
-/** Warnings and diagnostics reach the log only. */
-function isFatal(chunk: string): boolean {
-  if (/EACCES|MODULE_NOT_FOUND|Cannot find module|SyntaxError|ReferenceError|TypeError/.test(chunk)) return true;
-  return chunk.includes('FATAL') && !chunk.includes('DIAGNOSTIC');
 }
 
 /** A packed program can't be run from inside its archive: the server lies in the archive's unpacked twin. */

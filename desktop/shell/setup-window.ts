@@ -42,7 +42,10 @@ export class SetupWindow extends SingleWindow {
       if (!(await server.waitUntilReady())) {
         log.write('ERROR: Server failed to start');
         this.#endHandOver();
-        return { success: false, error: server.isExpected ? startupTimeout : 'The server has stopped' };
+        return {
+          success: false,
+          error: server.isExpected ? startupTimeout : (server.problem ?? 'The server has stopped.'),
+        };
       }
       log.write('Creating main window');
       await this.shell.openMainWindow();

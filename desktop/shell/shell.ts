@@ -76,7 +76,7 @@ export class Shell {
   }
 
   async openMainWindow(): Promise<void> {
-    await this.mainWindow.open();
+    await this.mainWindow.open({ mayLeave: true });
     setTimeout(() => this.inBackground(this.#checkAfterStart()), this.settings.updateCheckDelayMs).unref();
   }
 

@@ -10,7 +10,13 @@ export class SplashWindow extends SingleWindow {
     const title = settings.applicationName;
     const window = await platform.openWindow({ title, width: 420, height: 260, resizable: false, frameless: true });
     this.window = window;
-    await window.load(`${this.shell.page('splash.html')}#${new URLSearchParams({ name: title, text })}`);
+    await this.say(text);
+  }
+
+  /** Replaces the text while the window is there. */
+  async say(text: string): Promise<void> {
+    const content = new URLSearchParams({ name: this.shell.settings.applicationName, text });
+    await this.current?.load(`${this.shell.page('splash.html')}?${content}`);
   }
 
   /** Fades out within a third of a second. */

@@ -15,10 +15,13 @@ export async function startFreshPostgres(superuserPassword: string): Promise<str
 
 /**
  * The programs that the setup looks for, since this computer may have none, in the folder that this answers. They say
- * that the server runs.
+ * that the server runs, but not at the first look: it is just starting.
  */
 export function playInstallation(): string {
   const versions = makeReleasedFolder();
-  writePrograms(join(versions, '15', 'bin'), { postgres: '', pg_isready: 'echo accepting connections' });
+  writePrograms(join(versions, '15', 'bin'), {
+    postgres: '',
+    pg_isready: 'mkdir "$0.asked" && exit 1; echo accepting connections',
+  });
   return versions;
 }

@@ -1,6 +1,9 @@
 // Rules for single fields of a request body, shared by the checks of all areas, and the shape of such a check.
 // They answer, never throw, whatever the field holds: a body comes from outside.
 import { isCalendarDate } from './dates.ts';
+import { isEmptyField } from './ports.ts';
+
+export { isEmptyField, validatePort } from './ports.ts';
 
 /** The body with its texts cleaned, or the sentence of the first rule that it breaks. */
 export type CheckedBody<Body> = { valid: true; body: Body } | { valid: false; error: string };
@@ -15,10 +18,6 @@ export function checkBody<Body>(body: Body, rules: Rule[]): CheckedBody<Body> {
 /** The body's fields; a body that is no object has none. */
 export function fieldsOf(body: unknown): Record<string, unknown> {
   return typeof body === 'object' && body !== null && !Array.isArray(body) ? { ...body } : {};
-}
-
-export function isEmptyField(value: unknown): boolean {
-  return value === undefined || value === null || value === '';
 }
 
 export function hasLength(value: unknown, least: number, most: number): boolean {
@@ -53,11 +52,6 @@ export function validateAccountNumber(value: unknown): boolean {
 }
 
 /** An empty field passes. */
-export function validatePort(value: unknown): boolean {
-  const port = Number(value);
-  return isEmptyField(value) || (Number.isInteger(port) && port > 0 && port < 65_536);
-}
-
 export function validateCurrency(value: unknown): boolean {
   return typeof value === 'number' && Number.isFinite(value);
 }
