@@ -13,7 +13,7 @@ const watching = process.argv.includes('--watch');
 const rebuildDelayMs = 100;
 
 const [postgres] = await Promise.all([startDatabase(), buildPages()]).catch((error: Error) => {
-  console.error(`The system could not start. ${error.message}`);
+  console.error(`The system could not start. ${describeProblem(error)}`);
   process.exit(1);
 });
 if (watching) rebuildOnChange();
@@ -30,6 +30,12 @@ if (process.env.npm_lifecycle_event) endWithParent();
 const [exitCode] = await once(server, 'exit');
 if (postgres && !(await postgres.isInUse())) await postgres.stop();
 process.exit(exitCode ?? 0);
+
+function describeProblem({ code, path, message }: NodeJS.ErrnoException): string {
+  if (code === 'ENOSPC') return 'The disk is full.';
+  if (code !== 'EACCES' && code !== 'EPERM') return message;
+  return `${path} belongs to somebody else, perhaps because it was copied. Give it to yourself: sudo chown -R $(id -u) data`;
+}
 
 /** With any `DB_*` setting that server is used, and none of our own. */
 async function startDatabase(): Promise<PostgresServer | null> {
