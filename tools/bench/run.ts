@@ -14,6 +14,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   ledgerPages: () => import('./ledger-pages.ts'),
   pages: () => import('./pages.ts'),
   sales: () => import('./sales.ts'),
+  salesPages: () => import('./sales-pages.ts'),
   stock: () => import('./stock.ts'),
 };
 

@@ -1,11 +1,11 @@
 // The currency of a document and its rate: how many units one US dollar buys. The books are kept in US dollars.
-import { draw, html } from '../../frame/browser/draw.ts';
+import { draw } from '../../frame/browser/draw.ts';
 import { field } from '../../frame/browser/form.ts';
 import { ComboSelect } from '../../frame/browser/inputs/combo-select.ts';
 import { confirmDialog } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { isAborted, RequestError } from '../../frame/browser/request.ts';
-import { convert, currencyList, refreshRates } from './exchange-rates.ts';
+import { convert, currencyList, currencyOption, refreshRates } from './exchange-rates.ts';
 
 export interface DocumentCurrencyOptions {
   /** Begins the ids of the fields that `totalsFields` draws. */
@@ -64,13 +64,7 @@ export class DocumentCurrency {
     const offered = currencies.some((currency) => currency.currency_code === code)
       ? currencies
       : [{ currency_code: code, currency_name: code, currency_symbol: code }, ...currencies];
-    draw(
-      this.select,
-      offered.map(
-        (currency) => html`<option value=${currency.currency_code}>${currency.currency_code} - ${currency.currency_name}
-          (${currency.currency_symbol})</option>`,
-      ),
-    );
+    draw(this.select, offered.map(currencyOption));
     this.select.value = code;
     this.rate.value = code === 'USD' ? '1' : String(Number(stored?.exchange_rate) || 1);
     this.say('');

@@ -1,14 +1,15 @@
 // The lines of a document on screen and what they come to, the same for everything that is sold or bought: items,
 // headings of groups, dividers, notes, and discounts in percent. The figures come from the module that the server uses.
-import { addStyles, type Content, draw, html, nothing } from '../../frame/browser/draw.ts';
+import { addStyles, type Content, draw, html } from '../../frame/browser/draw.ts';
 import { complainAbout } from '../../frame/browser/form.ts';
 import { readAmountField } from '../../frame/browser/inputs/amount-field.ts';
-import { type Line, LineTable, lineSheet } from '../../frame/browser/line-table.ts';
+import { type Line, LineTable } from '../../frame/browser/line-table.ts';
 import { type Account, accountList, type Item, itemList } from '../../frame/browser/lists.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { accountPicker, itemPicker } from '../../frame/browser/picker.ts';
 import { formatMoney, parseFigure } from '../../frame/common/money.ts';
 import { quantityText } from '../../inventory/common/quantities.ts';
+import { formatCents } from '../common/currency-symbols.ts';
 import {
   isPercentLine,
   isTextLine,
@@ -21,22 +22,22 @@ import { type DocumentTotals, documentTotals, type PricedLine } from '../common/
 import styles from './document-lines.css' with { type: 'text' };
 import { ForeignPrices } from './foreign-prices.ts';
 import { partsOfGroup } from './groups.ts';
+import {
+  cellsTemplate,
+  figureOf,
+  figureText,
+  type LineClasses,
+  type LineFields,
+  priceText,
+  setType,
+  settleFigure,
+  showCents,
+  typeOf,
+} from './line-fields.ts';
+
+export { documentSheet, figureOf, type LineClasses } from './line-fields.ts';
 
 addStyles(styles);
-
-/** The classes of the fields of a line, by which other code finds them. A column without a class isn't there. */
-export interface LineClasses {
-  product: string;
-  description: string;
-  account?: string;
-  quantity: string;
-  price: string;
-  tax?: string;
-  amount: string;
-  /** Price and amount in the document's currency, where `price` is in US dollars. */
-  foreignPrice?: string;
-  foreignAmount?: string;
-}
 
 /** A line as the server answers it and takes it. Forms keep what they don't show. */
 export interface DocumentLine {
@@ -71,30 +72,6 @@ export interface DocumentLinesOptions {
   onTotals?(totals: DocumentTotals): void;
   /** For lines that are drawn from a record, such as a caption below the description. */
   onLine?(line: Line, record: DocumentLine): void;
-}
-
-export interface LineFields {
-  product: HTMLSelectElement;
-  description: HTMLTextAreaElement;
-  account: HTMLSelectElement | null;
-  quantity: HTMLInputElement;
-  price: HTMLInputElement;
-  tax: HTMLInputElement | null;
-  amount: HTMLElement;
-  foreignPrice: HTMLInputElement | null;
-  foreignAmount: HTMLElement | null;
-}
-
-/** The sheet that the lines stand in. */
-export function documentSheet(prefix: string, { account, tax, foreignPrice }: LineClasses): Content {
-  return lineSheet(
-    `${prefix}ItemsBody`,
-    html`<th class="col-item">Item</th><th>Description</th>${account ? html`<th class="col-account">Account</th>` : nothing}
-      <th class="col-quantity amount">Qty</th><th class="col-amount amount">Price</th>
-      ${foreignPrice ? html`<th class="col-amount amount foreign-price-header">Price <span class="foreign-currency-code"></span></th>` : nothing}
-      ${tax ? html`<th class="col-quantity amount">Tax %</th>` : nothing}<th class="col-amount amount line-amount">Amount</th>
-      ${foreignPrice ? html`<th class="col-amount amount foreign-amount-header">Amount <span class="foreign-currency-code"></span></th>` : nothing}`,
-  );
 }
 
 export class DocumentLines extends LineTable<DocumentLine> {
@@ -236,13 +213,13 @@ export class DocumentLines extends LineTable<DocumentLine> {
       const { amount, foreignAmount, price } = this.fieldsOf(line);
       // Nothing is written there yet.
       const cents = price.value === '' ? null : totals.shownCents[index]!;
-      write(foreignAmount, this.foreign?.isOn ? cents : null);
-      write(amount, this.foreign?.isOn && cents !== null ? this.foreign.dollars(cents) : cents);
+      showCents(foreignAmount, this.foreign?.isOn ? cents : null);
+      showCents(amount, this.foreign?.isOn && cents !== null ? this.foreign.dollars(cents) : cents);
     }
-    const currency = this.foreign?.symbol ?? '$';
+    const currency = this.field('Currency')?.value;
     const show = (name: string, cents: number) => {
       const place = document.getElementById(prefix + name);
-      const text = formatMoney(cents, currency);
+      const text = formatCents(cents, currency);
       if (place && place.textContent !== text) draw(place, name === 'Total' ? withSmallCents(text) : text);
     };
     show('Subtotal', totals.subtotalCents);
@@ -390,36 +367,6 @@ export class DocumentLines extends LineTable<DocumentLine> {
   }
 }
 
-function typeOf(line: HTMLElement): LineType {
-  return lineTypeOf(line.dataset.lineType);
-}
-
-/** Shows what a line of this type has to fill in, and gives the rest its fixed values. */
-function setType(line: Line, fields: LineFields, type: LineType): void {
-  const { product, description, account, quantity, price, tax } = fields;
-  const isText = isTextLine(type);
-  const isPercent = isPercentLine(type);
-  line.dataset.lineType = type;
-  line.classList.toggle('sheet-group', type === 'group_header');
-  line.classList.toggle('sheet-subtotal', type === 'subtotal');
-  line.classList.toggle('text-line', isText);
-  line.classList.toggle('percent-line', isPercent);
-  line.classList.toggle('in-group', Boolean(line.dataset.fromGroupId));
-  product.closest('td')!.hidden = isText;
-  if (account) account.closest('td')!.hidden = isText;
-  description.closest('td')!.colSpan = isText ? (account ? 3 : 2) : 1;
-  description.placeholder = usualTexts[type] || 'Description';
-  quantity.readOnly = type !== 'item' && type !== 'group_header';
-  quantity.title = type === 'group_header' ? 'Group multiplier — increase to multiply every component qty.' : '';
-  price.readOnly = isText;
-  if (tax) tax.readOnly = type !== 'item';
-  if (isText) price.value = '0.00';
-  if (quantity.readOnly) quantity.value = isPercent ? '1' : '0';
-  else if (quantity.value === '0') quantity.value = '1';
-  if (tax?.readOnly) tax.value = '0';
-  else if (tax?.value === '0') tax.value = '';
-}
-
 /** A record that is no longer offered, or not loaded yet, keeps its name in the line. */
 function keepChoice(
   select: HTMLSelectElement,
@@ -430,69 +377,6 @@ function keepChoice(
   if (id && name && !list.some((record) => record.id === id)) select.add(new Option(name, String(id)));
 }
 
-/** What stands in a field for a quantity, price or rate, as a decimal; null when that is nothing readable. */
-export function figureOf(field: HTMLInputElement): string | null {
-  const figure = parseFigure(field.value);
-  return figure === null ? null : quantityText(figure);
-}
-
-function figureText(value: number | string | null | undefined): string | null {
-  const figure = parseFigure(String(value ?? ''));
-  return figure === null ? null : quantityText(figure);
-}
-
-/** Prices have two decimals at least. */
-function priceText(value: number | string | null | undefined): string {
-  const text = figureText(value);
-  if (text === null) return '';
-  const [whole, decimals = ''] = text.split('.');
-  return `${whole}.${decimals.padEnd(2, '0')}`;
-}
-
-/** Works out what was typed, such as '3*12'. Text that can't be read stays as it is, and is marked. */
-function settleFigure(field: HTMLInputElement): void {
-  if (!field.matches('.figure-field') || field.readOnly) return;
-  const text = field.matches('.price-field') ? priceText(field.value) : figureText(field.value);
-  const isReadable = Boolean(text) || field.value.trim() === '';
-  field.toggleAttribute('aria-invalid', !isReadable);
-  if (text) field.value = text;
-}
-
 function withSmallCents(text: string): Content {
   return html`${text.slice(0, -3)}<span class="cents">${text.slice(-3)}</span>`;
-}
-
-function write(cell: HTMLElement | null, cents: number | null): void {
-  if (!cell) return;
-  const text = cents === null ? '' : formatMoney(cents, '');
-  if (cell.textContent !== text) cell.textContent = text;
-}
-
-function cellsTemplate(classes: LineClasses): Content {
-  const figure = (name: string, label: string, className: string, placeholder = '') =>
-    html`<input class="form-input amount figure-field ${className}" name=${name} aria-label=${label} inputmode="decimal"
-      placeholder=${placeholder} value=${name === 'quantity' ? '1' : ''} autocomplete="off">`;
-  return html`<td><select class=${classes.product} name="product_id" aria-label="Item"></select></td>
-    <td><textarea class="form-input ${classes.description}" name="description" rows="1" placeholder="Description"
-      aria-label="Description"></textarea></td>
-    ${
-      classes.account
-        ? html`<td><select class=${classes.account} name="account_id" aria-label="Account"></select></td>`
-        : nothing
-    }
-    <td>${figure('quantity', 'Quantity', classes.quantity)}</td>
-    <td class="price-cell">${figure('unit_price', 'Price', `price-field ${classes.price}`, '0.00')}</td>
-    ${
-      classes.foreignPrice
-        ? html`<td class="foreign-price-cell">${figure(
-            'foreign_price',
-            'Foreign price',
-            `price-field ${classes.foreignPrice}`,
-            '0.00',
-          )}</td>`
-        : nothing
-    }
-    ${classes.tax ? html`<td class="tax-cell">${figure('tax_rate', 'Tax in percent', classes.tax)}</td>` : nothing}
-    <td class="amount leads line-amount ${classes.amount}"></td>
-    ${classes.foreignPrice ? html`<td class="amount leads foreign-amount-cell ${classes.foreignAmount}"></td>` : nothing}`;
 }

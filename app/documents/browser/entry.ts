@@ -19,10 +19,16 @@ const block = (section: string, title: string, show: SettingsEntry['show']): Set
 
 export const entry: AreaEntry = {
   modals: [
+    { id: 'currencyConverterModal', load: () => import('./currency-converter.ts') },
     { id: 'templateEditorModal', load: () => import('./templates/template-editor.ts') },
     { id: 'templateFieldModal', load: () => import('./templates/template-settings.ts') },
   ],
   published: [
+    {
+      names: ['convertCurrency', 'openCurrencyConverter', 'refreshAllExchangeRates'],
+      load: () => import('./currency-converter.ts'),
+    },
+    { names: ['showEmailSendDialog'], load: () => import('./email-dialog.ts') },
     {
       names: ['handleLogoUpload', 'removeCompanyLogo', 'saveInvoiceBranding'],
       load: () => import('./paper/branding-settings.ts'),
@@ -71,6 +77,9 @@ export const entry: AreaEntry = {
     renderCustomFieldInputs,
   },
   settings: [
+    block('preferences', 'Currencies', async (container) =>
+      (await import('./currency-converter.ts')).showCurrencySettings(container),
+    ),
     block('invoice-branding', 'Look of your documents', async (container) =>
       (await import('./paper/branding-settings.ts')).showBranding(container),
     ),

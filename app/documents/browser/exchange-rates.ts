@@ -1,4 +1,5 @@
 // Currencies and their daily rates in the page. A rate says how many units of the second currency one of the first buys.
+import { html } from '../../frame/browser/draw.ts';
 import { SharedList } from '../../frame/browser/lists.ts';
 import { RequestError, request } from '../../frame/browser/request.ts';
 
@@ -16,6 +17,11 @@ export interface Conversion {
 }
 
 export const currencyList = new SharedList<Currency>({ path: '/api/currencies' });
+
+/** 'EUR - Euro (€)'. */
+export function currencyOption({ currency_code: code, currency_name: name, currency_symbol: symbol }: Currency) {
+  return html`<option value=${code}>${code} - ${name} (${symbol})</option>`;
+}
 
 /** By '<from>_<to>'. */
 const knownRates = new Map<string, number>();

@@ -1,9 +1,9 @@
 // Lines in another currency show each price twice: in US dollars, as products have it, and in the document's currency,
 // which counts. The one that was typed stays as it is; the other one follows the rate.
 import { centsToDecimal, parseAmount, priceLine } from '../../frame/common/money.ts';
-import { getCurrencySymbol } from '../common/currency-symbols.ts';
 import { dollarCents } from '../common/totals.ts';
-import { type DocumentLines, figureOf } from './document-lines.ts';
+import type { DocumentLines } from './document-lines.ts';
+import { figureOf } from './line-fields.ts';
 
 export class ForeignPrices {
   private code = 'USD';
@@ -19,11 +19,6 @@ export class ForeignPrices {
 
   get isOn(): boolean {
     return this.code !== 'USD';
-  }
-
-  get symbol(): string {
-    const symbol = getCurrencySymbol(this.code);
-    return symbol.length > 2 ? `${symbol} ` : symbol;
   }
 
   /** Shows the columns of a currency, or hides them for US dollars. */

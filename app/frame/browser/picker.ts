@@ -26,6 +26,8 @@ export interface PickerOptions<Row> {
   placeholder?: string;
   /** Which records are offered. It is asked again at each opening, so it may follow other fields of the form. */
   where?(row: Row): boolean;
+  /** The list is read only when somebody looks into it, for fields that often stay as they are. */
+  waits?: true;
   /** How the text field in front behaves; false leaves the select bare, or to a line grid. */
   combo?: ComboOptions | false;
 }
@@ -149,7 +151,8 @@ class Picker<Row extends { id: number }> {
   /** What the focus brought into a bare select. */
   private brought: HTMLElement[] = [];
 
-  constructor(select: HTMLSelectElement, source: ChoiceSource<Row>, { placeholder, where }: PickerOptions<Row>) {
+  constructor(select: HTMLSelectElement, source: ChoiceSource<Row>, options: PickerOptions<Row>) {
+    const { placeholder, where, waits } = options;
     this.select = select;
     this.source = source;
     this.where = where ?? (() => true);
@@ -167,7 +170,7 @@ class Picker<Row extends { id: number }> {
     });
     select.addEventListener('blur', () => this.putListAway());
     select.addEventListener('browse', () => this.loadList());
-    this.loadList();
+    if (!waits) this.loadList();
   }
 
   clear(): void {

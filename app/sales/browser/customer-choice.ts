@@ -25,7 +25,7 @@ export function customerSelect(id: string, name: string): TemplateResult {
 
 /** Lets the select offer all customers, and a new one. */
 export function customerChoice(select: HTMLSelectElement): void {
-  const field = customerPicker(select, { placeholder: 'Select Customer' });
+  const field = customerPicker(select, { placeholder: 'Select Customer', waits: true });
   select.addEventListener('change', (event) => {
     if (select.value !== addCommand) return;
     // No other listener should take the command for a customer.
@@ -39,7 +39,7 @@ export function customerChoice(select: HTMLSelectElement): void {
 /** Shows this customer in the select, also one who isn't in the list. False when there is none with this id. */
 async function chooseCustomer(select: HTMLSelectElement, id: number, name?: string | null): Promise<boolean> {
   for (const option of select.querySelectorAll('[data-unlisted]')) option.remove();
-  if (!findCustomer(id)) {
+  if (!customerList.current().some((customer) => customer.id === id)) {
     const known = name ?? (await readName(id));
     if (!known) return false;
     const option = new Option(known, String(id));
@@ -60,15 +60,15 @@ export async function fillCustomerChoice(
   if (id !== null && !(await chooseCustomer(select, id, name))) showNotice('Customer not found', 'error');
 }
 
-/** In one line, for whoever wants to be sure that it is the right customer. */
-export function addressOf(id: number | null): string {
-  const { address, city, state: region, zip } = (id && findCustomer(id)) || ({} as Record<string, string>);
+/** Reads the chosen customer, and shows their address to whoever wants to be sure that it is the right one. */
+export async function showChosenCustomer(select: HTMLSelectElement, addressId: string): Promise<Customer | null> {
+  const { value: id } = select;
+  const customer = id === '' ? null : await request<Customer>('GET', `/api/customers/${id}`).catch(() => null);
+  if (select.value !== id) return null;
+  const { address, city, state: region, zip } = customer ?? ({} as Partial<Customer>);
   const place = [city, [region, zip].filter(Boolean).join(' ')].filter(Boolean).join(', ');
-  return [address, place].filter(Boolean).join(', ');
-}
-
-function findCustomer(id: number): Customer | undefined {
-  return customerList.current().find((customer) => customer.id === id);
+  document.getElementById(addressId)!.textContent = [address, place].filter(Boolean).join(', ');
+  return customer;
 }
 
 async function readName(id: number): Promise<string | null> {

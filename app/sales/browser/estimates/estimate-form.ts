@@ -32,7 +32,7 @@ import { saveByCtrlEnter } from '../../../ledger/browser/journal/journal-line-en
 import { dpPopulateSalesRepDropdown } from '../../../parties/browser/sales-rep-picker.ts';
 import { fillTaxFields } from '../../../tax/browser/tax-codes.ts';
 import type { SavedEstimate, StoredEstimate } from '../../common/estimates.ts';
-import { addressOf, customerChoice, customerSelect, fillCustomerChoice } from '../customer-choice.ts';
+import { customerChoice, customerSelect, fillCustomerChoice, showChosenCustomer } from '../customer-choice.ts';
 import { fillDocumentNumber } from '../document-number.ts';
 import { ScheduleTable, scheduleSheet } from '../schedule/schedule-table.ts';
 import { estimateChanged } from './estimate-actions.ts';
@@ -204,7 +204,7 @@ function showConsequence(estimate: StoredEstimate | undefined): void {
 }
 
 function showAddress(): void {
-  document.getElementById('estimateCustomerAddress')!.textContent = addressOf(Number(customer.value) || null);
+  void showChosenCustomer(customer, 'estimateCustomerAddress');
 }
 
 async function fillTemplate(estimate: StoredEstimate | undefined): Promise<void> {

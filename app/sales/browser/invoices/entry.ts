@@ -28,7 +28,6 @@ export const entry: AreaEntry = {
     { names: ['openBatchInvoiceModal'], load: () => import('./batch-invoices.ts') },
     { names: ['openBillingDetail'], load: () => import('./billing-detail.ts') },
     { names: ['deleteInvoice', 'emailInvoice'], load: () => import('./invoice-actions.ts') },
-    { names: ['showEmailSendDialog'], load: () => import('../../../documents/browser/email-dialog.ts') },
     { names: ['loadIncomeAccountsForInvoice'], load: () => import('./account-caches.ts') },
   ],
   // Browsers open a window to print only at once after the click.

@@ -36,7 +36,7 @@ import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import { dpPopulateSalesRepDropdown } from '../../../parties/browser/sales-rep-picker.ts';
 import { fillTaxFields } from '../../../tax/browser/tax-codes.ts';
 import type { InvoiceDetail, SavedInvoice } from '../../common/invoices.ts';
-import { addressOf, customerChoice, customerSelect, fillCustomerChoice } from '../customer-choice.ts';
+import { customerChoice, customerSelect, fillCustomerChoice, showChosenCustomer } from '../customer-choice.ts';
 import { fillDocumentNumber } from '../document-number.ts';
 import styles from './invoice-form.css' with { type: 'text' };
 import {
@@ -44,7 +44,7 @@ import {
   followTotals,
   paymentOptionFields,
   readPaymentOptions,
-  updateInvoiceCustomerDefaultsHint,
+  showCustomerDefaults,
 } from './payment-options.ts';
 import { fillTerms, followTerms, rememberTerms } from './payment-terms.ts';
 import { attachTimerCaption } from './timer-caption.ts';
@@ -272,13 +272,12 @@ function usualStatus(): Status {
 
 async function fillCustomer(id: number | null, name: string | null | undefined): Promise<void> {
   await fillCustomerChoice(customer, id, name);
-  showCustomer();
+  void showCustomer();
 }
 
-function showCustomer(): void {
-  const id = Number(customer.value) || null;
-  document.getElementById('invoiceCustomerAddress')!.textContent = addressOf(id);
-  void updateInvoiceCustomerDefaultsHint(id);
+/** Where the invoice goes, and how its customer pays. */
+async function showCustomer(): Promise<void> {
+  showCustomerDefaults(await showChosenCustomer(customer, 'invoiceCustomerAddress'));
 }
 
 function fillNumber(invoice: InvoiceDetail | undefined): Promise<void> {

@@ -113,7 +113,10 @@ export const invoiceList = mountRecordList<ListedInvoice, InvoiceSummary>('invoi
   },
   ids: { body: 'invoicesTableBody' },
 });
-customerPicker(document.getElementById('invoiceFilterCustomer') as HTMLSelectElement, { placeholder: 'All Customers' });
+customerPicker(document.getElementById('invoiceFilterCustomer') as HTMLSelectElement, {
+  placeholder: 'All Customers',
+  waits: true,
+});
 publishValue('allInvoices', () => invoiceList.rows);
 onJournalChanged(() => {
   if (currentView() === 'invoices') void invoiceList.load();

@@ -80,18 +80,13 @@ export function followTotals(totals: DocumentTotals, currency: string): void {
 }
 
 /** Says what the invoice takes over from its customer where it has no choice of its own. */
-export async function updateInvoiceCustomerDefaultsHint(customerId: number | null): Promise<void> {
-  const hint = document.getElementById('invoiceRestrictPaymentMethodsDefault')!;
-  hint.dataset.customerId = String(customerId ?? '');
-  hint.textContent = '';
-  if (customerId === null) return;
-  const customer = await request('GET', `/api/customers/${customerId}`).catch(() => null);
-  if (!customer || hint.dataset.customerId !== String(customerId)) return;
+export function showCustomerDefaults(customer: Record<string, any> | null): void {
   const methods: Record<string, string> = { ach_only: 'ACH only', card_only: 'Card only', all: 'All methods' };
-  const fee = customer.default_pass_processing_fee;
+  const fee = customer?.default_pass_processing_fee;
   const feeText = fee === true ? ', customer pays fee' : fee === false ? ', business absorbs fee' : '';
-  const method = methods[customer.default_restrict_payment_methods] ?? 'no restriction';
-  hint.textContent = `Customer default: ${method}${feeText}`;
+  const method = methods[customer?.default_restrict_payment_methods] ?? 'no restriction';
+  const hint = document.getElementById('invoiceRestrictPaymentMethodsDefault')!;
+  hint.textContent = customer ? `Customer default: ${method}${feeText}` : '';
 }
 
 function toggleInvoicePaymentOptions({ currentTarget }: Event): void {
