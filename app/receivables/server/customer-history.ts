@@ -27,9 +27,12 @@ const creditEntries = `
     -credit_amount, -remaining_balance, true
   FROM customer_credits WHERE company_id = $1 AND customer_id = $2 AND status IS DISTINCT FROM 'voided'`;
 
-/** Journal entries that name the customer, unless another kind of entry above lists the record that posted them. */
+/**
+ * Journal entries that name the customer, unless another kind of entry above lists the record that posted them. Refunds are
+ * among them, of both kinds, and open by their entry.
+ */
 const otherEntries = `
-  SELECT 'other', entry.* FROM (
+  SELECT entry.* FROM (
     SELECT transaction_id AS id FROM transaction_entries WHERE entity_id = $2 AND entity_type = 'customer'
     UNION
     SELECT id FROM transactions WHERE entity_id = $2 AND entity_type = 'customer'
@@ -38,7 +41,8 @@ const otherEntries = `
     EXCEPT
     SELECT transaction_id FROM customer_payments WHERE customer_id = $2
   ) named CROSS JOIN LATERAL (
-    SELECT id, transaction_date, created_at,
+    SELECT CASE WHEN owner_type IN ('refund', 'gateway refund') THEN 'refund' ELSE 'other' END,
+      id, transaction_date, created_at,
       COALESCE(NULLIF(reference_number, ''), NULLIF(description, ''), 'Transaction #' || id), description,
       'completed', transaction_type, COALESCE(receivable.amount, total_amount), 0, receivable.amount IS NOT NULL
     FROM transactions CROSS JOIN LATERAL (

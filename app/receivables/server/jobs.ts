@@ -4,6 +4,7 @@ import { isDemoMode } from '../../frame/server/settings.ts';
 import { settleOpenCharges } from './gateways/open-charges.ts';
 import { syncStripeInvoicePayments } from './gateways/pay-link-payments.ts';
 import { switchOffPayLinks } from './gateways/pay-links.ts';
+import { settleOpenRefunds } from './refunds/gateway-refunds.ts';
 import { processPaymentReminders } from './reminders/reminders.ts';
 
 const work: Job[] = [
@@ -14,6 +15,7 @@ const work: Job[] = [
     run: async () => {
       await syncStripeInvoicePayments();
       await settleOpenCharges();
+      await settleOpenRefunds();
     },
   },
   { name: 'Pay links of invoices that were paid or changed', schedule: '* * * * *', run: switchOffPayLinks },

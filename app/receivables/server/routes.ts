@@ -7,6 +7,7 @@ import { gatewayRoutes } from './gateways/gateway-routes.ts';
 import { paymentRoutes } from './payments/payment-routes.ts';
 import { planRoutes } from './plans/plan-routes.ts';
 import { receiptRoutes } from './receipts/receipt-routes.ts';
+import { refundRoutes } from './refunds/refund-routes.ts';
 import { reminderRoutes } from './reminders/reminder-routes.ts';
 
 const customerId = (call: CompanyCall) => pathId(call, 'Customer not found');
@@ -14,6 +15,7 @@ const customerId = (call: CompanyCall) => pathId(call, 'Customer not found');
 export const routes: Route[] = [
   ...paymentRoutes,
   ...gatewayRoutes,
+  ...refundRoutes,
   ...depositRoutes,
   ...creditRoutes,
   ...receiptRoutes,

@@ -54,10 +54,15 @@ export interface Booked {
 }
 
 /** Finds out whether the books would take this money. Nothing stays of it. */
-export async function rehearse(caller: DocumentCaller, booking: Booking, money: ReceivedMoney): Promise<void> {
+export function rehearse(caller: DocumentCaller, booking: Booking, money: ReceivedMoney): Promise<void> {
+  return tryOut((client) => record(client, caller, booking, money, false));
+}
+
+/** Does the work and takes it back, so that whatever would refuse it does so before money moves. */
+export async function tryOut(work: (client: Transaction) => Promise<unknown>): Promise<void> {
   const done = new Error('The rehearsal is over');
   await journalTransaction(async (client) => {
-    await record(client, caller, booking, money, false);
+    await work(client);
     throw done;
   }).catch((error: unknown) => {
     if (error !== done) throw error;

@@ -11,6 +11,7 @@ import { chargeStamp, getCompanyStripeGateway, type StripeGateway } from './stri
 interface PayableInvoice extends HeldInvoice {
   restrict_payment_methods: string | null;
   pass_processing_fee_to_customer: boolean | null;
+  created_at: Date;
 }
 
 /** What a link asks for. */
@@ -136,8 +137,16 @@ async function createPayLink(
       metadata: chargeStamp,
       payment_intent_data: { description: `Invoice ${number}`, metadata: chargeStamp },
     },
-    // Two e-mails at the same moment get the same link.
-    { idempotencyKey: ['pay link', companyId, invoice.id, earlierLinks, ...Object.values(demand)].join(' ') },
+    // Two e-mails at the same moment get the same link, but never an invoice of another installation with the same id.
+    {
+      idempotencyKey: [
+        'pay link',
+        invoice.id,
+        invoice.created_at.getTime(),
+        earlierLinks,
+        ...Object.values(demand),
+      ].join(' '),
+    },
   );
   const { rowCount } = await database.query(
     `INSERT INTO invoice_pay_links

@@ -118,4 +118,39 @@ export const gatewaySchema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS payment_refunds_by_entry ON payment_refunds (transaction_id) WHERE transaction_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS payment_refunds_by_user ON payment_refunds (refunded_by) WHERE refunded_by IS NOT NULL;`,
   },
+  {
+    name: 'money paid back to customers',
+    run: `
+      ALTER TABLE payment_refunds
+        ADD COLUMN IF NOT EXISTS base_currency_amount DECIMAL(15,2); -- by so many dollars the receivable rises again
+      ALTER TABLE customer_payments
+        ADD COLUMN IF NOT EXISTS withdrawn_amount DECIMAL(15,2) NOT NULL DEFAULT 0; -- refunded while it waited for the bank
+
+      CREATE TABLE IF NOT EXISTS customer_refunds (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        customer_id INTEGER NOT NULL REFERENCES customers,
+        refund_number TEXT NOT NULL,
+        refund_date DATE NOT NULL,
+        refund_amount DECIMAL(15,2) NOT NULL, -- in US dollars
+        refund_method TEXT,
+        refund_from_account_id INTEGER NOT NULL REFERENCES accounts,
+        credit_id INTEGER REFERENCES customer_credits, -- what it pays back: a credit
+        payment_id INTEGER REFERENCES customer_payments, -- or money that was paid and not used
+        refund_reason TEXT,
+        check_number TEXT,
+        memo TEXT,
+        transaction_id INTEGER REFERENCES transactions,
+        created_by INTEGER REFERENCES users ON DELETE SET NULL,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        UNIQUE (company_id, refund_number)
+      );
+      CREATE INDEX IF NOT EXISTS customer_refunds_by_customer ON customer_refunds (customer_id);
+      CREATE INDEX IF NOT EXISTS customer_refunds_by_account ON customer_refunds (refund_from_account_id);
+      CREATE INDEX IF NOT EXISTS customer_refunds_by_credit ON customer_refunds (credit_id) WHERE credit_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS customer_refunds_by_payment ON customer_refunds (payment_id) WHERE payment_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS customer_refunds_by_entry ON customer_refunds (transaction_id)
+        WHERE transaction_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS customer_refunds_by_user ON customer_refunds (created_by) WHERE created_by IS NOT NULL;`,
+  },
 ];

@@ -22,6 +22,7 @@ export interface PaymentRow {
   base_currency_amount: string;
   unapplied_amount: string;
   deposited_amount: string;
+  withdrawn_amount: string;
   payment_method: string | null;
   reference_number: string | null;
   deposit_to_account_id: number | null;
@@ -86,7 +87,7 @@ async function linesOfPayment(
   const total = toCents(payment.base_currency_amount)!;
   const fee = toCents(payment.gateway_fee)!;
   /** The customer may have paid the gateway's fee on top. */
-  const surcharge = toCents(payment.deposited_amount)! + fee - total;
+  const surcharge = toCents(payment.deposited_amount)! + toCents(payment.withdrawn_amount)! + fee - total;
   const receivables = await receivablesOf(client, payment.company_id, applications, invoices, total);
   const line = (account_id: number | null, cents: number, memo: string | null = null): EntryLine => ({
     account_id: account_id!,
