@@ -3,11 +3,19 @@ import { actorOf } from '../../../frame/server/audit.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
 import { emailInvoice } from '../../../sales/server/document-mails.ts';
 import { chargeAtTerminal } from './card-charges.ts';
+import {
+  createCheckoutLink,
+  deactivateCheckoutLink,
+  deleteCheckoutLink,
+  drawCheckoutCode,
+  listCheckoutLinks,
+} from './checkout-links.ts';
 import { listGateways, removeGateway, saveGateway, testConnection } from './gateway-settings.ts';
 import { checkInvoicePayment } from './pay-link-payments.ts';
 import { findPayLink } from './pay-links.ts';
 import { captureInvoiceOrder, createInvoiceOrder } from './paypal-payments.ts';
 
+const linkId = (call: CompanyCall) => pathId(call, 'Checkout link not found');
 const invoiceId = (call: CompanyCall) => pathId(call, 'Invoice not found');
 
 /** These accounts decide where the company's money goes. */
@@ -55,6 +63,36 @@ export const gatewayRoutes: Route[] = [
     method: 'POST',
     path: '/api/payment-gateways/paypal/capture-order',
     handle: (call) => captureInvoiceOrder(callerOf(call), call.body),
+  },
+  {
+    method: 'GET',
+    path: '/api/checkout-links',
+    failure: 'Failed to fetch checkout links',
+    handle: ({ companyId }) => listCheckoutLinks(companyId),
+  },
+  {
+    method: 'POST',
+    path: '/api/checkout-links',
+    failure: 'Failed to create checkout link',
+    handle: async ({ companyId, body }) => created(await createCheckoutLink(companyId, body)),
+  },
+  {
+    method: 'PATCH',
+    path: '/api/checkout-links/:id/deactivate',
+    failure: 'Failed to deactivate checkout link',
+    handle: (call) => deactivateCheckoutLink(call.companyId, linkId(call)),
+  },
+  {
+    method: 'DELETE',
+    path: '/api/checkout-links/:id',
+    failure: 'Failed to delete checkout link',
+    handle: (call) => deleteCheckoutLink(call.companyId, linkId(call)),
+  },
+  {
+    method: 'GET',
+    path: '/api/checkout-links/:id/qr',
+    failure: 'Failed to generate QR code',
+    handle: (call) => drawCheckoutCode(call.companyId, linkId(call)),
   },
   {
     method: 'POST',

@@ -209,3 +209,37 @@ test('PayPal pays the invoice that its order names, once the money has arrived',
   const stranger = { api_key_public: null, api_key_secret: null, is_live_mode: false };
   await assert.rejects(createOrder(stranger, 5), { status: 400, message: /no client ID/ });
 });
+
+test('a checkout link is a page of its own at Stripe, whose sales are not these books’ invoices', async () => {
+  const { books } = await shop();
+  const make = (fields: object) => books.post('/api/checkout-links', { title: 'Spring sale', ...fields });
+  await expectRefusal(make({ title: ' ' }), 400, 'Title is required');
+  await expectRefusal(make({ amount_type: 'fixed', amount: 0 }), 400, /greater than \$0/);
+  const fixed = { amount_type: 'fixed', amount: 25, restrict_payment_methods: 'card_only', custom_field_label: 'Size' };
+  const { body } = await make({ ...fixed, request_key: 'form-of-the-link' });
+  assert.equal((await make({ ...fixed, request_key: 'form-of-the-link' })).body.id, body.id);
+  const page = [...gateways.things.values()].find((thing) => thing.url === body.url)!;
+  assert.deepEqual([page.metadata, page.payment_intent_data], [undefined, undefined]);
+  assert.equal((await make({})).status, 201);
+
+  const path = `/api/checkout-links/${body.id}`;
+  const code = (await books.get(`${path}/qr`)).body;
+  assert.deepEqual([code.url, code.dataUrl.startsWith('data:image/png;base64,')], [body.url, true]);
+  await expectRefusal((await shop()).books.get(`${path}/qr`), 404, 'Checkout link not found');
+  assert.deepEqual((await books.patch(`${path}/deactivate`)).body, {
+    success: true,
+    message: 'Checkout link deactivated',
+  });
+  assert.equal(page.active, 'false');
+  const listed = (await books.get('/api/checkout-links')).body as { id: number; is_active: boolean; amount: string }[];
+  assert.deepEqual(
+    listed.map((link) => [link.is_active, link.amount]),
+    [
+      [true, null],
+      [false, '25.00'],
+    ],
+  );
+  gateways.fate = () => 'down';
+  assert.match((await books.delete(`/api/checkout-links/${listed[0]!.id}`)).body.warning, /still takes payments/);
+  gateways.fate = () => undefined;
+});

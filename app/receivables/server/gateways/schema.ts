@@ -85,7 +85,7 @@ export const gatewaySchema: SchemaSection[] = [
         created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
         updated_at TIMESTAMPTZ NOT NULL DEFAULT now()
       );
-      CREATE INDEX IF NOT EXISTS checkout_links_by_company ON checkout_links (company_id);
+      CREATE UNIQUE INDEX IF NOT EXISTS checkout_links_by_stripe_id ON checkout_links (company_id, stripe_link_id);
       CREATE INDEX IF NOT EXISTS checkout_links_by_customer ON checkout_links (customer_id) WHERE customer_id IS NOT NULL;`,
   },
   {
