@@ -5,6 +5,7 @@ import { ComboSelect } from '../../frame/browser/inputs/combo-select.ts';
 import { confirmDialog } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { isAborted, RequestError } from '../../frame/browser/request.ts';
+import type { DocumentLines } from './document-lines.ts';
 import { convert, currencyList, currencyOption, refreshRates } from './exchange-rates.ts';
 
 export interface DocumentCurrencyOptions {
@@ -25,6 +26,17 @@ export interface StoredCurrency {
 
 const missingRate =
   'Exchange rate not available. Please click the refresh button next to the exchange rate field to load current rates.';
+
+/** The currency of a form whose lines also have prices in it: they follow the currency and its rate. */
+export function currencyOf(document: string, lines: DocumentLines): DocumentCurrency {
+  const prices = lines.foreign!;
+  return new DocumentCurrency({
+    prefix: document,
+    document,
+    onCurrency: (code) => prices.show(code),
+    onRate: (isOtherCurrency) => (isOtherCurrency ? prices.convertFromDollars() : prices.followRate()),
+  });
+}
 
 export class DocumentCurrency {
   private readonly options: DocumentCurrencyOptions;

@@ -2,6 +2,7 @@
 // headings of groups, dividers, notes, and discounts in percent. The figures come from the module that the server uses.
 import { addStyles, type Content, draw, html } from '../../frame/browser/draw.ts';
 import { complainAbout } from '../../frame/browser/form.ts';
+import { icon } from '../../frame/browser/icons.ts';
 import { readAmountField } from '../../frame/browser/inputs/amount-field.ts';
 import { type Line, LineTable } from '../../frame/browser/line-table.ts';
 import { type Account, accountList, type Item, itemList } from '../../frame/browser/lists.ts';
@@ -72,6 +73,12 @@ export interface DocumentLinesOptions {
   onTotals?(totals: DocumentTotals): void;
   /** For lines that are drawn from a record, such as a caption below the description. */
   onLine?(line: Line, record: DocumentLine): void;
+}
+
+/** What the foot of the form offers for its lines. */
+export function lineButtons(lines: () => DocumentLines): Content {
+  return html`<button type="button" class="btn btn-quiet" @click=${() => lines().focusNext()}>${icon('add')}Add line</button>
+    <button type="button" class="btn btn-quiet" @click=${() => lines().addSubtotal()}>${icon('total')}Add subtotal</button>`;
 }
 
 export class DocumentLines extends LineTable<DocumentLine> {

@@ -1,6 +1,12 @@
 // The form in which an estimate is written or corrected, with the payment schedule that the customer agrees to.
-import { DocumentCurrency } from '../../../documents/browser/document-currency.ts';
-import { DocumentLines, documentSheet, figureOf, type LineClasses } from '../../../documents/browser/document-lines.ts';
+import { currencyOf, type DocumentCurrency } from '../../../documents/browser/document-currency.ts';
+import {
+  DocumentLines,
+  documentSheet,
+  figureOf,
+  type LineClasses,
+  lineButtons,
+} from '../../../documents/browser/document-lines.ts';
 import { totalsFields } from '../../../documents/browser/document-totals.ts';
 import {
   collectCustomFieldValues,
@@ -8,9 +14,8 @@ import {
   renderCustomFieldInputs,
 } from '../../../documents/browser/templates/templates.ts';
 import { sendUnlessChanged } from '../../../frame/browser/changed-meanwhile.ts';
-import { html } from '../../../frame/browser/draw.ts';
+import { addStyles, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
-import { icon } from '../../../frame/browser/icons.ts';
 import { writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
@@ -36,6 +41,9 @@ import { customerChoice, customerSelect, fillCustomerChoice, showChosenCustomer 
 import { fillDocumentNumber } from '../document-number.ts';
 import { ScheduleTable, scheduleSheet } from '../schedule/schedule-table.ts';
 import { estimateChanged } from './estimate-actions.ts';
+import styles from './estimate-form.css' with { type: 'text' };
+
+addStyles(styles);
 
 const modalId = 'estimateFormModal';
 const classes: LineClasses = {
@@ -89,8 +97,7 @@ const modal = mountModal({
       </div>
       ${totalsFields('estimate', { taxCodes: 'estimate', discount: true, currency: true })}
     </div>`,
-  footer: html`<button type="button" class="btn btn-quiet" @click=${() => lines.focusNext()}>${icon('add')}Add line</button>
-    <button type="button" class="btn btn-quiet" @click=${() => lines.addSubtotal()}>${icon('total')}Add subtotal</button>
+  footer: html`${lineButtons(() => lines)}
     <span class="spacer"></span>
     <button type="button" class="btn btn-quiet" data-close>Cancel</button>
     <button type="submit" class="btn btn-primary">Save estimate</button>`,
@@ -122,12 +129,7 @@ const lines = new DocumentLines({
     schedule.changed();
   },
 });
-const currency: DocumentCurrency = new DocumentCurrency({
-  prefix: 'estimate',
-  document: 'estimate',
-  onCurrency: (code) => lines.foreign!.show(code),
-  onRate: (isOtherCurrency) => (isOtherCurrency ? lines.foreign!.convertFromDollars() : lines.foreign!.followRate()),
-});
+const currency: DocumentCurrency = currencyOf('estimate', lines);
 
 /** The estimate that is being changed; null while a new one is written. */
 let edited: StoredEstimate | null = null;

@@ -228,7 +228,7 @@ function stepActions({ estimate, progress }: ShownEstimate): Record<Step, Docume
     send: { text: 'Send', icon: 'mail', run: () => sendEstimate(estimate) },
     sign: {
       text: 'Send for acceptance',
-      icon: 'edit',
+      icon: 'link',
       run: async () => (await sendForAcceptance(estimate)) && openEstimateDetailModal(id),
     },
     toDraft: { text: 'Back to draft', icon: 'undo', run: mark('draft') },

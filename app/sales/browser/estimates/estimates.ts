@@ -1,6 +1,6 @@
 // All estimates of the open company, newest first, and how many of them still wait for an answer.
-import { formatCents } from '../../../documents/common/currency-symbols.ts';
-import { type Content, html } from '../../../frame/browser/draw.ts';
+import { listedAmount } from '../../../documents/browser/listed-amount.ts';
+import { html } from '../../../frame/browser/draw.ts';
 import { capitalize } from '../../../frame/browser/format.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
 import { customerPicker } from '../../../frame/browser/picker.ts';
@@ -9,18 +9,11 @@ import type { Pagination } from '../../../frame/browser/records/pagination.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
 import { currentView } from '../../../frame/browser/view.ts';
-import { toCents } from '../../../frame/common/money.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import { type EstimateSummary, estimateStatuses, type ListedEstimate } from '../../common/estimates.ts';
 import { deleteEstimate } from './estimate-actions.ts';
 import { estimateStatusBadge } from './estimate-status.ts';
 import { checkEstimateAcceptances } from './signatures.ts';
-
-/** Amounts in US dollars stand without a sign. */
-function amount({ currency }: ListedEstimate, value: string): Content {
-  const cents = toCents(value);
-  return currency && currency !== 'USD' && cents ? html`${formatCents(cents, currency)}` : value;
-}
 
 export const estimateList = mountRecordList<ListedEstimate, EstimateSummary>('estimates', {
   records: 'estimates',
@@ -29,12 +22,16 @@ export const estimateList = mountRecordList<ListedEstimate, EstimateSummary>('es
     { title: 'Customer', show: (estimate) => estimate.customer_name ?? 'N/A' },
     { title: 'Date', className: 'col-date roomy', show: (estimate) => estimate.estimate_date },
     { title: 'Expires', className: 'col-date spare', show: (estimate) => estimate.expiration_date ?? '' },
-    { title: 'Billed', className: 'col-amount spare', show: (estimate) => amount(estimate, estimate.total_invoiced) },
+    {
+      title: 'Billed',
+      className: 'col-amount spare',
+      show: (estimate) => listedAmount(estimate.total_invoiced, estimate.currency),
+    },
     {
       title: 'Total',
       className: 'col-amount',
       leads: true,
-      show: (estimate) => amount(estimate, estimate.total_amount),
+      show: (estimate) => listedAmount(estimate.total_amount, estimate.currency),
     },
     { title: 'Status', className: 'col-status', show: ({ status }) => estimateStatusBadge(status) },
   ],

@@ -1,17 +1,17 @@
 // The form in which an invoice is written, corrected or copied. It offers to keep it as a draft or to put it into the books.
-import { DocumentCurrency } from '../../../documents/browser/document-currency.ts';
+import { currencyOf, type DocumentCurrency } from '../../../documents/browser/document-currency.ts';
 import {
   type DocumentLine,
   DocumentLines,
   documentSheet,
   figureOf,
   type LineClasses,
+  lineButtons,
 } from '../../../documents/browser/document-lines.ts';
 import { totalsFields } from '../../../documents/browser/document-totals.ts';
 import { fillReceivableChoice } from '../../../documents/browser/receivable-choice.ts';
 import { addStyles, type Content, draw, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
-import { icon } from '../../../frame/browser/icons.ts';
 import { writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
 import type { Account } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
@@ -113,8 +113,7 @@ const modal = mountModal({
       </div>
       ${totalsFields('invoice', { taxCodes: 'invoice', discount: true, currency: true })}
     </div>`,
-  footer: html`<button type="button" class="btn btn-quiet" @click=${() => lines.focusNext()}>${icon('add')}Add line</button>
-    <button type="button" class="btn btn-quiet" @click=${() => lines.addSubtotal()}>${icon('total')}Add subtotal</button>
+  footer: html`${lineButtons(() => lines)}
     <span class="spacer"></span>
     <button type="button" class="btn btn-quiet" data-close>Cancel</button>
     <span class="toolbar" id="invoiceSaveButtons"></span>`,
@@ -143,12 +142,7 @@ const lines = new DocumentLines({
   onTotals: (totals) => followTotals(totals, currency.code),
   onLine: attachTimerCaption,
 });
-const currency: DocumentCurrency = new DocumentCurrency({
-  prefix: 'invoice',
-  document: 'invoice',
-  onCurrency: (code) => lines.foreign!.show(code),
-  onRate: (isOtherCurrency) => (isOtherCurrency ? lines.foreign!.convertFromDollars() : lines.foreign!.followRate()),
-});
+const currency: DocumentCurrency = currencyOf('invoice', lines);
 
 /** The invoice that is being changed; null while a new one is written. */
 let edited: InvoiceDetail | null = null;

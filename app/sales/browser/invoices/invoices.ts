@@ -1,6 +1,6 @@
 // All invoices of the open company, newest first, and how much of them is still owed.
-import { formatCents } from '../../../documents/common/currency-symbols.ts';
-import { type Content, html } from '../../../frame/browser/draw.ts';
+import { listedAmount } from '../../../documents/browser/listed-amount.ts';
+import { html } from '../../../frame/browser/draw.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
 import { customerPicker } from '../../../frame/browser/picker.ts';
 import { publishValue } from '../../../frame/browser/publish.ts';
@@ -9,7 +9,6 @@ import type { Pagination } from '../../../frame/browser/records/pagination.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
 import { currentView } from '../../../frame/browser/view.ts';
-import { toCents } from '../../../frame/common/money.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import type { InvoiceSummary, ListedInvoice } from '../../common/invoices.ts';
 import { deleteInvoice, finalizeInvoice, offerToSend } from './invoice-actions.ts';
@@ -26,12 +25,6 @@ const statuses = {
 const isDraft = ({ status }: ListedInvoice) => status === 'draft';
 const isVoid = ({ status }: ListedInvoice) => ['void', 'voided', 'cancelled'].includes(status);
 
-/** Amounts in US dollars stand without a sign. */
-function amount(invoice: ListedInvoice, value: string): Content {
-  const { currency } = invoice;
-  return currency && currency !== 'USD' && toCents(value) ? html`${formatCents(toCents(value)!, currency)}` : value;
-}
-
 /** It reads itself anew after every change of the journal, so its actions don't ask for that. */
 export const invoiceList = mountRecordList<ListedInvoice, InvoiceSummary>('invoices', {
   records: 'invoices',
@@ -40,13 +33,21 @@ export const invoiceList = mountRecordList<ListedInvoice, InvoiceSummary>('invoi
     { title: 'Customer', show: (invoice) => invoice.customer_name ?? '' },
     { title: 'Date', className: 'col-date roomy', show: (invoice) => invoice.invoice_date },
     { title: 'Due', className: 'col-date spare', show: (invoice) => invoice.due_date ?? '' },
-    { title: 'Total', className: 'col-amount roomy', show: (invoice) => amount(invoice, invoice.total_amount) },
-    { title: 'Paid', className: 'col-amount spare', show: (invoice) => amount(invoice, invoice.amount_paid) },
+    {
+      title: 'Total',
+      className: 'col-amount roomy',
+      show: (invoice) => listedAmount(invoice.total_amount, invoice.currency),
+    },
+    {
+      title: 'Paid',
+      className: 'col-amount spare',
+      show: (invoice) => listedAmount(invoice.amount_paid, invoice.currency),
+    },
     {
       title: 'Balance',
       className: 'col-amount',
       leads: true,
-      show: (invoice) => (isVoid(invoice) ? '0' : amount(invoice, invoice.balance_due)),
+      show: (invoice) => (isVoid(invoice) ? '0' : listedAmount(invoice.balance_due, invoice.currency)),
     },
     { title: 'Status', className: 'col-status', show: getInvoiceStatusBadge },
   ],
