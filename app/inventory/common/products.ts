@@ -16,6 +16,19 @@ export const productTypes = [
 
 export type ProductType = (typeof productTypes)[number];
 
+export const productTypeNames: Record<ProductType, string> = {
+  service: 'Service',
+  inventory: 'Inventory part',
+  non_inventory: 'Non-inventory part',
+  inventory_assembly: 'Assembly',
+  group: 'Group',
+  other_charge: 'Other charge',
+  discount: 'Discount',
+  subtotal: 'Subtotal',
+  info: 'Text line',
+  product: 'Goods',
+};
+
 /** Levels of items and their sub-items. */
 export const deepestLevel = 3;
 
@@ -73,3 +86,24 @@ export interface ProductMember {
 export const costingMethods = ['FIFO', 'LIFO', 'AVERAGE'] as const;
 
 export type CostingMethod = (typeof costingMethods)[number];
+
+/** A line of business, with what new products in it start with. */
+export interface ProductCategory {
+  id: number;
+  company_id: number;
+  name: string;
+  description: string | null;
+  default_income_account_id: number | null;
+  default_expense_account_id: number | null;
+  default_class_id: number | null;
+  sort_order: number;
+  is_active: boolean;
+}
+
+/** A category in the company's list. */
+export interface ListedCategory extends ProductCategory {
+  default_income_account_name: string | null;
+  default_expense_account_name: string | null;
+  default_class_name: string | null;
+  item_count: number;
+}

@@ -5,24 +5,13 @@ import { database, type Runner, transaction } from '../../../frame/server/databa
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { type Columns, insertRow, updateRow } from '../../../frame/server/rows.ts';
+import type { ListedCategory, ProductCategory } from '../../common/products.ts';
 import { requireRecords } from './references.ts';
-
-export interface ProductCategory {
-  id: number;
-  company_id: number;
-  name: string;
-  description: string | null;
-  default_income_account_id: number | null;
-  default_expense_account_id: number | null;
-  default_class_id: number | null;
-  sort_order: number;
-  is_active: boolean;
-}
 
 const nameIsTaken = badRequest('A category with that name already exists');
 
-export async function readCategories(client: Runner, companyId: number): Promise<ProductCategory[]> {
-  const { rows } = await client.query<ProductCategory>(
+export async function readCategories(client: Runner, companyId: number): Promise<ListedCategory[]> {
+  const { rows } = await client.query<ListedCategory>(
     `SELECT category.*, income.account_name AS default_income_account_name,
        expense.account_name AS default_expense_account_name, class.name AS default_class_name,
        (SELECT count(*) FROM products WHERE category_id = category.id) AS item_count

@@ -1,0 +1,206 @@
+// The form for a product or service.
+import { type Content, html } from '../../frame/browser/draw.ts';
+import { complainAbout, field, fillForm, readForm } from '../../frame/browser/form.ts';
+import { readAmountField } from '../../frame/browser/inputs/amount-field.ts';
+import { activateHelpTips } from '../../frame/browser/inputs/help-tips.ts';
+import { type Item, itemList } from '../../frame/browser/lists.ts';
+import { requireCompanySelection } from '../../frame/browser/main-app/company-switch.ts';
+import { mountModal, openModal } from '../../frame/browser/modal.ts';
+import { showFailure, showNotice } from '../../frame/browser/notice.ts';
+import { accountPicker, itemPicker } from '../../frame/browser/picker.ts';
+import { publishValue } from '../../frame/browser/publish.ts';
+import { request } from '../../frame/browser/request.ts';
+import { currentView } from '../../frame/browser/view.ts';
+import { centsToDecimal } from '../../frame/common/money.ts';
+import { saveToBooks } from '../../ledger/browser/journal/save-to-books.ts';
+import { deepestLevel, type Product, type ProductType, productTypeNames, productTypes } from '../common/products.ts';
+import { categoryList, pcApplyCategoryDefaults, pcPopulateItemDropdown } from './categories.ts';
+import { productsChanged } from './products.ts';
+
+/** They consist of other items, which this form doesn't know. */
+const composedTypes: readonly ProductType[] = ['group', 'inventory_assembly'];
+/** Lines that only show a text or a sum have neither a price nor an account. */
+const textTypes: readonly ProductType[] = ['subtotal', 'info'];
+const incomeTypes = ['Income', 'Other Income'];
+const expenseTypes = ['Expenses', 'Cost of Goods Sold', 'Other Expense', 'Expense'];
+
+let edited: Product | null = null;
+let created: { id: number; name: string } | null = null;
+
+/** Code outside the bundle sets it before it opens the form. It serves one new product. */
+let afterCreate: ((name: string, id: number) => unknown) | null = null;
+publishValue(
+  '_afterProductCreate',
+  () => afterCreate,
+  (callback: typeof afterCreate) => (afterCreate = callback),
+);
+
+const modal = mountModal({
+  id: 'productModal',
+  title: 'Add Product/Service',
+  body: html`<input type="hidden" id="productId">
+    <div class="form-grid">
+      <label class="field"><span>Type</span><select class="form-select" id="productType" name="product_type"
+        @change=${updateProductFormByType}></select></label>
+      <label class="field"><span>SKU</span><input class="form-input" id="productSku" name="sku" autocomplete="off"></label>
+      <label class="field wide"><span>Name</span><input class="form-input" id="productName" name="name" required autocomplete="off"></label>
+      <label class="field wide"><span>Description on documents</span>
+        <textarea class="form-textarea" id="productDescription" name="description" rows="2"></textarea></label>
+    </div>
+    <div class="form-grid">
+      ${amountInput('productPrice', 'unit_price', 'Price', 'priced')}${amountInput('productCost', 'cost', 'Cost', 'priced')}
+      <label class="checkbox" data-when="percentage"><input type="checkbox" id="productIsPercentage" name="is_percentage"> The price is a percentage</label>
+    </div>
+    <div class="form-grid">
+      <label class="field"><span>Category</span><select class="form-select" id="productCategoryId" name="category_id"
+        @change=${pcApplyCategoryDefaults}></select></label>
+      <label class="field" data-when="priced"><span>Income account</span><select id="productIncomeAccount" name="income_account_id"
+        aria-label="Income account"></select></label>
+      <label class="field" data-when="bought"><span>Expense account</span><select id="productExpenseAccount" name="expense_account_id"
+        aria-label="Expense account"></select></label>
+      <p class="field-hint wide" id="productCategoryDefaultsHint"></p>
+    </div>
+    <div class="toolbar">
+      <label class="checkbox" data-when="priced"><input type="checkbox" id="productTaxable" name="is_taxable" checked> Taxable</label>
+      <label class="checkbox" data-when="stocked"><input type="checkbox" id="productTrackInventory" name="track_inventory"> Track stock</label>
+      <label class="checkbox"><input type="checkbox" id="productActive" name="is_active" checked> Active</label>
+      <label class="checkbox" data-when="priced"><input type="checkbox" id="productShowAllAccounts" data-unguarded> Offer all accounts</label>
+    </div>
+    <div class="toolbar">
+      <label class="checkbox"><input type="checkbox" id="productIsSubItem" @change=${toggleSubItemParentVisibility}> Sub-item of</label>
+      <span class="hidden" id="productParentField"><select id="productParentId" name="parent_id" aria-label="Parent item"></select></span>
+    </div>`,
+  footer: html`<span class="spacer"></span><button type="button" class="btn" data-close>Cancel</button>
+    <button type="submit" class="btn btn-primary" id="productSubmitBtn"></button>`,
+  onOpen: fill,
+  save: saveProductForm,
+  openSaved: openEditProductModal,
+  onClose: tellWhoWaits,
+});
+const form = modal.querySelector('form')!;
+modal.querySelector('.modal-title')!.id = 'productModalTitle';
+
+accountPicker(selectOf('productIncomeAccount'), {
+  placeholder: 'Select account...',
+  where: ({ account_type: type, is_active: isActive }) =>
+    isActive !== false && (field('productShowAllAccounts').checked || incomeTypes.includes(type)),
+});
+accountPicker(selectOf('productExpenseAccount'), {
+  placeholder: 'Select expense account…',
+  where: ({ account_type: type, is_active: isActive }) => isActive !== false && expenseTypes.includes(type),
+});
+itemPicker(selectOf('productParentId'), { placeholder: 'Select parent item…', where: mayBeParent });
+
+export async function openNewProductModal(): Promise<boolean> {
+  return requireCompanySelection('products') && openModal('productModal');
+}
+
+export async function openEditProductModal(productId: number | string): Promise<boolean> {
+  try {
+    return await openModal('productModal', await request<Product>('GET', `/api/products/${Number(productId)}`));
+  } catch (error) {
+    showFailure(error, '', 'Product not found');
+    return false;
+  }
+}
+
+async function fill(product: Product | null = null): Promise<void> {
+  edited = product;
+  created = null;
+  const { product_type: type = 'service' } = product ?? {};
+  const offered = productTypes.filter((each) => each === type || !composedTypes.includes(each));
+  selectOf('productType').replaceChildren(...offered.map((each) => new Option(productTypeNames[each], each)));
+  await Promise.all([categoryList.load().catch(() => []), product?.parent_id && itemList.load().catch(() => [])]);
+  fillForm(form, { product_type: type, ...product });
+  field('productId').value = String(product?.id ?? '');
+  field('productIsSubItem').checked = Boolean(product?.parent_id);
+  pcPopulateItemDropdown(product && { category_id: product.category_id, category_name: null });
+  document.getElementById('productCategoryDefaultsHint')!.textContent = '';
+  document.getElementById('productModalTitle')!.textContent = product ? 'Edit Product/Service' : 'Add Product/Service';
+  document.getElementById('productSubmitBtn')!.textContent = `${product ? 'Update' : 'Save'} Product/Service`;
+  showFieldsOfType();
+  toggleSubItemParentVisibility();
+  activateHelpTips(modal);
+}
+
+async function saveProductForm(requestKey: string): Promise<boolean> {
+  const price = field('productPrice');
+  const priceCents = isTextLine() ? 0 : readAmountField(price);
+  if (priceCents === null || priceCents < 0) return complainAbout(price, 'Valid unit price is required');
+  const fields = readForm(form);
+  const body = {
+    ...fields,
+    unit_price: centsToDecimal(priceCents),
+    cost: centsToDecimal(readAmountField(field('productCost')) ?? 0),
+    parent_id: field('productIsSubItem').checked ? fields.parent_id : null,
+    request_key: requestKey,
+    updated_at: edited?.updated_at,
+  };
+  const saved = edited
+    ? await saveToBooks<Product & { reopenedYears?: [] }>('PUT', `/api/products/${edited.id}`, body)
+    : await request<Product>('POST', '/api/products', body);
+  if (!saved) return false;
+  showNotice(`Product/Service ${edited ? 'updated' : 'created'} successfully`, 'success');
+  if (!edited) created = saved;
+  itemList.invalidate();
+  // Whoever waits for the product chooses it from the list.
+  if (afterCreate) await itemList.load().catch((error) => console.error('The items could not be read again:', error));
+  if (currentView() === 'products') void productsChanged();
+  return true;
+}
+
+function tellWhoWaits(): void {
+  const callback = afterCreate;
+  afterCreate = null;
+  if (created) callback?.(created.name, created.id);
+}
+
+/** The user has chosen another type. */
+function updateProductFormByType(): void {
+  if (!edited) field('productTrackInventory').checked = typeOf() === 'inventory';
+  showFieldsOfType();
+}
+
+/** A field that a type doesn't use is out of sight, and keeps what it holds. */
+function showFieldsOfType(): void {
+  const type = typeOf();
+  const uses: Record<string, boolean> = {
+    priced: !isTextLine(),
+    bought: ['non_inventory', 'other_charge'].includes(type),
+    stocked: ['inventory', 'inventory_assembly', 'product'].includes(type),
+    percentage: ['discount', 'other_charge'].includes(type),
+  };
+  for (const element of form.querySelectorAll<HTMLElement>('[data-when]'))
+    element.classList.toggle('hidden', !uses[element.dataset.when!]);
+}
+
+function toggleSubItemParentVisibility(): void {
+  const isSubItem = field('productIsSubItem').checked;
+  document.getElementById('productParentField')!.classList.toggle('hidden', !isSubItem);
+  if (!isSubItem) selectOf('productParentId').value = '';
+}
+
+/** Neither the item itself nor one so deep that there is no level left below it. */
+function mayBeParent(item: Item): boolean {
+  if (item.id === edited?.id) return false;
+  let level = 1;
+  let above = parentOf(item);
+  for (; above && level < deepestLevel; level++) above = parentOf(above);
+  return level < deepestLevel;
+}
+
+function parentOf({ parent_id: id }: Item): Item | undefined {
+  return id ? itemList.current().find((item) => item.id === id) : undefined;
+}
+
+const typeOf = () => selectOf('productType').value as ProductType;
+const isTextLine = () => textTypes.includes(typeOf());
+
+function selectOf(id: string): HTMLSelectElement {
+  return document.getElementById(id) as HTMLSelectElement;
+}
+
+function amountInput(id: string, name: string, label: string, when: string): Content {
+  return html`<label class="field" data-when=${when}><span>${label}</span>
+    <input class="form-input amount-field" id=${id} name=${name} inputmode="decimal" autocomplete="off"></label>`;
+}

@@ -1,0 +1,213 @@
+// The catalogue: everything that the company sells and buys, by category.
+import { addStyles, type Content, draw, html, nothing } from '../../frame/browser/draw.ts';
+import { amountCell } from '../../frame/browser/figures.ts';
+import { field } from '../../frame/browser/form.ts';
+import { icon } from '../../frame/browser/icons.ts';
+import { itemList } from '../../frame/browser/lists.ts';
+import { confirmDialog } from '../../frame/browser/modal.ts';
+import { showFailure, showNotice } from '../../frame/browser/notice.ts';
+import { publishedFunction, publishValue } from '../../frame/browser/publish.ts';
+import { watchRowKeys, workOnce } from '../../frame/browser/records/table-rows.ts';
+import { request } from '../../frame/browser/request.ts';
+import { mayWrite, onCompanyChanged } from '../../frame/browser/state.ts';
+import { mountView, registerView } from '../../frame/browser/view.ts';
+import { type ListedProduct, productTypeNames, productTypes } from '../common/products.ts';
+import { pcLoadCategories, pcPopulateFilterDropdown } from './categories.ts';
+import { type ProductRow, type ProductSection, productSections } from './product-sections.ts';
+import styles from './products.css' with { type: 'text' };
+
+addStyles(styles);
+
+/** As the filters let them through. */
+let allProducts: ListedProduct[] = [];
+/** Groups and assemblies whose members are out of sight. */
+const productCollapsedGroups = new Set<number>();
+/** Of several lists asked for quickly, the last one is shown. */
+let latestLoad = 0;
+
+mountView('products', {
+  actions: html`<button type="button" class="btn btn-quiet writes" @click=${openCategories}>${icon('tag')}Categories</button>
+    <button type="button" class="btn btn-primary writes" @click=${addProduct}>${icon('add')}New item</button>`,
+  filters: html`<label class="search-field">${icon('search')}<span class="visually-hidden">Search products</span>
+      <input type="search" class="form-input" id="productSearch" placeholder="Search products" @input=${() => displayProducts()}></label>
+    <select class="form-select" id="productFilterType" aria-label="Type" @change=${loadProducts}><option value="">All types</option>
+      ${productTypes.map((type) => html`<option value=${type}>${productTypeNames[type]}</option>`)}</select>
+    <select class="form-select" id="productFilterStatus" aria-label="Status" @change=${loadProducts}>
+      <option value="all">Active and inactive</option><option value="active">Active</option>
+      <option value="inactive">Inactive</option></select>
+    <select class="form-select" id="productFilterCategory" aria-label="Category" @change=${loadProducts}></select>
+    <button type="button" class="btn btn-quiet" @click=${clearProductFilters}>Clear</button>`,
+  body: html`<div class="table-wrap fills-view" id="productList" @click=${press}></div>`,
+});
+const list = document.getElementById('productList')!;
+watchRowKeys(list, 'tr[data-id]', { Enter: '.row-link', Delete: '[data-action="delete"]' });
+publishValue('allProducts', () => allProducts);
+registerView('products', { onShow: loadProducts });
+onCompanyChanged(() => {
+  allProducts = [];
+  productCollapsedGroups.clear();
+  field('productSearch').value = '';
+});
+
+/** Reads the catalogue as it is filtered. It never fails: what was shown stays, and the user is told. */
+export async function loadProducts(): Promise<void> {
+  latestLoad += 1;
+  const ownLoad = latestLoad;
+  await pcLoadCategories();
+  pcPopulateFilterDropdown();
+  const filters = {
+    type: field('productFilterType').value,
+    category_id: field('productFilterCategory').value,
+    status: field('productFilterStatus').value,
+  };
+  const query = new URLSearchParams(Object.entries(filters).filter(([, value]) => value !== ''));
+  try {
+    const products = await request<ListedProduct[]>('GET', `/api/products?${query}`);
+    if (ownLoad !== latestLoad) return;
+    allProducts = products;
+    displayProducts();
+  } catch (error) {
+    showFailure(error, '', 'Failed to load products');
+  }
+}
+
+export async function clearProductFilters(): Promise<void> {
+  field('productSearch').value = '';
+  field('productFilterType').value = '';
+  field('productFilterStatus').value = 'all';
+  field('productFilterCategory').value = '';
+  await loadProducts();
+}
+
+/** Draws these products, as far as they match the search. */
+export function displayProducts(products: readonly ListedProduct[] = allProducts): void {
+  const typed = field('productSearch').value.trim().toLowerCase();
+  const matching = products.filter(({ name, sku, description }) =>
+    [name, sku, description].some((text) => text?.toLowerCase().includes(typed)),
+  );
+  draw(list, matching.length > 0 ? tableTemplate(productSections(matching, productCollapsedGroups)) : emptyTemplate());
+  list.querySelector('tr[data-id]')?.setAttribute('tabindex', '0');
+  void publishedFunction('loadProductSSPCells')?.();
+}
+
+/** To be called after every change of a product: forms choose from the same ones. */
+export async function productsChanged(): Promise<void> {
+  itemList.invalidate();
+  await loadProducts();
+}
+
+export async function deleteProduct(productId: number): Promise<void> {
+  const product = allProducts.find(({ id }) => id === productId);
+  if (!product) return;
+  const message = `Are you sure you want to delete "${product.name}"?`;
+  if (!(await confirmDialog({ title: 'Delete item', message, confirmText: 'Delete', danger: true }))) return;
+  try {
+    await request('DELETE', `/api/products/${productId}`);
+  } catch (error) {
+    showFailure(error, '', 'Failed to delete product/service');
+    return;
+  }
+  showNotice('Product/Service deleted successfully', 'success');
+  await productsChanged();
+}
+
+export async function toggleProductStatus(productId: number, isActive: boolean): Promise<void> {
+  const product = allProducts.find(({ id }) => id === productId);
+  if (!product) return;
+  const action = isActive ? 'activate' : 'deactivate';
+  const message = `Are you sure you want to ${action} "${product.name}"?`;
+  if (!(await confirmDialog({ title: isActive ? 'Activate item' : 'Deactivate item', message }))) return;
+  try {
+    await request('PUT', `/api/products/${productId}`, { is_active: isActive });
+  } catch (error) {
+    showFailure(error, '', `Failed to ${action} product/service`);
+    return;
+  }
+  showNotice(`Product/Service ${action}d successfully`, 'success');
+  await productsChanged();
+}
+
+async function openCategories(): Promise<void> {
+  await (await import('./category-list.ts')).openManageCategoriesModal();
+}
+
+async function addProduct(): Promise<void> {
+  await (await import('./product-form.ts')).openNewProductModal();
+}
+
+/** What the buttons of the rows do, by their `data-action`. */
+const actions: Record<string, (id: number) => unknown> = {
+  edit: async (id) => (await import('./product-form.ts')).openEditProductModal(id),
+  activate: (id) => toggleProductStatus(id, true),
+  deactivate: (id) => toggleProductStatus(id, false),
+  delete: deleteProduct,
+  fold(id) {
+    if (!productCollapsedGroups.delete(id)) productCollapsedGroups.add(id);
+    displayProducts();
+    list.querySelector<HTMLElement>(`tr[data-id="${id}"] [data-action="fold"]`)?.focus();
+  },
+};
+
+function press(event: PointerEvent): void {
+  const row = (event.target as Element).closest<HTMLElement>('tr[data-id]');
+  const button = (event.target as Element).closest<HTMLElement>('[data-action]');
+  // Under a finger the whole row is the link.
+  const action = button?.dataset.action ?? (event.pointerType === 'touch' ? 'edit' : undefined);
+  if (row && action) void workOnce(row, () => actions[action]!(Number(row.dataset.id)));
+}
+
+function tableTemplate(sections: readonly ProductSection[]): Content {
+  const hasSellingPrices = publishedFunction('loadProductSSPCells') !== undefined;
+  return html`<table class="table product-table">
+    <thead><tr><th>Item</th><th class="col-type roomy">Type</th><th class="col-number spare">SKU</th>
+      <th class="spare">Income account</th><th class="col-amount amount spare">Cost</th><th class="col-amount amount">Price</th>
+      ${hasSellingPrices ? html`<th class="col-amount amount spare">Selling price</th>` : nothing}
+      <th class="col-actions roomy"><span class="visually-hidden">Actions</span></th></tr></thead>
+    ${sections.map(
+      ({ title, itemCount, rows }) => html`<tbody>
+        <tr class="product-section"><th scope="rowgroup">${title} <span class="count">${itemCount}</span></th></tr>
+        ${rows.map((row) => rowTemplate(row, hasSellingPrices))}</tbody>`,
+    )}</table>`;
+}
+
+function rowTemplate({ product, depth, memberCount, memberOf }: ProductRow, hasSellingPrices: boolean): Content {
+  const { id, name, product_type: type, is_percentage: isPercentage, unit_price: price } = product;
+  const look = memberOf ? 'product-member' : product.is_active ? '' : 'text-muted';
+  return html`<tr tabindex="-1" data-id=${id} class=${look}>
+    <td class="clip" style="--depth: ${depth}" title=${memberOf ? `Part of ${memberOf.name}` : name}>
+      ${memberCount > 0 ? foldButton(product, memberCount) : nothing}${memberOf ? `${memberOf.quantity} × ` : nothing}
+      <button type="button" tabindex="-1" class="btn-link row-link" data-action="edit">${name}</button>${
+        product.is_active ? nothing : ' (inactive)'
+      }</td>
+    <td class="clip roomy">${productTypeNames[type]}</td><td class="clip spare">${product.sku}</td>
+    <td class="clip spare">${product.income_account_name}</td>${amountCell(product.cost, 'spare')}
+    ${isPercentage ? html`<td class="amount">${Number(price)} %</td>` : amountCell(price)}
+    ${hasSellingPrices ? html`<td class="amount spare product-ssp-cell" data-product-id=${memberOf ? nothing : id}>–</td>` : nothing}
+    <td class="row-actions roomy">${memberOf || !mayWrite() ? nothing : rowButtons(product)}</td></tr>`;
+}
+
+function foldButton({ id, name }: ListedProduct, memberCount: number): Content {
+  const isFolded = productCollapsedGroups.has(id);
+  return html`<button type="button" tabindex="-1" class="row-button" data-action="fold" aria-expanded=${!isFolded}
+    title="${memberCount} members" aria-label="Members of ${name}">${icon(isFolded ? 'right' : 'down')}</button>`;
+}
+
+function rowButtons({ name, is_active: isActive }: ListedProduct): Content {
+  const [action, text] = isActive ? ['deactivate', 'Deactivate'] : ['activate', 'Activate'];
+  return html`<button type="button" tabindex="-1" class="row-button" data-action=${action} title=${text}
+      aria-label="${text} ${name}">${icon(isActive ? 'eye' : 'undo')}</button>
+    <button type="button" tabindex="-1" class="row-button delete" data-action="delete" title="Delete"
+      aria-label="Delete ${name}">${icon('delete')}</button>`;
+}
+
+function emptyTemplate(): Content {
+  const isFiltered = ['productSearch', 'productFilterType', 'productFilterCategory'].some(
+    (id) => field(id).value !== '',
+  );
+  if (isFiltered || field('productFilterStatus').value !== 'all')
+    return html`<div class="empty-state"><strong>No items match</strong>
+      <button type="button" class="btn" @click=${clearProductFilters}>Clear the filters</button></div>`;
+  return html`<div class="empty-state">${icon('product')}<strong>No products or services yet</strong>
+    <p>Put on file what you sell, with its price and its income account. A line of an invoice then takes one word.</p>
+    <button type="button" class="btn writes" @click=${addProduct}>${icon('add')}New item</button></div>`;
+}
