@@ -7,16 +7,33 @@ import { readId } from '../../frame/server/routes.ts';
 import type { Columns } from '../../frame/server/rows.ts';
 import { vendorKind } from '../common/party-kinds.ts';
 import { contactColumns, countParties, type PartyFilter, type PartyRow, partyFilterSql, rangeOf } from './parties.ts';
-import { unappliedVendorPaymentsAllSql } from './unapplied-payments.ts';
 
-/** By vendor, over the company as $1. What was paid on a bill in another currency counts as it was booked. */
-const owedOnBillsSql = `
-  SELECT vendor_id, sum(CASE
-    WHEN COALESCE(currency, 'USD') = 'USD' THEN total_amount - amount_paid
-    ELSE base_currency_total - COALESCE(
-      (SELECT sum(COALESCE(base_amount, amount)) FROM bill_payments WHERE bill_id = bills.id), 0)
-  END) AS balance
-  FROM bills WHERE company_id = $1 AND status <> 'paid' AND lower(status) NOT IN ('void', 'voided', 'cancelled')
+/**
+ * By vendor, over the company as $1: what the payable account says, which is the open bills less payments that pay no bill
+ * yet. Imported bills and payments may have no journal entry, and count by themselves.
+ */
+const owedSql = `
+  SELECT vendor_id, sum(amount) AS balance
+  FROM (
+    SELECT CASE WHEN payable.entity_type = 'vendor' THEN payable.entity_id ELSE entry.entity_id END AS vendor_id, amount
+    FROM (
+      SELECT entity_type, entity_id, CASE WHEN entity_type IS NULL THEN transaction_id END AS transaction_id,
+        sum(credit - debit) AS amount
+      FROM accounts account JOIN transaction_entries line ON line.account_id = account.id
+      WHERE account.company_id = $1 AND system_account_type = 'accounts_payable'
+      GROUP BY 1, 2, 3
+    ) payable LEFT JOIN transactions entry ON entry.id = payable.transaction_id
+    WHERE COALESCE(payable.entity_type, entry.entity_type) = 'vendor'
+    UNION ALL
+    SELECT vendor_id, total_amount - amount_paid FROM bills
+    WHERE company_id = $1 AND transaction_id IS NULL AND lower(status) NOT IN ('paid', 'void', 'voided', 'cancelled')
+    UNION ALL
+    SELECT vendor_id, payment.amount FROM bills bill JOIN bill_payments payment ON payment.bill_id = bill.id
+    WHERE bill.company_id = $1 AND bill.transaction_id IS NULL AND payment.transaction_id IS NOT NULL
+    UNION ALL
+    SELECT vendor_id, -payment.amount FROM bill_payments payment JOIN bills bill ON bill.id = payment.bill_id
+    WHERE payment.company_id = $1 AND payment.transaction_id IS NULL AND bill.transaction_id IS NOT NULL
+  ) owed
   GROUP BY vendor_id`;
 
 /** Vendors with what the company owes them, in US dollars. Without paging all of them, and no pagination. */
@@ -28,11 +45,8 @@ export async function readVendors(
 ): Promise<{ vendors: PartyRow[]; pagination: Pagination | null }> {
   const pagination = paging && paginationOf(paging, await countParties(client, vendorKind, companyId, filter));
   const { rows } = await client.query<PartyRow>(
-    `SELECT vendors.*, COALESCE(owed.balance, 0)::float8 - COALESCE(waiting.unapplied, 0)::float8 AS balance
-     FROM vendors LEFT JOIN (${owedOnBillsSql}) owed ON owed.vendor_id = vendors.id
-       LEFT JOIN (
-         SELECT vendor_id, sum(unapplied) AS unapplied FROM (${unappliedVendorPaymentsAllSql()}) payment GROUP BY vendor_id
-       ) waiting ON waiting.vendor_id = vendors.id
+    `SELECT vendors.*, COALESCE(owed.balance, 0)::float8 AS balance
+     FROM vendors LEFT JOIN (${owedSql}) owed ON owed.vendor_id = vendors.id
      WHERE ${partyFilterSql(vendorKind)}
      ORDER BY vendor_name LIMIT $4 OFFSET $5`,
     [companyId, filter.includeInactive, filter.search, ...rangeOf(paging)],

@@ -184,7 +184,10 @@ export const schema: SchemaSection[] = [
     name: 'payments of bills in other currencies',
     run: `
       ALTER TABLE bill_payments
-        ADD COLUMN IF NOT EXISTS base_amount DECIMAL(15,2); -- what it took of the payment, in US dollars; empty means the same`,
+        ADD COLUMN IF NOT EXISTS base_amount DECIMAL(15,2); -- what it took of the payment, in US dollars; empty means the same
+      -- Imports bring bills and payments without a journal entry, which balances look for.
+      CREATE INDEX IF NOT EXISTS bills_without_entry ON bills (company_id) WHERE transaction_id IS NULL;
+      CREATE INDEX IF NOT EXISTS bill_payments_without_entry ON bill_payments (company_id) WHERE transaction_id IS NULL;`,
   },
   {
     name: 'photographed receipts',

@@ -2,6 +2,7 @@
 // of its movements, and the inventory account holds what the open layers are worth less what was sold short.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { randomNumbers } from '../../../../tools/testing/random-numbers.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { readStock } from '../../../../tools/testing/stock.ts';
 import { query } from '../../../frame/server/database.ts';
@@ -13,15 +14,6 @@ const clients = 12;
 const stepsEach = 15;
 
 const user = await (await startTestServer()).register();
-
-/** The same sequence in each run: a failure can be looked at again. */
-function randomNumbers(seed: number): (limit: number) => number {
-  let state = seed;
-  return (limit) => {
-    state = (state * 1_103_515_245 + 12_345) % 2_147_483_648;
-    return Math.floor((state / 2_147_483_648) * limit);
-  };
-}
 
 for (const method of costingMethods)
   test(`stock, layers and books agree whatever many clients do at once: ${method}`, async () => {
