@@ -5,7 +5,7 @@ import { promptUser } from '../../../frame/browser/dialogs.ts';
 import { confirmDialog } from '../../../frame/browser/modal.ts';
 import { showNotice, showProgress } from '../../../frame/browser/notice.ts';
 import { RequestError, request } from '../../../frame/browser/request.ts';
-import { onCompanyChanged, state } from '../../../frame/browser/state.ts';
+import { mayWrite, onCompanyChanged, state } from '../../../frame/browser/state.ts';
 import type { AcceptanceNews } from '../../common/acceptance.ts';
 import type { StoredEstimate } from '../../common/estimates.ts';
 import { estimateChanged } from './estimate-actions.ts';
@@ -77,7 +77,8 @@ export function checkEstimateAcceptances(estimateId?: number): Promise<CheckResu
 async function askServer(estimateId?: number): Promise<CheckResult> {
   const { companyId } = state;
   const nothing = { checked: 0, updated: [] };
-  if (companyId === null) return nothing;
+  // What customers have answered is written down by whoever asks.
+  if (companyId === null || !mayWrite()) return nothing;
   try {
     const result = await request<CheckResult>('POST', '/api/estimates/check-acceptances', { estimateId });
     if (companyId !== state.companyId) return nothing;
