@@ -1,39 +1,23 @@
 // How soon people can work in the screens of the ledger, in a company with 2,000 accounts and 1,000,000 journal lines.
-import { type Browser, chromium, type Page } from 'playwright-core';
-import { closeDatabase } from '../../app/frame/server/database.ts';
-import { buildPages } from '../build.ts';
-import { findBrowser } from '../testing/find-browser.ts';
+import type { Browser, Page } from 'playwright-core';
 import { type CompanySession, register } from '../testing/session.ts';
 import { fillBooks, type LargeBooks } from './books.ts';
 import { measureJournalForms } from './journal-forms.ts';
-import { openPage } from './pages.ts';
-import { startProcess } from './processes.ts';
+import { measureInBrowser, openPage } from './pages.ts';
 import { median, report } from './report.ts';
 import { measureTransactionsHub } from './transactions-hub.ts';
 
 const runs = 9;
 
-export async function run(): Promise<void> {
-  const executablePath = await findBrowser();
-  if (!executablePath) {
-    console.log("– The ledger's pages are not measured: there is no browser.");
-    return;
-  }
-  await buildPages();
-  const { addresses, stop } = await startProcess<{ url: string }>('tools/bench/server.ts');
-  const browser = await chromium.launch({ executablePath, chromiumSandbox: false });
-  try {
-    const company = await (await register(addresses.url)).createCompany();
+export function run(): Promise<void> {
+  return measureInBrowser(async (browser, url) => {
+    const company = await (await register(url)).createCompany();
     const books = await fillBooks(company.companyId);
-    await measureChart(browser, addresses.url, company);
-    await measureRegister(browser, addresses.url, company, books);
-    await measureTransactionsHub(browser, addresses.url, company, books);
-    await measureJournalForms(browser, addresses.url, company);
-  } finally {
-    await browser.close();
-    await closeDatabase();
-    await stop();
-  }
+    await measureChart(browser, url, company);
+    await measureRegister(browser, url, company, books);
+    await measureTransactionsHub(browser, url, company, books);
+    await measureJournalForms(browser, url, company);
+  });
 }
 
 /** From the click in the navigation, in a page that has read nothing of the company yet. */

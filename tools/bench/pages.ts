@@ -1,5 +1,6 @@
 // How much the pages send and how soon people can work in them, each with an empty cache as on the first visit.
 import { type Browser, chromium, type Page } from 'playwright-core';
+import { closeDatabase } from '../../app/frame/server/database.ts';
 import { buildPages } from '../build.ts';
 import { findBrowser } from '../testing/find-browser.ts';
 import { type CompanySession, register } from '../testing/session.ts';
@@ -14,7 +15,17 @@ interface FirstLoad {
   sentBytes: number;
 }
 
-export async function run(): Promise<void> {
+export function run(): Promise<void> {
+  return measureInBrowser(async (browser, url) => {
+    const books = await (await register(url)).createCompany();
+    await measureFirstLoads(browser, url, books);
+    await measureSwitching(browser, url, books);
+    await measurePicker(browser, url);
+  });
+}
+
+/** Opens a browser on a server of its own with the pages as they are now; without a browser it says so. */
+export async function measureInBrowser(measure: (browser: Browser, url: string) => Promise<void>): Promise<void> {
   const executablePath = await findBrowser();
   if (!executablePath) {
     console.log('– The pages are not measured: there is no browser.');
@@ -24,12 +35,10 @@ export async function run(): Promise<void> {
   const { addresses, stop } = await startProcess<{ url: string }>('tools/bench/server.ts');
   const browser = await chromium.launch({ executablePath, chromiumSandbox: false });
   try {
-    const books = await (await register(addresses.url)).createCompany();
-    await measureFirstLoads(browser, addresses.url, books);
-    await measureSwitching(browser, addresses.url, books);
-    await measurePicker(browser, addresses.url);
+    await measure(browser, addresses.url);
   } finally {
     await browser.close();
+    await closeDatabase();
     await stop();
   }
 }

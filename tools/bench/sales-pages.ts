@@ -1,42 +1,27 @@
 // How soon people can find and write invoices on screen, in a company with 20,000 customers, 200,000 invoices and 2,000
 // products.
-import { type Browser, chromium, type Page } from 'playwright-core';
-import { closeDatabase, query } from '../../app/frame/server/database.ts';
-import { buildPages } from '../build.ts';
-import { findBrowser } from '../testing/find-browser.ts';
+import type { Browser, Page } from 'playwright-core';
+import { query } from '../../app/frame/server/database.ts';
 import { type CompanySession, register } from '../testing/session.ts';
 import { timeClick } from './ledger-pages.ts';
-import { openPage } from './pages.ts';
-import { startProcess } from './processes.ts';
+import { measureInBrowser, openPage } from './pages.ts';
 import { median, report } from './report.ts';
 import { fillSales } from './sales-books.ts';
 
 const runs = 9;
 const listed = '#invoicesTableBody:not([aria-busy]) tr[data-id]';
 
-export async function run(): Promise<void> {
-  const executablePath = await findBrowser();
-  if (!executablePath) {
-    console.log('– The pages of sales are not measured: there is no browser.');
-    return;
-  }
-  await buildPages();
-  const { addresses, stop } = await startProcess<{ url: string }>('tools/bench/server.ts');
-  const browser = await chromium.launch({ executablePath, chromiumSandbox: false });
-  try {
-    const company = await (await register(addresses.url)).createCompany();
+export function run(): Promise<void> {
+  return measureInBrowser(async (browser, url) => {
+    const company = await (await register(url)).createCompany();
     await fillSales(company.companyId);
     await query(
       `INSERT INTO products (company_id, name, unit_price) SELECT $1, 'Part ' || number, 12.5 FROM generate_series(1, 2000) number`,
       [company.companyId],
     );
-    await measureList(browser, addresses.url, company);
-    await measureForm(browser, addresses.url, company);
-  } finally {
-    await browser.close();
-    await closeDatabase();
-    await stop();
-  }
+    await measureList(browser, url, company);
+    await measureForm(browser, url, company);
+  });
 }
 
 async function measureList(browser: Browser, url: string, company: CompanySession): Promise<void> {

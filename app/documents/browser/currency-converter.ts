@@ -29,7 +29,8 @@ mountModal({
       ({ id, label }) => html`<div class="field"><label class="field-label" for=${id}>${label}</label>
         <select id=${id} data-unguarded @change=${convertCurrency}></select></div>`,
     )}</div>
-    <dl class="totals"><div class="total"><dt><span id="convertedCurrencySymbol"></span></dt><dd id="convertedAmount"></dd></div></dl>
+    <dl class="figures"><div><dt>Comes to</dt>
+      <dd><span id="convertedCurrencySymbol"></span><span id="convertedAmount"></span></dd></div></dl>
     <p class="text-muted"><span id="convertRate"></span> <span id="convertDate"></span></p>`,
   async onOpen() {
     await currencyList.load().catch(() => []);
