@@ -9,6 +9,7 @@ import { planRoutes } from './plans/plan-routes.ts';
 import { receiptRoutes } from './receipts/receipt-routes.ts';
 import { refundRoutes } from './refunds/refund-routes.ts';
 import { reminderRoutes } from './reminders/reminder-routes.ts';
+import { subscriptionRoutes } from './subscriptions/subscription-routes.ts';
 
 const customerId = (call: CompanyCall) => pathId(call, 'Customer not found');
 
@@ -16,6 +17,7 @@ export const routes: Route[] = [
   ...paymentRoutes,
   ...gatewayRoutes,
   ...refundRoutes,
+  ...subscriptionRoutes,
   ...depositRoutes,
   ...creditRoutes,
   ...receiptRoutes,

@@ -1,6 +1,7 @@
 // What customers paid, and what they were given credit for. All rows belong to a company.
 import type { SchemaSection } from '../../frame/server/schema.ts';
 import { gatewaySchema } from './gateways/schema.ts';
+import { subscriptionSchema } from './subscriptions/schema.ts';
 
 export const schema: SchemaSection[] = [
   {
@@ -390,4 +391,5 @@ export const schema: SchemaSection[] = [
         WHERE fee_expense_account_id IS NOT NULL;`,
   },
   ...gatewaySchema,
+  ...subscriptionSchema,
 ];
