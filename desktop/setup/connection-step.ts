@@ -78,7 +78,7 @@ function onSubmit(formId: string, work: () => unknown): void {
 
 export function prepareConnectionStep(): void {
   const { connectionMode, databaseLocation, savedAppCredentials } = wizard;
-  const { description, help, hostHint, passwordHint } = guidance[connectionMode ?? databaseLocation ?? 'local'];
+  const { description, help, hostHint, passwordHint } = guidance[connectionMode ?? databaseLocation ?? 'lan'];
   element('step3Description').textContent = description;
   element('hostHelp').textContent = hostHint;
   element('passwordHelp').textContent = passwordHint;
