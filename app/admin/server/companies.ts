@@ -62,12 +62,12 @@ export async function updateCompany(companyId: number, details: CompanyDetails, 
   });
 }
 
-/** Every company, or those with the given ids, archived ones included. */
-export async function listCompanies(ids: number[] | null): Promise<unknown[]> {
+/** The caller's own companies, archived ones included, or everybody's. */
+export async function listCompanies(ownIds: number[], everybodys: boolean): Promise<unknown[]> {
   const { rows } = await query(
-    `SELECT id, name, created_at, is_active FROM companies
-     WHERE $1::integer[] IS NULL OR id = ANY($1) ORDER BY created_at DESC, id DESC`,
-    [ids],
+    `SELECT id, name, created_at, is_active, id = ANY($1) AS is_member FROM companies
+     WHERE $2 OR id = ANY($1) ORDER BY created_at DESC, id DESC`,
+    [ownIds, everybodys],
   );
   return rows;
 }

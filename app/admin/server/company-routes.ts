@@ -30,7 +30,7 @@ export const companyRoutes: Route[] = [
     access: 'signedIn',
     failure: 'Failed to fetch companies',
     handle: async (call) => ({
-      companies: await listCompanies(isInstallationAdminRequest(call) ? null : await memberCompanyIds(call)),
+      companies: await listCompanies(await memberCompanyIds(call), isInstallationAdminRequest(call)),
     }),
   },
   {

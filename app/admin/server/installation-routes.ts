@@ -7,10 +7,22 @@ import { findCompany } from '../../frame/server/companies.ts';
 import { badRequest, forbidden, notFound } from '../../frame/server/refusal.ts';
 import { pathId, type Route, readId, type SignedInCall } from '../../frame/server/routes.ts';
 import { isDemoMode } from '../../frame/server/settings.ts';
-import { claimPrimaryAdmin, overviewOfCompanies, overviewOfUsers, transferPrimaryAdmin } from './installation.ts';
+import {
+  claimPrimaryAdmin,
+  hasUsers,
+  overviewOfCompanies,
+  overviewOfUsers,
+  transferPrimaryAdmin,
+} from './installation.ts';
 import { addExistingUser } from './members.ts';
 
 export const installationRoutes: Route[] = [
+  {
+    method: 'GET',
+    path: '/api/installation',
+    access: 'public',
+    handle: async () => ({ hasUsers: await hasUsers() }),
+  },
   {
     method: 'GET',
     path: '/api/admin/users',

@@ -8,6 +8,12 @@ export interface PrimaryAdministrator {
   email: string;
 }
 
+/** False until the first user has registered, when nobody can sign in yet. */
+export async function hasUsers(): Promise<boolean> {
+  const { rowCount } = await query('SELECT FROM users LIMIT 1');
+  return rowCount > 0;
+}
+
 /** For installations without one: their first real user, and nobody else, may take the role. */
 export async function claimPrimaryAdmin(callerId: number, mayClaim: boolean): Promise<PrimaryAdministrator> {
   const { rows: holders } = await query<{ username: string }>('SELECT username FROM users WHERE is_primary_admin');

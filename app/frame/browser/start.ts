@@ -21,6 +21,8 @@ import { unsavedChanges } from './unsaved-changes.ts';
 import { startViews } from './view.ts';
 import { initializeZoom } from './zoom.ts';
 
+const patienceMs = 2000;
+
 export async function startPage(areas: readonly AreaEntry[]): Promise<void> {
   captureErrors();
   installRequestRules({ judgeAnswer: checkAnswer, endSession: endRefusedSession });
@@ -52,9 +54,26 @@ function startListening(): void {
 
 /** Each screen loads by itself: whoever signs in doesn't wait for the main application, and the other way round. */
 async function showFirstScreen(): Promise<void> {
-  if (!(await restoreSession())) await showSignIn();
+  if (!(await restoreSession())) await showEntrance();
   else if (state.user?.passwordResetRequired) (await import('./sign-in/password-change.ts')).showPasswordChangeScreen();
   else await (await import('./main-app/company-start.ts')).resumeMainApp();
+}
+
+/** On a new installation nobody could pass the sign-in, so it begins with the registration. */
+async function showEntrance(): Promise<void> {
+  const [screens, hasUsers] = await Promise.all([import('./sign-in/sign-in.ts'), askForUsers()]);
+  if (hasUsers) screens.showLogin();
+  else screens.showFirstRegistration();
+}
+
+/** Without an answer there are users: the sign-in says by itself that the server is away. */
+async function askForUsers(): Promise<boolean> {
+  try {
+    const answer = await fetch('/api/installation', { signal: AbortSignal.timeout(patienceMs) });
+    return (await answer.json()).hasUsers !== false;
+  } catch {
+    return true;
+  }
 }
 
 async function showSignIn(): Promise<void> {

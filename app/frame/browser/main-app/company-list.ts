@@ -4,6 +4,7 @@ import { draw, html, nothing, type TemplateResult } from '../draw.ts';
 import { formatDateDisplay } from '../local-dates.ts';
 import { state } from '../state.ts';
 import { selectCompany } from './company-switch.ts';
+import { deactivatedRows, type KnownCompany, reactivateCompany } from './deactivated-companies.ts';
 import { moveFocus } from './header-menu.ts';
 
 export interface CompanyEntry {
@@ -39,13 +40,23 @@ export function tellInList(sentence: string): void {
   draw(list(), html`<p class="text-muted">${sentence}</p>`);
 }
 
-/** The company of the last time gets the focus, so that Enter opens it. */
-export function showCompanies(entries: readonly CompanyEntry[]): void {
+/** The company of the last time gets the focus, so that Enter opens it. Without any, deactivated ones can come back. */
+export function showCompanies(entries: readonly CompanyEntry[], deactivated: readonly KnownCompany[] = []): void {
   companies = entries;
   search().classList.toggle('hidden', companies.length < searchableFrom);
   drawRows();
+  if (deactivated.length > 0)
+    draw(list(), [
+      html`<p class="text-muted">All your companies are deactivated. Bring one back, or create a new one.</p>`,
+      ...deactivatedRows(deactivated, reactivate),
+    ]);
   if (!document.activeElement?.matches('#companyModal input'))
     list().querySelector<HTMLElement>('[autofocus]')?.focus();
+}
+
+async function reactivate(companyId: number): Promise<void> {
+  const name = await reactivateCompany(companyId);
+  if (name !== null) await selectCompany(companyId, name);
 }
 
 function drawRows(): void {

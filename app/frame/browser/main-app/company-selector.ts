@@ -16,6 +16,7 @@ import {
   tellInList,
 } from './company-list.ts';
 import { selectCompany } from './company-switch.ts';
+import { findDeactivatedCompanies } from './deactivated-companies.ts';
 
 /** A list that comes sooner needs no "Loading…", after which the dialog would jump. */
 const patienceMs = 150;
@@ -104,7 +105,7 @@ export function updateCompanyModalLayout(): void {
 export async function loadAvailableCompanies(): Promise<void> {
   try {
     const { companies } = await request<{ companies: CompanyEntry[] }>('GET', '/api/companies');
-    showCompanies(companies);
+    showCompanies(companies, companies.length === 0 ? await findDeactivatedCompanies() : []);
     if (companies.length === 0) revealCreateCompanyForm();
   } catch (error) {
     tellInList('Error connecting to server.');

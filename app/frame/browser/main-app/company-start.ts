@@ -10,23 +10,24 @@ import { isAborted, RequestError, request } from '../request.ts';
 import { startSessionKeeping } from '../requests/session.ts';
 import { type Company, setCompany, state } from '../state.ts';
 import { windowStorage } from '../storage.ts';
+import type { CompanyEntry } from './company-list.ts';
 import { showCompanySelector, showOnboardingCompanyCreation } from './company-selector.ts';
 import { selectCompany, takeCompany } from './company-switch.ts';
+import {
+  deactivatedRows,
+  findDeactivatedCompanies,
+  type KnownCompany,
+  reactivateCompany,
+} from './deactivated-companies.ts';
 import { showCompanyName } from './header.ts';
 import { openFirstView, showMainApp } from './main-app.ts';
 import { publishMainApp } from './main-app-names.ts';
 
 publishMainApp();
 
-interface KnownCompany {
-  id: number;
-  name: string;
-  is_active: boolean;
-}
-
 /** What the user could go on with. */
 interface Choice {
-  active: KnownCompany[];
+  active: CompanyEntry[];
   deactivated: KnownCompany[];
 }
 
@@ -100,10 +101,8 @@ export async function handleNoActiveCompany(): Promise<void> {
 }
 
 async function findChoice(): Promise<Choice> {
-  const { companies: active } = await request<{ companies: KnownCompany[] }>('GET', '/api/companies');
-  if (active.length > 0) return { active, deactivated: [] };
-  const { companies } = await request<{ companies: KnownCompany[] }>('GET', '/api/companies/all');
-  return { active, deactivated: companies.filter((company) => !company.is_active) };
+  const { companies: active } = await request<{ companies: CompanyEntry[] }>('GET', '/api/companies');
+  return { active, deactivated: active.length > 0 ? [] : await findDeactivatedCompanies() };
 }
 
 /** Where there is nothing to choose, the selector has the form for a first company. */
@@ -115,15 +114,7 @@ async function offer({ active, deactivated }: Choice): Promise<void> {
 /** Lets the user bring back a deactivated company or create a new one. */
 export async function showNoActiveCompanyModal(inactiveCompanies: readonly KnownCompany[]): Promise<void> {
   const modal = document.getElementById('noActiveCompanyModal') ?? mountNoActiveCompanyModal();
-  draw(
-    modal.querySelector('#inactiveCompanyList')!,
-    inactiveCompanies.map(
-      ({ id, name }) => html`<div class="company-inactive">
-        <div><strong>${name}</strong><div class="text-muted text-small">Deactivated</div></div>
-        <button type="button" class="btn" @click=${() => reactivateCompanyFromModal(id)}>Reactivate</button>
-      </div>`,
-    ),
-  );
+  draw(modal.querySelector('#inactiveCompanyList')!, deactivatedRows(inactiveCompanies, reactivateCompanyFromModal));
   await openModal('noActiveCompanyModal');
 }
 
@@ -133,16 +124,8 @@ export function closeNoActiveCompanyModal(): void {
 }
 
 export async function reactivateCompanyFromModal(companyId: number): Promise<void> {
-  let name: string;
-  try {
-    const { company } = await request('POST', `/api/companies/${companyId}/unarchive`);
-    name = company?.name ?? 'Company';
-  } catch (error) {
-    const prefix = error instanceof RequestError ? 'Failed to reactivate: ' : 'Error reactivating company: ';
-    showNotice(`${prefix}${(error as Error).message || 'Unknown error'}`, 'error');
-    return;
-  }
-  showNotice('Company reactivated successfully!', 'success');
+  const name = await reactivateCompany(companyId);
+  if (name === null) return;
   closeNoActiveCompanyModal();
   await selectCompany(companyId, name);
 }

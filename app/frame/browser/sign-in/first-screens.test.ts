@@ -32,7 +32,7 @@ async function signOut(): Promise<void> {
 
 test('the first user registers, creates a company and finds it again after signing out', async () => {
   await page.goto('/');
-  await page.getByRole('button', { name: 'Create an account' }).click();
+  await page.getByText('this account will administer the installation').waitFor();
   await page.locator('#regUsername').fill('ada');
   await page.locator('#regEmail').fill('ada@example.com');
   await page.locator('#regPassword').fill('correct horse');
@@ -123,7 +123,9 @@ test('whoever loses the company is led to another one, or can bring it back', as
   await setActive(open.companyId, false);
   await page.reload();
   await page.locator('#noActiveCompanyModal').waitFor();
-  await page.locator('.company-inactive', { hasText: 'Closed Shop' }).getByRole('button').click();
+  await page.getByRole('button', { name: 'Create New Company' }).click();
+  await selector.locator('#newCompanyName').waitFor();
+  await selector.locator('.company-inactive', { hasText: 'Closed Shop' }).getByRole('button').click();
   await isOpen('Closed Shop');
 });
 

@@ -28,8 +28,16 @@ export function showLogin(): void {
 
 export function showRegister(): void {
   if (!field('registerForm')) drawRegistration();
+  field('firstUserNote').classList.add('hidden');
   showScreen('registerScreen');
   field('regUsername').focus();
+}
+
+/** For whoever opens a new installation, where there is nobody yet who could sign in. */
+export function showFirstRegistration(): void {
+  showRegister();
+  field('firstUserNote').classList.remove('hidden');
+  markUsable();
 }
 
 /** A session can end while a dialog waits for the user; it must not stay over the sign-in form. */
@@ -71,6 +79,7 @@ function drawRegistration(): void {
         <h1>Create your account</h1>
         <p id="registerSubtitle" class="text-muted">Register for ${branding().app.nameShort}</p>
       </div>
+      <p id="firstUserNote">You are the first one here: this account will administer the installation.</p>
       <form id="registerForm" class="stack" @submit=${register}>
         <div id="registerMessage"></div>
         <label class="field"><span>Username</span>
