@@ -38,7 +38,7 @@ test('each reason why the server can not start is one sentence', async () => {
   const others = {
     EADDRINUSE: 'Port 3000 is taken, perhaps by an earlier start. Choose another: PORT=3001 npm start',
     ERR_SOCKET_BAD_PORT: 'PORT is "70000". A port is a number from 1 to 65535.',
-    ERR_UNFORESEEN: null,
+    ENOSPC: null,
   };
   for (const [code, sentence] of Object.entries(others)) equal(describeStartProblem({ code }, '3000'), sentence);
 });

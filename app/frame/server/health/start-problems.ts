@@ -1,6 +1,7 @@
 // What keeps the server from starting, in one sentence for whoever started it: in a terminal or with the desktop program.
 import { validatePort } from '../../common/ports.ts';
 import { startProblemMark, takenPort } from '../../common/start-problems.ts';
+import { isConnectionError } from '../database.ts';
 
 /** The sentence; where nobody has foreseen the error, also the error itself. */
 export function reportStartProblem(error: unknown, port: string): void {
@@ -11,22 +12,21 @@ export function reportStartProblem(error: unknown, port: string): void {
 
 /** Null for a problem that only the error's own words explain. */
 export function describeStartProblem(error: unknown, port: string): string | null {
-  const { code = '', message = '', hostname } = rootOf(error);
+  const cause = rootOf(error);
+  const { code = '', message = '', syscall, hostname } = cause;
   const wrong = ['PORT', 'DB_PORT', 'DB_PORT_FALLBACK'].find((name) => !validatePort(process.env[name]));
   if (code === 'ERR_SOCKET_BAD_PORT')
     return `${wrong} is "${process.env[wrong ?? '']}". A port is a number from 1 to 65535.`;
   if (code === 'EADDRINUSE') return takenPort(port) + anotherPort(Number(port) + 1);
-  if (code === 'EACCES') return `Port ${port} is for administrators only.${anotherPort(3000)}`;
+  if (code === 'EACCES' && syscall === 'listen') return `Port ${port} is for administrators only.${anotherPort(3000)}`;
 
   const { DB_HOST = 'localhost', DB_PORT = '5432', DB_NAME = 'corvanta_pro_db', DB_USER = '' } = process.env;
   const server = `PostgreSQL at ${DB_HOST}:${DB_PORT}`;
   const user = DB_USER || 'corvanta_pro_user';
   if (/^(ENOTFOUND|EAI_AGAIN)$/.test(code)) return `The database server "${hostname ?? DB_HOST}" can't be found.`;
-  if (/^(E[A-Z]+|08...)$/.test(code) || /timeout|Connection terminated/.test(message)) {
-    return `${server} doesn't answer. Check that it runs and can be reached.`;
-  }
   if (code === '57P03') return `${server} isn't ready yet. Try again in a few minutes.`;
   if (code === '53300') return `${server} takes no more connections.`;
+  if (isConnectionError(cause)) return `${server} doesn't answer. Check that it runs and can be reached.`;
   if (/^28/.test(code) || message.includes('client password must be a string')) {
     return `${server} doesn't let the user "${user}" in: ${message}.`;
   }
@@ -46,6 +46,7 @@ function anotherPort(port: number): string {
 interface SystemError {
   code?: string;
   message?: string;
+  syscall?: string;
   hostname?: string;
 }
 
