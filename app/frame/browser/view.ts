@@ -36,6 +36,7 @@ export interface ViewMarkup {
 }
 
 const behaviours = new Map<string, ViewBehaviour>();
+const parents = new Map<string, string>();
 const shownListeners = new Set<(view: string) => void>();
 /** The books that each section was last drawn for. */
 const drawnBooks = new Map<ViewEntry, number>();
@@ -49,6 +50,7 @@ export function mountView(view: string, markup: ViewMarkup): HTMLElement {
   const entry = findView(view);
   if (!entry) throw new Error(`No area's entry lists the view ${view}`);
   const { parent, openParent, actions, figures, filters, tabs, body, aside } = markup;
+  if (parent) parents.set(view, parent);
   const section = sectionOf(entry);
   const title = html`<h1 class="content-title" tabindex="-1">${entry.title}</h1>`;
   const main = html`${tabs ? html`<div class="tabs" role="tablist">${tabs}</div>` : nothing}${body}`;
@@ -118,6 +120,11 @@ export function leaveView(): void {
 /** The view on screen, or null. */
 export function currentView(): string | null {
   return shown?.view ?? null;
+}
+
+/** Where the navigation lists the view on screen: a record belongs to the list of its kind. */
+export function listedView(): string | null {
+  return shown && (parents.get(shown.view) ?? shown.view);
 }
 
 /** Hears of every view that is shown. Answers a function that ends the listening. */

@@ -38,7 +38,7 @@ const tabs: [HistoryTab, string][] = [
   ['transactions', 'Transactions'],
 ];
 
-/** The one on screen. */
+/** The one on screen, or the last one that was. */
 let customer: Party | null = null;
 /** Of several customers opened quickly, the last one is shown. */
 let latestOpening = 0;
@@ -70,17 +70,14 @@ const history = mountCustomerHistory(historyPlace, {
   onPlace: (place) => notePlace(view, { id: String(customer!.id), ...place }),
   onTab: markTab,
 });
-publishValue('currentCustomerId', () => customer?.id ?? null);
+publishValue('currentCustomerId', () => (currentView() === view && customer?.id) || null);
 publishValue('currentCustomerTab', history.tab);
 
 registerView(view, {
   async onShow(opened?: Party, place?: Place) {
     const shown = opened ?? (await readCustomer(Number(place?.id) || customer?.id));
-    if (shown) await show(shown, place);
-    else await showContent('customers');
-  },
-  onLeave() {
-    customer = null;
+    if (shown) await show(shown, place ?? (opened && {}));
+    else await closeCustomerDetail();
   },
 });
 onCompanyChanged(() => {
@@ -91,7 +88,7 @@ onJournalChanged(() => {
   if (currentView() === view) void Promise.all([loadCustomerSummary(), loadCustomerHistory()]);
 });
 onPartiesChanged((kind) => {
-  if (kind === customerKind && currentView() === view) void showContent(view);
+  if (kind === customerKind && currentView() === view) void follow();
 });
 
 /** Opens a customer, who need not be in any list. One who can't be found leaves the screen as it is. */
@@ -130,6 +127,12 @@ export async function switchCustomerTab(tab: HistoryTab): Promise<void> {
 
 export const clearCustomerFilters = () => history.clearFilters();
 
+/** Shows the customer as they are now. One who was deleted leads back to the others. */
+async function follow(): Promise<void> {
+  const changed = await request<Party>('GET', `/api/customers/${customer!.id}`).catch(() => null);
+  await (changed ? show(changed) : closeCustomerDetail());
+}
+
 async function readCustomer(id: number | undefined): Promise<Party | null> {
   if (!id) return null;
   try {
@@ -140,7 +143,8 @@ async function readCustomer(id: number | undefined): Promise<Party | null> {
   }
 }
 
-async function show(opened: Party, { id: _, ...place }: Place = {}): Promise<void> {
+/** Without a place the history stays where it is. */
+async function show(opened: Party, place?: Place): Promise<void> {
   const isOther = opened.id !== customer?.id;
   customer = opened;
   if (isOther) {
@@ -151,7 +155,8 @@ async function show(opened: Party, { id: _, ...place }: Place = {}): Promise<voi
   }
   nameRecord(view, opened.customer_name, `${opened.email || 'No email'} • ${opened.phone || 'No phone'}`);
   draw(document.getElementById('customerDetails')!, detailsTemplate(opened));
-  await Promise.all([loadCustomerSummary(), isOther ? history.list.goTo({ tab: '', ...place }) : history.list.load()]);
+  const { id: _, ...filters } = place ?? {};
+  await Promise.all([loadCustomerSummary(), place ? history.list.goTo({ tab: '', ...filters }) : history.list.load()]);
   if (opened !== customer) return;
   void loadCustomerReminderSettings(opened.id);
   void loadCustomerTravelSummary(opened);

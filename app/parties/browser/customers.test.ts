@@ -123,3 +123,37 @@ test('a customer is put on file, billed, found again and put aside', async () =>
   await page.setViewportSize({ width: 390, height: 844 });
   await screenshot('customers-phone');
 });
+
+test('another form gets the customer that it asked for, and nobody else’s', async () => {
+  const books = await owner.createCompany();
+  await signIn(books, '/?view=customers');
+  await page.getByText('No customers yet').waitFor();
+  const ask = () =>
+    page.evaluate(async () => {
+      const window_ = window as any;
+      window_.heard ??= [];
+      window_._prefilledEntityName = 'Zoë & Partners';
+      window_._onCustomerCreated = (...created: unknown[]) => window_.heard.push(created);
+      await window_.openNewCustomerModal();
+    });
+  await ask();
+  await form.getByRole('button', { name: 'Cancel' }).click();
+  await form.waitFor({ state: 'hidden' });
+  assert.equal(await page.evaluate(() => (window as any)._onCustomerCreated), null);
+  await ask();
+  assert.equal(await form.getByLabel('Customer name').inputValue(), 'Zoë & Partners');
+  await form.getByRole('button', { name: 'Create Customer' }).click();
+  await form.waitFor({ state: 'hidden' });
+  const [customer] = (await books.get('/api/customers')).body;
+  assert.deepEqual(await page.evaluate(() => (window as any).heard), [['Zoë & Partners', customer.id]]);
+
+  // Deleted from their own view, they lead back to the list.
+  await page.getByRole('button', { name: 'Zoë & Partners', exact: true }).click();
+  await page.getByRole('button', { name: 'Edit', exact: true }).click();
+  await isFilled();
+  await form.getByRole('button', { name: 'Delete' }).click();
+  await page.locator('#confirmModal').getByRole('button', { name: 'Delete' }).click();
+  await notice('Customer deleted successfully');
+  await page.getByText('No customers yet').waitFor();
+  assert.equal(await page.locator('.notice-error').count(), 0);
+});

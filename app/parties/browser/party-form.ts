@@ -39,15 +39,13 @@ export function mountPartyForm(kind: PartyKind, own: Own): PartyForm {
   const customFieldsId = `${entityType}CustomFields`;
   let edited: Party | null = null;
   let created: CreatedParty | null = null;
-  /** What the form's own fields held when it opened. */
-  let filled = '';
+  /** Something was typed that only the form's own save stores. */
+  let isTouched = false;
 
   const contacts = new ContactRows(kind, (email) => {
-    const wasUntouched = filled === written();
     field(`${entityType}Email`).value = email;
-    // All that was typed is saved: closing the form has nothing to ask.
-    if (wasUntouched) filled = written();
-    if (wasUntouched && !contacts.hasChanges()) markModalSaved(modalId);
+    // With all that was typed saved, closing the form has nothing to ask.
+    if (!isTouched && !contacts.hasChanges()) markModalSaved(modalId);
   });
   const modal = mountModal({
     id: modalId,
@@ -75,14 +73,17 @@ export function mountPartyForm(kind: PartyKind, own: Own): PartyForm {
   });
   const form = modal.querySelector('form')!;
 
-  const written = () => JSON.stringify(readForm(form));
+  for (const type of ['input', 'change'])
+    form.addEventListener(type, ({ target }) => {
+      isTouched ||= !(target as Element).closest('.contact-rows');
+    });
 
   function fill(party: Party | null = null): void {
     edited = party;
     created = null;
     fillForm(form, party ?? { id: '', [nameColumn]: takePrefilledName() });
     own.onFill?.(party);
-    filled = written();
+    isTouched = false;
     modal.querySelector('.modal-title')!.textContent = party ? `Edit ${word}` : `Add New ${word}`;
     modal.querySelector('[type="submit"]')!.textContent = party ? `Update ${word}` : own.createText;
     const statusButton = document.getElementById(`toggle${word}StatusBtn`)!;

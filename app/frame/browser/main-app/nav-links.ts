@@ -1,7 +1,7 @@
 // What the navigation bar and the sidebar share: the views that they list, and the mark of the one on screen.
 import { allViews, type ViewEntry } from '../entries.ts';
 import { state } from '../state.ts';
-import { currentView } from '../view.ts';
+import { listedView } from '../view.ts';
 
 const contractorViews = new Set(['dashboard', 'time-tracking', 'project-profitability', 'settings']);
 
@@ -27,7 +27,7 @@ export function maySee({ view, adminOnly }: ViewEntry): boolean {
 }
 
 export function markShownView(): void {
-  const view = currentView();
+  const view = listedView();
   for (const link of document.querySelectorAll<HTMLElement>('.nav-item, .nav-more-item, .sidebar-item')) {
     const isShown = link.dataset.section === view;
     link.classList.toggle('active', isShown);
