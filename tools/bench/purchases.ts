@@ -21,13 +21,10 @@ export async function run(): Promise<void> {
   await measure('The same for one vendor', `/api/bills?page=1&limit=100&vendor_id=${largeVendorId}`, 100);
   await measure('The same for unpaid ones', '/api/bills?page=1&limit=100&status=unpaid', 100);
   await measure('The same for a search', '/api/bills?page=1&limit=100&search=V-19999');
+  await measure('The number that the next bill gets', '/api/bills/next-number');
   await measure('5,000 vendors with their balances', '/api/vendors', 200);
   await measure('A page of vendors with their balances', '/api/vendors?page=1&pageSize=100', 200);
-  await measure(
-    'Unapplied payments of a vendor with 10,000 bills',
-    `/api/vendors/${largeVendorId}/unapplied-payments`,
-    100,
-  );
+  await measure('Unapplied payments of a vendor with 10,000 bills', `/api/vendors/${largeVendorId}/unapplied-payments`);
   const openBills = `/api/bills?status=open&vendor_id=${largeVendorId}`;
   await measure('Open bills of that vendor, for the payment form', openBills, 100);
 

@@ -26,13 +26,14 @@ export async function holdRecord<Row extends { updated_at: Date | null }>(
   companyId: number,
   id: number,
   updatedAt?: unknown,
+  missing = 'This record does not exist, or it was deleted meanwhile.',
 ): Promise<Row> {
   const { rows } = await client.query<Row>(
     `SELECT * FROM ${table} WHERE id = $1 AND company_id = $2 FOR NO KEY UPDATE`,
     [id, companyId],
   );
   const [record] = rows;
-  if (!record) throw notFound('This record does not exist, or it was deleted meanwhile.');
+  if (!record) throw notFound(missing);
   if (updatedAt === undefined || (record.updated_at?.toISOString() ?? null) === updatedAt) return record;
   throw new Refusal(409, 'Somebody else has changed this since you opened it.', { changedMeanwhile: true });
 }

@@ -18,7 +18,7 @@ import { todayLocal } from '../../../frame/server/today.ts';
 import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
 import { getOrCreateSalesTaxExpenseAccount } from '../../../tax/server/tax-accounts.ts';
 import type { SavedBill } from '../../common/bills.ts';
-import type { SavedOrder } from '../../common/purchase-orders.ts';
+import type { OrderLine, SavedOrder } from '../../common/purchase-orders.ts';
 import { insertBill } from '../bills/bills.ts';
 import { orderKind, statusOfReceipt } from './order-kind.ts';
 
@@ -46,23 +46,24 @@ function withUsualRates(body: unknown): Record<string, unknown> {
 }
 
 export async function deleteOrder(client: Transaction, caller: DocumentCaller, id: number): Promise<void> {
-  const order = await holdRecord<DocumentRow>(client, 'purchase_orders', caller.companyId, id);
+  const order = await holdOrder(client, caller.companyId, id);
   if (order.status === 'converted') throw badRequest('Cannot delete a converted purchase order');
   if (order.status === 'partial') throw badRequest('Cannot delete a partially received purchase order');
   await deleteDocument(client, orderKind, caller, order);
 }
 
-interface OrderedLine {
-  id: number;
-  description: string | null;
-  quantity: string;
-  quantity_received: string;
-  unit_price: string;
-  tax_rate: string | null;
-  amount: string;
-  product_id: number | null;
-  account_id: number | null;
-}
+type OrderedLine = Pick<
+  OrderLine,
+  | 'id'
+  | 'description'
+  | 'quantity'
+  | 'quantity_received'
+  | 'unit_price'
+  | 'tax_rate'
+  | 'amount'
+  | 'product_id'
+  | 'account_id'
+>;
 
 /** Keeps how much of each line has arrived so far, and answers the order's status. Stock comes with the bill. */
 export async function receiveOrder(
@@ -142,13 +143,16 @@ const freight = {
   servesToo: "account_type IN ('Expense', 'Cost of Goods Sold') AND account_name ~* 'freight|shipping'",
 } as const;
 
+const holdOrder = (client: Transaction, companyId: number, id: number, updatedAt?: unknown) =>
+  holdRecord<DocumentRow>(client, 'purchase_orders', companyId, id, updatedAt, 'Purchase order not found');
+
 async function holdOpenOrder(
   client: Transaction,
   companyId: number,
   id: number,
   updatedAt?: unknown,
 ): Promise<DocumentRow> {
-  const order = await holdRecord<DocumentRow>(client, 'purchase_orders', companyId, id, updatedAt);
+  const order = await holdOrder(client, companyId, id, updatedAt);
   if (order.status === 'converted') throw badRequest('This order was turned into a bill already');
   if (order.status === 'cancelled') throw badRequest('This order is cancelled');
   return order;

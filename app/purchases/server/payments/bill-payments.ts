@@ -58,14 +58,15 @@ export async function payBills(
   const vendors = dollarsByVendor(priced);
   if (rest?.cents) vendors.set(rest.vendor_id, (vendors.get(rest.vendor_id) ?? 0) + rest.cents);
   const numbers = [...bills.values()].map((bill) => bill.bill_number);
+  const reference_number = payment.print_later ? null : payment.reference_number;
   const header = {
     transaction_date: payment.payment_date,
-    reference_number: payment.print_later ? null : payment.reference_number,
+    reference_number,
     description: payment.notes ?? describeBills(numbers),
     print_later: payment.print_later ?? false,
   };
   const entry = await postPayment(client, companyId, userId, header, payment.payment_account_id, vendors);
-  await allocate(client, companyId, entry.id, payment, priced);
+  await allocate(client, companyId, entry.id, { ...payment, reference_number }, priced);
   const total = [...vendors.values()].reduce((sum, cents) => sum + cents, 0);
   const summary = `Payment of ${formatMoney(total)} to vendors recorded: ${header.description}`;
   auditAfterCommit(client, companyId, actor, 'bill_payment', entry.id, 'create', summary);

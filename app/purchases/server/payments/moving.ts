@@ -39,7 +39,8 @@ export async function releasePayment(
   // Older entries may name nobody: the money must not be lost with the bill.
   await client.query(
     `UPDATE transactions SET entity_type = 'vendor', entity_id = $2, updated_at = now()
-     WHERE id = $1 AND entity_type IS NULL`,
+     WHERE id = $1 AND entity_type IS NULL
+       AND NOT EXISTS (SELECT FROM transaction_entries WHERE transaction_id = $1 AND entity_type = 'vendor')`,
     [transactionId, bill.vendor_id],
   );
   audit(client, caller, transactionId, `${formatMoney(centsOf(allocation))} taken off bill ${bill.bill_number}`);
