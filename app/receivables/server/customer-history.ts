@@ -57,7 +57,7 @@ const otherEntries = `
   ) entry`;
 
 /** A further kind takes its place here, and in the owners that `otherEntries` leaves out. */
-const entryKinds = [invoiceEntries, paymentEntries, creditEntries, otherEntries];
+const allEntries = `${invoiceEntries} UNION ALL ${paymentEntries} UNION ALL ${creditEntries} UNION ALL ${otherEntries}`;
 
 const orders: Record<HistorySort, string> = {
   date_desc: 'position DESC',
@@ -91,7 +91,7 @@ export function readCustomerHistory(
        FROM (
          SELECT *, row_number() OVER history AS position,
            sum(CASE WHEN affects_balance THEN amount ELSE 0 END) OVER history AS running_balance
-         FROM (${entryKinds.join(' UNION ALL ')}) entry
+         FROM (${allEntries}) entry
          WINDOW history AS (ORDER BY date, created_at, type, record_id ROWS UNBOUNDED PRECEDING)
        ) entry
        WHERE ($3::text[] IS NULL OR type = ANY ($3)) AND ($4::date IS NULL OR date >= $4) AND ($5::date IS NULL OR date <= $5)

@@ -1,5 +1,6 @@
 import { readPaging } from '../../frame/server/paging.ts';
 import { type CompanyCall, pathId, type Route } from '../../frame/server/routes.ts';
+import { accountRoutes } from './account-routes.ts';
 import { creditRoutes } from './credits/credit-routes.ts';
 import { readCustomerBalance, readCustomerHistory } from './customer-history.ts';
 import { depositRoutes } from './deposits/deposit-routes.ts';
@@ -18,6 +19,7 @@ export const routes: Route[] = [
   ...gatewayRoutes,
   ...refundRoutes,
   ...subscriptionRoutes,
+  ...accountRoutes,
   ...depositRoutes,
   ...creditRoutes,
   ...receiptRoutes,

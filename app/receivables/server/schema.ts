@@ -1,6 +1,8 @@
 // What customers paid, and what they were given credit for. All rows belong to a company.
 import type { SchemaSection } from '../../frame/server/schema.ts';
 import { gatewaySchema } from './gateways/schema.ts';
+import { paymentBatchSchema } from './imports/payment-batches.ts';
+import { retainerSchema } from './retainers/schema.ts';
 import { subscriptionSchema } from './subscriptions/schema.ts';
 
 export const schema: SchemaSection[] = [
@@ -392,4 +394,6 @@ export const schema: SchemaSection[] = [
   },
   ...gatewaySchema,
   ...subscriptionSchema,
+  retainerSchema,
+  paymentBatchSchema,
 ];

@@ -70,6 +70,7 @@ export const subscriptionSchema: SchemaSection[] = [
         gateway_invoice_id TEXT -- Stripe's, where Stripe bills
       );
       CREATE INDEX IF NOT EXISTS subscription_invoices_by_company ON subscription_invoices (company_id);
+      CREATE INDEX IF NOT EXISTS subscription_invoices_by_subscription ON subscription_invoices (subscription_id);
       CREATE INDEX IF NOT EXISTS subscription_invoices_by_invoice ON subscription_invoices (invoice_id)
         WHERE invoice_id IS NOT NULL;
       -- Nobody pays for a period twice, whoever bills it.
