@@ -6,7 +6,7 @@ import { readBalances } from './books.ts';
 
 /**
  * What each vendor is owed, by name. Fails unless every bill's paid amount is the sum of its payments and credits, no entry
- * pays more on bills than it took off the payable, and the ledger owes each vendor the open bills less unapplied payments.
+ * pays more on bills than it took off the payable, no credit is spent twice, and the ledger owes each vendor the open bills less unapplied payments.
  */
 export async function readPayables(companyId: number): Promise<Record<string, number>> {
   await readBalances(companyId);
@@ -29,6 +29,14 @@ export async function readPayables(companyId: number): Promise<Record<string, nu
     [companyId],
   );
   assert.deepEqual(overdrawn, [], 'No payment pays more on bills than it took off the payable');
+  const { rows: overspent } = await query(
+    `SELECT id, amount, remaining_amount FROM vendor_credits credit
+     WHERE company_id = $1 AND (remaining_amount < 0 OR amount <> remaining_amount
+       + COALESCE((SELECT sum(amount) FROM vendor_credit_applications WHERE credit_id = credit.id), 0)
+       + COALESCE((SELECT sum(amount) FROM vendor_credit_refunds WHERE credit_id = credit.id), 0))`,
+    [companyId],
+  );
+  assert.deepEqual(overspent, [], 'Credits know what is left of them');
   const { rows } = await query<{ vendor_name: string; owed: number; ledger: number }>(
     `SELECT vendor_name,
        (COALESCE((SELECT sum(COALESCE(base_currency_total, total_amount)) FROM bills WHERE vendor_id = vendor.id), 0)
