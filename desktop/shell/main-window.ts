@@ -1,6 +1,7 @@
 // The window that shows the application: loads the server's page once it answers, and takes the window's own keys.
 
 import { setTimeout } from 'node:timers/promises';
+import { paymentOrigins } from '../../app/frame/server/payment-services.ts';
 import type { AddressRoute, ShellWindow, Shortcut } from '../platform/platform.ts';
 import { routeAddress } from './addresses.ts';
 import { mainBridge } from './bridge.ts';
@@ -85,7 +86,8 @@ export class MainWindow extends SingleWindow {
   #route(address: string): AddressRoute {
     const { server, serverAddress } = this.shell;
     if (!server.isServing && URL.parse(address)?.origin === serverAddress) return 'nowhere';
-    return routeAddress(address, [serverAddress, this.shell.page('connection-error.html')]);
+    // Customers approve payments in a window that PayPal opens and then reports to the page.
+    return routeAddress(address, [serverAddress, this.shell.page('connection-error.html'), ...paymentOrigins().frames]);
   }
 
   /** Applies the factor and keeps it. Answers what was applied, or null without a window. */

@@ -16,18 +16,18 @@ export const paymentServices = {
   },
 };
 
-/** What a page with fields for cards may load, show in a frame and call. */
-export function paymentOrigins(): { scripts: string; frames: string; calls: string } {
+/** What a page with fields for cards may load, show in frames and windows, and call. */
+export function paymentOrigins(): Record<'scripts' | 'frames' | 'calls', string[]> {
   const { stripe, paypal } = paymentServices;
-  const [card, calls, wallet, sandbox] = [
-    stripe.scriptUrl(),
-    stripe.apiUrl(),
-    paypal.scriptUrl(),
-    paypal.sandboxUrl(),
-  ].map((address) => new URL(address).origin);
+  const originOf = (address: string) => new URL(address).origin;
+  const [card, wallet, sandbox] = [stripe.scriptUrl(), paypal.scriptUrl(), paypal.sandboxUrl()].map(originOf) as [
+    string,
+    string,
+    string,
+  ];
   return {
-    scripts: `${card} ${wallet}`,
-    frames: `${card} ${wallet} ${sandbox}`,
-    calls: `${calls} ${wallet} ${sandbox}`,
+    scripts: [card, wallet],
+    frames: [card, wallet, sandbox],
+    calls: [originOf(stripe.apiUrl()), wallet, sandbox],
   };
 }

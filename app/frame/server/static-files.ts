@@ -31,15 +31,15 @@ function setFileHeaders(reply: FastifyReply, path: string, contentPolicy: string
  */
 function pagePolicy(): string {
   const support = URL.parse(supportServiceUrl() ?? '')?.origin ?? '';
-  const payments = paymentOrigins();
+  const { scripts, frames, calls } = paymentOrigins();
   return [
     "default-src 'self'",
-    `script-src 'self' ${payments.scripts}`,
-    `connect-src 'self' ${payments.calls} ${support}`.trimEnd(),
+    `script-src 'self' ${scripts.join(' ')}`,
+    `connect-src 'self' ${calls.join(' ')} ${support}`.trimEnd(),
     "style-src 'self' 'unsafe-inline'",
     "img-src 'self' data: blob:",
     "font-src 'self' data:",
-    `frame-src 'self' blob: ${payments.frames}`,
+    `frame-src 'self' blob: ${frames.join(' ')}`,
     "worker-src 'self' blob:",
     "object-src 'none'",
     "base-uri 'none'",

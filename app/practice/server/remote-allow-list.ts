@@ -16,7 +16,9 @@ const books = [
   ...api('memorized-transactions fiscal-year-close year-end repair review-repair diagnostic file-health'),
   ...api('accrual-schedules fixed-assets loans'),
   // Sales.
-  ...api('customers customer-payments customer-statements invoices invoice-items invoice-payments invoice-templates'),
+  ...api(
+    'customers customer-payments customer-refunds customer-statements invoices invoice-items invoice-payments invoice-templates',
+  ),
   ...api('invoice-template-fields invoice-branding estimates sales-receipts payment-terms payment-schedule'),
   ...api('payment-plans payments refunds email-templates revenue-recognition subscription-plans subscriptions'),
   ...api('projects time-entries billing-rates mileage'),
