@@ -13,6 +13,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   ledger: () => import('./ledger.ts'),
   ledgerPages: () => import('./ledger-pages.ts'),
   pages: () => import('./pages.ts'),
+  payments: () => import('./payments.ts'),
   purchases: () => import('./purchases.ts'),
   sales: () => import('./sales.ts'),
   salesPages: () => import('./sales-pages.ts'),

@@ -84,7 +84,7 @@ export function invoicePaper(record: InvoiceRecord): DocumentPaper {
     totals: [
       ...totalsOf(record),
       { label: 'Total', value: money(toCents(record.total_amount) ?? 0), strong: true },
-      ...paymentsOf(record, paidCents),
+      ...paymentsOf(record, paidCents, (cents) => money(-cents)),
     ],
     acceptance: null,
   };
@@ -97,9 +97,12 @@ export function receiptPaper(record: InvoiceRecord): DocumentPaper {
   const money = moneyOf(record);
   const paidCents = toCents(record.amount_paid) ?? 0;
   const openCents = (toCents(record.total_amount) ?? 0) - paidCents;
+  const paper = invoicePaper({ ...record, ...asked, branding, amount_paid: 0 });
   return {
-    ...invoicePaper({ ...record, ...asked, branding }),
+    ...paper,
     kind: 'Receipt',
+    status: null,
+    totals: [...paper.totals, ...paymentsOf(record, paidCents, money)],
     result: { label: 'Amount Paid', value: money(paidCents) },
     resultNote: openCents > 0 ? `Still open: ${money(openCents)}` : 'Paid in full',
   };
@@ -185,14 +188,13 @@ function taxesOf(record: DocumentRecord): { label: string; cents: number }[] {
 }
 
 /** Each payment by its day, while they are few and make up what the invoice counts as paid. */
-function paymentsOf({ payments = [], ...record }: InvoiceRecord, paidCents: number): Labelled[] {
+function paymentsOf({ payments = [] }: InvoiceRecord, paidCents: number, show: DocumentPaper['money']): Labelled[] {
   if (paidCents === 0) return [];
-  const money = moneyOf(record);
   const known = payments.reduce((sum, { amount }) => sum + (toCents(amount) ?? 0), 0);
-  if (known !== paidCents || payments.length > listedPayments) return [{ label: 'Paid', value: money(-paidCents) }];
+  if (known !== paidCents || payments.length > listedPayments) return [{ label: 'Paid', value: show(paidCents) }];
   return payments.map(({ payment_date: date, amount }) => ({
     label: `Paid ${formatDateOnPaper(date)}`,
-    value: money(-(toCents(amount) ?? 0)),
+    value: show(toCents(amount) ?? 0),
   }));
 }
 

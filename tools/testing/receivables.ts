@@ -1,0 +1,73 @@
+// What must always hold of the money that customers owe and pay, for tests of whatever moves it.
+import assert from 'node:assert/strict';
+import { query } from '../../app/frame/server/database.ts';
+import { readBalances } from './books.ts';
+
+/**
+ * Fails unless every invoice counts what is applied to it, each customer's receivable is what their invoices are open by
+ * less the money that they have not used, and Undeposited Funds holds the payments that wait there.
+ */
+export async function checkReceivables(companyId: number): Promise<void> {
+  await readBalances(companyId);
+  const { rows: invoices } = await query(
+    `SELECT invoice_number, amount_paid::float AS says, applied::float
+     FROM invoices CROSS JOIN LATERAL (
+       SELECT COALESCE(sum(amount_applied), 0) AS applied FROM (
+         SELECT amount_applied FROM customer_payment_applications WHERE invoice_id = invoices.id AND NOT is_reversed
+         UNION ALL
+         SELECT amount_applied FROM customer_credit_applications WHERE invoice_id = invoices.id AND NOT is_reversed
+       ) application
+     ) counted
+     WHERE company_id = $1 AND amount_paid <> applied`,
+    [companyId],
+  );
+  assert.deepEqual(invoices, [], 'Invoices count what is applied to them');
+  const { rows: payers } = await query(
+    `SELECT payment_number AS number, base_currency_amount::float AS amount, unapplied_amount::float AS unapplied, (
+       SELECT sum(base_currency_amount)::float FROM customer_payment_applications WHERE payment_id = payment.id AND NOT is_reversed
+     ) AS applied
+     FROM customer_payments payment WHERE company_id = $1 AND voided_at IS NULL
+     UNION ALL
+     SELECT credit_number, credit_amount::float, remaining_balance::float, (
+       SELECT sum(base_currency_amount)::float FROM customer_credit_applications WHERE credit_id = credit.id AND NOT is_reversed
+     )
+     FROM customer_credits credit WHERE company_id = $1 AND status <> 'voided'`,
+    [companyId],
+  );
+  const wrong = payers.filter((payer) => Math.abs(payer.amount - payer.unapplied - (payer.applied ?? 0)) > 0.001);
+  assert.deepEqual(wrong, [], 'Payments and credits are applied or left, to the cent');
+  await checkCustomers(companyId);
+}
+
+async function checkCustomers(companyId: number): Promise<void> {
+  const { rows: customers } = await query(
+    `SELECT customer_name, owed::float, open::float - unused::float AS open
+     FROM customers customer CROSS JOIN LATERAL (
+       SELECT COALESCE(sum(debit - credit), 0) AS owed
+       FROM transaction_entries line JOIN accounts account ON account.id = line.account_id
+       WHERE line.entity_type = 'customer' AND line.entity_id = customer.id AND account_type = 'Accounts Receivable'
+     ) ledger CROSS JOIN LATERAL (
+       SELECT COALESCE(sum(total_amount - amount_paid), 0) AS open FROM invoices
+       WHERE customer_id = customer.id AND lower(status) NOT IN ('draft', 'void', 'voided', 'cancelled')
+     ) invoice CROSS JOIN LATERAL (
+       SELECT COALESCE(sum(amount), 0) AS unused FROM (
+         SELECT unapplied_amount AS amount FROM customer_payments WHERE customer_id = customer.id AND voided_at IS NULL
+         UNION ALL
+         SELECT remaining_balance FROM customer_credits WHERE customer_id = customer.id AND status <> 'voided'
+       ) money
+     ) unused
+     WHERE company_id = $1`,
+    [companyId],
+  );
+  const wrong = customers.filter((customer) => Math.abs(customer.owed - customer.open) > 0.001);
+  assert.deepEqual(wrong, [], 'Customers owe what their invoices are open by, less what they have not used');
+  const { rows: funds } = await query(
+    `SELECT balance::float, (
+       SELECT COALESCE(sum(deposited_amount), 0)::float FROM customer_payments
+       WHERE deposit_to_account_id = account.id AND bank_deposit_id IS NULL AND voided_at IS NULL
+     ) AS waiting
+     FROM accounts account WHERE company_id = $1 AND system_account_type = 'undeposited_funds'`,
+    [companyId],
+  );
+  for (const { balance, waiting } of funds) assert.equal(balance, waiting, 'What waits lies in Undeposited Funds');
+}
