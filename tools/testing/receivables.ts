@@ -4,7 +4,7 @@ import { query } from '../../app/frame/server/database.ts';
 import { readBalances } from './books.ts';
 
 /**
- * Fails unless every invoice counts what is applied to it, each customer's receivable is what their invoices are open by
+ * Fails unless every invoice counts what is applied to it and was not refunded, each customer's receivable is what their invoices are open by
  * less the money that they have not used, and Undeposited Funds holds the payments that wait there.
  */
 export async function checkReceivables(companyId: number): Promise<void> {
@@ -16,6 +16,8 @@ export async function checkReceivables(companyId: number): Promise<void> {
          SELECT amount_applied FROM customer_payment_applications WHERE invoice_id = invoices.id AND NOT is_reversed
          UNION ALL
          SELECT amount_applied FROM customer_credit_applications WHERE invoice_id = invoices.id AND NOT is_reversed
+         UNION ALL
+         SELECT -refund_amount FROM payment_refunds WHERE invoice_id = invoices.id AND transaction_id IS NOT NULL
        ) application
      ) counted
      WHERE company_id = $1 AND amount_paid <> applied`,
@@ -25,17 +27,19 @@ export async function checkReceivables(companyId: number): Promise<void> {
   const { rows: payers } = await query(
     `SELECT payment_number AS number, base_currency_amount::float AS amount, unapplied_amount::float AS unapplied, (
        SELECT sum(base_currency_amount)::float FROM customer_payment_applications WHERE payment_id = payment.id AND NOT is_reversed
-     ) AS applied
+     ) AS applied, (SELECT sum(refund_amount)::float FROM customer_refunds WHERE payment_id = payment.id) AS paid_back
      FROM customer_payments payment WHERE company_id = $1 AND voided_at IS NULL
      UNION ALL
      SELECT credit_number, credit_amount::float, remaining_balance::float, (
        SELECT sum(base_currency_amount)::float FROM customer_credit_applications WHERE credit_id = credit.id AND NOT is_reversed
-     )
+     ), (SELECT sum(refund_amount)::float FROM customer_refunds WHERE credit_id = credit.id)
      FROM customer_credits credit WHERE company_id = $1 AND status <> 'voided'`,
     [companyId],
   );
-  const wrong = payers.filter((payer) => Math.abs(payer.amount - payer.unapplied - (payer.applied ?? 0)) > 0.001);
-  assert.deepEqual(wrong, [], 'Payments and credits are applied or left, to the cent');
+  const wrong = payers.filter(
+    ({ amount, unapplied, applied, paid_back }) => Math.abs(amount - unapplied - applied - paid_back) > 0.001,
+  );
+  assert.deepEqual(wrong, [], 'Payments and credits are applied, paid back or left, to the cent');
   await checkCustomers(companyId);
 }
 

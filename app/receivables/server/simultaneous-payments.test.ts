@@ -1,28 +1,30 @@
-// Many people take, correct, credit and deposit the same customers' money at once. Whatever is refused, the books agree.
+// Many people take, correct, credit, refund and deposit the same customers' money at once, while the gateway answers late,
+// twice or not at all. Whatever is refused, the books agree, and no charge is lost or booked twice.
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import { addGateways, startGateways } from '../../../tools/testing/gateways.ts';
+import { randomNumbers } from '../../../tools/testing/random-numbers.ts';
 import { checkReceivables } from '../../../tools/testing/receivables.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
 import { query } from '../../frame/server/database.ts';
 import { Refusal } from '../../frame/server/refusal.ts';
 import { journalTransaction } from '../../ledger/server/journal/balances.ts';
+import { settleOpenCharges } from './gateways/open-charges.ts';
 import { recordGatewayInvoicePayment } from './payments/gateway-payments.ts';
+import { settleOpenRefunds } from './refunds/gateway-refunds.ts';
 
+const gateways = await startGateways();
 const server = await startTestServer();
 const books = await (await server.register()).createCompany();
 const clients = 10;
 const stepsEach = Number(process.env.SURVIVAL_ROUNDS ?? 1) * 25;
 
-/** The same mixture in every run. */
-let seed = 20_260_305;
-function below(limit: number): number {
-  seed = (seed * 48_271) % 2_147_483_647;
-  return seed % limit;
-}
+const below = randomNumbers(20_260_305);
 const oneOf = <T>(items: readonly T[]): T => items[below(items.length)]!;
 
 const accounts = (await books.get('/api/accounts')).body as { id: number; account_name: string }[];
 const account = (name: string) => accounts.find((each) => each.account_name === name)!.id;
+const { stripe } = await addGateways(books);
 const [bank, waiting] = [account('Business Checking'), account('Undeposited Funds')];
 
 const idsOf = async (text: string): Promise<number[]> =>
@@ -88,17 +90,43 @@ const steps: ((customer: number) => Promise<{ status: number; body: any } | unde
     ])();
   },
   async (customer) => {
+    const applications = await somePart(customer);
+    return books.post(`/api/customers/${customer}/payments`, {
+      payment_date: date,
+      payment_amount: sumOf(applications),
+      deposit_to_account_id: oneOf([bank, waiting]),
+      applications,
+      process_gateway: true,
+      gateway_id: stripe,
+      payment_method_id: 'pm_good',
+    });
+  },
+  async () => {
+    const { rows } = await query<{ invoice_id: number; gateway_payment_id: string }>(
+      `SELECT invoice_id, gateway_payment_id FROM invoice_payment_rows
+       WHERE company_id = $1 AND gateway_payment_id LIKE 'pi%' ORDER BY id DESC LIMIT 5`,
+      [books.companyId],
+    );
+    if (rows.length === 0) return undefined;
+    const { invoice_id, gateway_payment_id: gatewayPaymentId } = oneOf(rows);
+    const refund = { amount: 1 + below(9), reason: 'other', gatewayPaymentId, gatewayProvider: 'stripe' };
+    return books.post(`/api/invoices/${invoice_id}/refund`, refund);
+  },
+  (customer) =>
+    books.post(`/api/customers/${customer}/refunds`, {
+      refund_date: date,
+      refund_amount: 1 + below(6),
+      refund_from_account_id: bank,
+    }),
+  async (customer) => {
     const [application] = await somePart(customer);
     if (application) await bookCharge(application.invoice_id);
     return undefined;
   },
 ];
 
-const charges = new Set<string>();
-
-/** Gateways report some charges twice. */
+/** Charges that were made outside; gateways report some of them twice. */
 async function bookCharge(invoiceId: number): Promise<void> {
-  const gatewayTransactionId = `pi_${below(40)}`;
   const request = {
     companyId: books.companyId,
     invoiceId,
@@ -108,15 +136,13 @@ async function bookCharge(invoiceId: number): Promise<void> {
     fee: 0.65,
     feeAccountId: null,
     gatewayProvider: 'stripe' as const,
-    gatewayTransactionId,
+    gatewayTransactionId: `cs_outside_${below(40)}`,
     method: 'Credit Card',
     reference: null,
     memo: null,
     userId: null,
   };
-  charges.add(gatewayTransactionId);
   await journalTransaction((client) => recordGatewayInvoicePayment(client, request)).catch((error) => {
-    charges.delete(gatewayTransactionId);
     if (!(error instanceof Refusal)) throw error;
   });
 }
@@ -130,13 +156,44 @@ test('invoices, customers, bank and undeposited money agree after many people wo
     for (let step = 0; step < stepsEach; step += 1) {
       const answer = await oneOf(steps)(oneOf(customers));
       if (!answer) continue;
-      assert.ok(answer.status < 500, JSON.stringify(answer.body));
+      assert.ok(answer.status < 500 || answer.status === 502, JSON.stringify(answer.body));
       outcomes.set(answer.status, (outcomes.get(answer.status) ?? 0) + 1);
     }
   };
+  gateways.fate = () => oneOf([undefined, undefined, undefined, 'late', 'lost', 'down']);
   await Promise.all(Array.from({ length: clients }, work));
   assert.ok((outcomes.get(200) ?? 0) + (outcomes.get(201) ?? 0) > clients * 5, JSON.stringify([...outcomes]));
   await checkReceivables(books.companyId);
-  const booked = await query('SELECT FROM customer_payments WHERE gateway_transaction_id IS NOT NULL');
-  assert.equal(booked.rowCount, charges.size);
+
+  gateways.fate = () => undefined;
+  await query("UPDATE gateway_charges SET created_at = created_at - interval '5 minutes'");
+  await query("UPDATE payment_refunds SET refunded_at = refunded_at - interval '5 minutes'");
+  await settleOpenCharges();
+  await settleOpenRefunds();
+  await checkReceivables(books.companyId);
+  await checkCharges();
 });
+
+/** What the gateway took and gave back is what the books and the list of unbooked charges say. */
+async function checkCharges(): Promise<void> {
+  const things = [...gateways.things.values()];
+  const taken = things.filter((thing) => thing.id.startsWith('pi_') && thing.status === 'succeeded');
+  const { rows: charges } = await query<{ id: string; cents: number }>(
+    `SELECT gateway_transaction_id AS id, (base_currency_amount * 100)::integer AS cents FROM customer_payments
+     WHERE gateway_transaction_id LIKE 'pi%'
+     UNION ALL
+     SELECT gateway_transaction_id, (amount * 100)::integer FROM gateway_payments_unbooked`,
+  );
+  assert.ok(taken.length > 5, `${taken.length} cards were charged`);
+  assert.deepEqual(
+    charges.map(({ id, cents }) => `${id} ${cents}`).toSorted(),
+    taken.map(({ id, amount }) => `${id} ${amount}`).toSorted(),
+  );
+  const { rows: refunds } = await query<{ id: string }>(
+    'SELECT gateway_refund_id AS id FROM payment_refunds WHERE transaction_id IS NOT NULL',
+  );
+  assert.deepEqual(
+    refunds.map(({ id }) => id).toSorted(),
+    things.flatMap(({ id }) => (id.startsWith('re_') ? id : [])).toSorted(),
+  );
+}

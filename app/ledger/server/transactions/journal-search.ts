@@ -174,7 +174,10 @@ export function entriesWithText(company: string, pattern: string, condition: str
     .join(' UNION ALL ');
 }
 
-/** What doesn't depend on the entry is looked up once, not for each entry. */
+/**
+ * What doesn't depend on the entry is looked up once, not for each entry. Only payments of the older model have entries
+ * that don't name their customer.
+ */
 const waysToMatch = (company: string, pattern: string) => [
   `(entry.description ILIKE ${pattern} OR entry.reference_number ILIKE ${pattern} OR entry.transaction_type ILIKE ${pattern})`,
   `(entry.entity_type, entry.entity_id) IN (
@@ -185,7 +188,7 @@ const waysToMatch = (company: string, pattern: string) => [
   `entry.id IN (
     SELECT payment.transaction_id FROM customers customer
     JOIN invoices invoice ON invoice.customer_id = customer.id
-    JOIN invoice_payment_rows payment ON payment.invoice_id = invoice.id
+    JOIN invoice_payments payment ON payment.invoice_id = invoice.id
     WHERE customer.company_id = ${company} AND customer_name ILIKE ${pattern} AND payment.transaction_id IS NOT NULL
     UNION ALL
     SELECT payment.transaction_id FROM vendors vendor
