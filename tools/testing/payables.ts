@@ -6,7 +6,8 @@ import { readBalances } from './books.ts';
 
 /**
  * What each vendor is owed, by name. Fails unless every bill's paid amount is the sum of its payments and credits, no entry
- * pays more on bills than it took off the payable, no credit is spent twice, and the ledger owes each vendor the open bills less unapplied payments.
+ * pays more on bills than it took off the payable, no credit is spent twice, and the ledger owes each vendor the open bills
+ * less unapplied payments.
  */
 export async function readPayables(companyId: number): Promise<Record<string, number>> {
   await readBalances(companyId);
