@@ -15,7 +15,7 @@ const isCounted = "lower(status) NOT IN ('void', 'voided', 'cancelled')";
 const invoiceEntries = `
   SELECT 'invoice' AS type, id AS record_id, invoice_date AS date, created_at, invoice_number AS reference, notes AS memo,
     status, NULL AS transaction_type, ${invoiceDollarsSql} AS amount, ${invoiceBalanceSql} AS balance, true AS affects_balance
-  FROM invoice WHERE ${isCounted}`;
+  FROM invoices WHERE company_id = $1 AND customer_id = $2 AND ${isCounted}`;
 
 const paymentEntries = `
   SELECT 'payment', id, payment_date, created_at, payment_number, COALESCE(memo, concat_ws(' ', payment_method, reference_number)),
@@ -37,7 +37,7 @@ const otherEntries = `
     UNION
     SELECT id FROM transactions WHERE entity_id = $2 AND entity_type = 'customer'
     EXCEPT
-    SELECT transaction_id FROM invoice
+    SELECT transaction_id FROM invoices WHERE customer_id = $2
     EXCEPT
     SELECT transaction_id FROM customer_payments WHERE customer_id = $2
   ) named CROSS JOIN LATERAL (
@@ -85,8 +85,7 @@ export function readCustomerHistory(
   return readSnapshot(async (client) => {
     await findParty(client, customerKind, companyId, customerId);
     const { rows } = await client.query<HistoryEntry & { total_count: number }>(
-      `WITH invoice AS MATERIALIZED (SELECT * FROM invoices WHERE company_id = $1 AND customer_id = $2)
-       SELECT type, record_id, date, reference, memo, status, transaction_type AS "transactionType", amount, balance,
+      `SELECT type, record_id, date, reference, memo, status, transaction_type AS "transactionType", amount, balance,
          affects_balance AS "affectsBalance", running_balance AS "runningBalance", count(*) OVER ()::integer AS total_count
        FROM (
          SELECT *, row_number() OVER history AS position,
