@@ -40,11 +40,16 @@ const numbering = {
   number: { column: 'payment_number', prefix: 'PMT-' },
 };
 
-export interface SavedPayment {
+export interface ChangedPayment {
   id: number;
   payment_number: string;
-  transaction_id: number;
+  /** Empty for an imported payment that came without an entry. */
+  transaction_id: number | null;
   reopenedYears: ReopenedYear[];
+}
+
+export interface SavedPayment extends ChangedPayment {
+  transaction_id: number;
 }
 
 /**
@@ -171,7 +176,7 @@ export async function changeCustomerPayment(
   caller: DocumentCaller,
   id: number,
   body: unknown,
-): Promise<SavedPayment> {
+): Promise<ChangedPayment> {
   const fields = fieldsOf(body);
   const { companyId } = caller;
   const stored = await holdRecord<PaymentRow>(client, 'customer_payments', companyId, id, fields.updated_at);
@@ -198,7 +203,7 @@ export async function changeCustomerPayment(
     // What old money pays may change in a locked period too: neither the customer's balance nor the bank's moves.
     const isLocked = !isMoved && (await lockDateCovering(companyId, payment.payment_date, client));
     const reopenedYears = isLocked ? [] : await repostPayment(client, payment, applications, invoices);
-    return { id, payment_number: payment.payment_number, transaction_id: payment.transaction_id!, reopenedYears };
+    return { id, payment_number: payment.payment_number, transaction_id: payment.transaction_id, reopenedYears };
   });
 }
 
@@ -239,7 +244,7 @@ export async function voidCustomerPayment(
   client: Transaction,
   caller: DocumentCaller,
   id: number,
-): Promise<SavedPayment> {
+): Promise<ChangedPayment> {
   const { companyId, userId, actor } = caller;
   const payment = await holdRecord<PaymentRow>(client, 'customer_payments', companyId, id);
   if (payment.voided_at) throw badRequest('This payment was deleted already');
@@ -260,8 +265,9 @@ export async function voidCustomerPayment(
        WHERE id = $1`,
       [id],
     );
-    const { reopenedYears } = await voidEntry(client, companyId, userId, payment.transaction_id!, paymentOwner(id));
-    return { id, payment_number: payment.payment_number, transaction_id: payment.transaction_id!, reopenedYears };
+    const { payment_number, transaction_id } = payment;
+    const voided = transaction_id && (await voidEntry(client, companyId, userId, transaction_id, paymentOwner(id)));
+    return { id, payment_number, transaction_id, reopenedYears: voided ? voided.reopenedYears : [] };
   });
 }
 

@@ -55,15 +55,17 @@ export async function postPayment(
   return entry;
 }
 
+/** Brings the entry in line. Imported payments may have come without one. */
 export async function repostPayment(
   client: Transaction,
   payment: PaymentRow,
   applications: readonly PricedApplication[],
   invoices: Map<number, HeldInvoice>,
 ): Promise<ReopenedYear[]> {
+  if (payment.transaction_id === null) return [];
   const lines = await linesOfPayment(client, payment, applications, invoices);
   const header = headerOfPayment(payment);
-  return editEntry(client, payment.company_id, payment.transaction_id!, header, lines, paymentOwner(payment.id));
+  return editEntry(client, payment.company_id, payment.transaction_id, header, lines, paymentOwner(payment.id));
 }
 
 function headerOfPayment(payment: PaymentRow): Omit<EntryHeader, 'owner'> {

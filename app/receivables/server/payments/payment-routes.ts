@@ -10,10 +10,10 @@ import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import type { PaymentDetails } from '../../common/payments.ts';
 import { receiveCardPayment } from '../gateways/card-charges.ts';
 import {
+  type ChangedPayment,
   changeCustomerPayment,
   receiveCustomerPayment,
   receiveInvoicePayment,
-  type SavedPayment,
   voidCustomerPayment,
 } from './customer-payments.ts';
 import {
@@ -132,7 +132,7 @@ function receiveForInvoice(call: CompanyCall): Promise<Received> {
 function record(
   { companyId }: CompanyCall,
   asked: object,
-  work: (client: Transaction) => Promise<SavedPayment>,
+  work: (client: Transaction) => Promise<ChangedPayment>,
 ): Promise<Received> {
   return journalTransaction((client) =>
     answerOnce(client, keyedRequest(companyId, asked), async () => {

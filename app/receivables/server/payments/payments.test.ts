@@ -3,6 +3,7 @@ import test from 'node:test';
 import { readBalances } from '../../../../tools/testing/books.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { query } from '../../../frame/server/database.ts';
+import { parseReportTrackingFilters } from '../../../ledger/server/dimensions/report-filters.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { type GatewayPaymentRequest, recordGatewayInvoicePayment } from './gateway-payments.ts';
 
@@ -46,6 +47,23 @@ test('a check for two invoices is applied later in full, corrected and taken bac
     'Accounts Receivable': 20,
     'Uncategorized Income': 150,
   });
+
+  // Lists and reports find it by its customer, and by who sold what it pays.
+  const { transactions } = (await books.get('/api/transactions?search=harbour&limit=1')).body;
+  assert.deepEqual([transactions[0].id, transactions[0].entity_name], [paid.body.transaction_id, 'Harbour Hotel']);
+  const rep = await query("INSERT INTO sales_reps (company_id, name) VALUES ($1, 'Ann') RETURNING id", [
+    books.companyId,
+  ]);
+  await query('UPDATE invoices SET sales_rep_id = $2 WHERE id = $1', [first, rep.rows[0].id]);
+  const filter = parseReportTrackingFilters({ query: { sales_rep_ids: String(rep.rows[0].id) }, body: {} });
+  const sold = await query(
+    `SELECT transaction_type FROM transactions t WHERE true ${filter.sql} ORDER BY id`,
+    filter.params,
+  );
+  assert.deepEqual(
+    sold.rows.map((entry) => entry.transaction_type),
+    ['Invoice', 'Customer Payment'],
+  );
 
   const path = `/api/payments/${paid.body.id}`;
   const applications = [
