@@ -6,7 +6,7 @@ import { isOwedSql } from '../../../sales/server/invoices/invoice-kind.ts';
 import { calculateProcessingFee, resolveInvoicePaymentOptions } from '../payment-options.ts';
 import { currencyOf, type HeldInvoice, openCents } from '../payments/applications.ts';
 import { toMinorUnits } from './minor-units.ts';
-import { chargeStamp, getCompanyStripeGateway, type StripeGateway } from './stripe-client.ts';
+import { chargeStamp, getCompanyStripeGateway, isStripeRefusal, type StripeGateway } from './stripe-client.ts';
 
 interface PayableInvoice extends HeldInvoice {
   restrict_payment_methods: string | null;
@@ -135,7 +135,8 @@ async function createPayLink(
       restrictions: { completed_sessions: { limit: 1 } },
       inactive_message: `Invoice ${number} was paid or has changed. Please ask for a new link.`,
       metadata: chargeStamp,
-      payment_intent_data: { description: `Invoice ${number}`, metadata: chargeStamp },
+      // Taken at once, so that the fee is known when the payment is booked.
+      payment_intent_data: { description: `Invoice ${number}`, metadata: chargeStamp, capture_method: 'automatic' },
     },
     // Two e-mails at the same moment get the same link, but never an invoice of another installation with the same id.
     {
@@ -160,7 +161,12 @@ async function createPayLink(
 }
 
 async function switchOff({ client }: StripeGateway, link: PayLink): Promise<void> {
-  await client.paymentLinks.update(link.stripe_link_id, { active: false });
+  try {
+    await client.paymentLinks.update(link.stripe_link_id, { active: false });
+  } catch (error) {
+    // Nobody can pay at a link that Stripe doesn't know.
+    if (!isStripeRefusal(error) || error.code !== 'resource_missing') throw error;
+  }
   await database.query('UPDATE invoice_pay_links SET switched_off_at = now() WHERE id = $1', [link.id]);
 }
 
@@ -174,14 +180,11 @@ export async function switchOffPayLinks(): Promise<void> {
      ORDER BY link.company_id, link.id`,
   );
   for (const [companyId, links] of Map.groupBy(rows, (link) => link.company_id)) {
-    const stripe = await getCompanyStripeGateway(companyId);
-    if (!stripe) continue;
-    for (const link of links) {
-      try {
-        await switchOff(stripe, link);
-      } catch (error) {
-        console.warn(`[Stripe pay links] invoice ${link.invoice_number}: ${(error as Error).message}`);
-      }
+    try {
+      const stripe = await getCompanyStripeGateway(companyId);
+      if (stripe) for (const link of links) await switchOff(stripe, link);
+    } catch (error) {
+      console.warn(`[Stripe pay links] company ${companyId}: links are still open: ${(error as Error).message}`);
     }
   }
 }
