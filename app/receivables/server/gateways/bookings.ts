@@ -102,12 +102,12 @@ async function record(
   caller: DocumentCaller,
   booking: Booking,
   money: ReceivedMoney,
-  isReal: boolean,
+  isTaken: boolean,
 ): Promise<Booked> {
   const { companyId } = caller;
   await holdGatewayId(client, companyId, money.transactionId);
   const known = await findBooked(client, companyId, money.transactionId);
-  const booked = known ?? (await recordNew(client, caller, booking, money, isReal));
+  const booked = known ?? (await recordNew(client, caller, booking, money, isTaken));
   await client.query('DELETE FROM gateway_payments_unbooked WHERE company_id = $1 AND gateway_transaction_id = $2', [
     companyId,
     money.transactionId,
@@ -131,30 +131,9 @@ async function recordNew(
   caller: DocumentCaller,
   booking: Booking,
   money: ReceivedMoney,
-  isReal: boolean,
+  isTaken: boolean,
 ): Promise<Booked> {
-  const { companyId, userId } = caller;
-  if (booking.type === 'invoice') {
-    const { invoiceId, body } = booking;
-    const payment = await recordGatewayInvoicePayment(client, {
-      companyId,
-      invoiceId,
-      amount: centsToDecimal(money.cents),
-      currency: money.currency,
-      paymentDate: body.payment_date,
-      depositAccountId: body.deposit_account_id,
-      fee: centsToDecimal(money.feeCents),
-      feeAccountId: money.feeAccountId,
-      gatewayProvider: money.provider,
-      gatewayTransactionId: money.transactionId,
-      method: money.method,
-      reference: money.reference,
-      memo: body.memo,
-      userId,
-    });
-    const { paymentId: id, paymentNumber: number } = payment;
-    return { type: 'payment', id, number, alreadyRecorded: false, reopenedYears: [] };
-  }
+  if (booking.type === 'invoice') return recordInvoicePayment(client, caller, booking, money);
   const charge: Charge = {
     provider: money.provider,
     transactionId: money.transactionId,
@@ -164,13 +143,11 @@ async function recordNew(
   const common = { payment_method: money.method, reference_number: money.reference };
   // Before the money moves, a locked day is the user's to mend; afterwards the next open one takes it.
   const dayOf = async (date: unknown) =>
-    isReal ? openPostingDate(companyId, date as string | null, client) : { date, note: '' };
+    isTaken ? openPostingDate(caller.companyId, date as string | null, client) : { date, note: '' };
   if (booking.type === 'receipt') {
     const { date: receipt_date, note } = await dayOf(booking.body.receipt_date);
-    const notes = joinNotes(booking.body.notes, note);
-    const body = { ...booking.body, ...common, receipt_date, notes };
-    const receipt = await insertSalesReceipt(client, caller, body, charge);
-    const { id, number, reopenedYears } = receipt;
+    const body = { ...booking.body, ...common, receipt_date, notes: joinNotes(booking.body.notes, note) };
+    const { id, number, reopenedYears } = await insertSalesReceipt(client, caller, body, charge);
     return { type: 'receipt', id, number, alreadyRecorded: false, reopenedYears };
   }
   const { date: payment_date, note } = await dayOf(booking.body.payment_date);
@@ -178,6 +155,31 @@ async function recordNew(
   const payment = await receiveCustomerPayment(client, caller, booking.customerId, body, charge);
   const { id, payment_number: number, reopenedYears } = payment;
   return { type: 'payment', id, number, alreadyRecorded: false, reopenedYears };
+}
+
+async function recordInvoicePayment(
+  client: Transaction,
+  { companyId, userId }: DocumentCaller,
+  { invoiceId, body }: Extract<Booking, { type: 'invoice' }>,
+  money: ReceivedMoney,
+): Promise<Booked> {
+  const { paymentId: id, paymentNumber: number } = await recordGatewayInvoicePayment(client, {
+    companyId,
+    invoiceId,
+    amount: centsToDecimal(money.cents),
+    currency: money.currency,
+    paymentDate: body.payment_date,
+    depositAccountId: body.deposit_account_id,
+    fee: centsToDecimal(money.feeCents),
+    feeAccountId: money.feeAccountId,
+    gatewayProvider: money.provider,
+    gatewayTransactionId: money.transactionId,
+    method: money.method,
+    reference: money.reference,
+    memo: body.memo,
+    userId,
+  });
+  return { type: 'payment', id, number, alreadyRecorded: false, reopenedYears: [] };
 }
 
 const joinNotes = (own: unknown, note: string) => [own, note].filter(Boolean).join('. ') || null;

@@ -16,7 +16,15 @@ import { type HeldInvoice, openCents, readAmount } from '../payments/application
 import { readPayment } from '../payments/payment-reads.ts';
 import { readSalesReceipt } from '../receipts/sales-receipts.ts';
 import { type Booked, type Booking, book, type ReceivedMoney, rehearse } from './bookings.ts';
-import { findCharge, isAbandoned, type KeptCharge, keepCharge, readChargeKey, settleCharge } from './charge-store.ts';
+import {
+  dropCharge,
+  findCharge,
+  isAbandoned,
+  type KeptCharge,
+  keepCharge,
+  readChargeKey,
+  settleCharge,
+} from './charge-store.ts';
 import { type GatewayRow, requireGateway } from './gateway-settings.ts';
 import { fromMinorUnits, toMinorUnits } from './minor-units.ts';
 import {
@@ -243,12 +251,7 @@ async function bookIntent(
     reference: intent.id,
     feeCents: feeCentsOf(intent.latest_charge),
   };
-  try {
-    return await book(caller, charge.booking, money, 'card');
-  } finally {
-    // Booked or kept in the list of unbooked payments: nothing is left to ask Stripe for.
-    await settleCharge(charge);
-  }
+  return book(caller, charge.booking, money, 'card').finally(() => settleCharge(charge, intent.id));
 }
 
 function moneyOf(gateway: GatewayRow, { cents, currency }: Pick<CardCharge, 'cents' | 'currency'>): ReceivedMoney {
@@ -278,6 +281,6 @@ export async function settleCardCharge(caller: DocumentCaller, charge: KeptCharg
     await bookIntent(caller, stripe.gateway, charge, intent);
   } else if (isAbandoned(charge) && intent.status !== 'processing') {
     if (intent.status !== 'canceled') await stripe.client.paymentIntents.cancel(intent.id);
-    await settleCharge(charge);
+    await dropCharge(charge);
   }
 }

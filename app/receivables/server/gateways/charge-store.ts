@@ -59,8 +59,24 @@ export async function keepCharge(
   return rows[0]!;
 }
 
-export async function settleCharge({ id }: Pick<KeptCharge, 'id'>): Promise<void> {
+/** Nothing was taken, and nothing will be. */
+export async function dropCharge({ id }: KeptCharge): Promise<void> {
   await database.query('UPDATE gateway_charges SET settled_at = now() WHERE id = $1', [id]);
+}
+
+/** Its money is booked or in the list of unbooked payments. While it is in neither, the charge stays open. */
+export async function settleCharge({ id }: KeptCharge, transactionId: string): Promise<void> {
+  await database.query(
+    `UPDATE gateway_charges charge SET settled_at = now()
+     WHERE id = $1 AND EXISTS (
+       SELECT FROM customer_payments WHERE company_id = charge.company_id AND gateway_transaction_id = $2
+       UNION ALL
+       SELECT FROM sales_receipts WHERE company_id = charge.company_id AND gateway_transaction_id = $2
+       UNION ALL
+       SELECT FROM gateway_payments_unbooked WHERE company_id = charge.company_id AND gateway_transaction_id = $2
+     )`,
+    [id, transactionId],
+  );
 }
 
 const patienceMinutes = 2;

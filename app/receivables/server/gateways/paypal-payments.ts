@@ -9,7 +9,7 @@ import { badRequest, notFound, type Refusal } from '../../../frame/server/refusa
 import { readId } from '../../../frame/server/routes.ts';
 import { currencyOf, type HeldInvoice, isOwed } from '../payments/applications.ts';
 import { type Booking, book, type ReceivedMoney, rehearse } from './bookings.ts';
-import { isAbandoned, type KeptCharge, keepCharge, settleCharge } from './charge-store.ts';
+import { dropCharge, isAbandoned, type KeptCharge, keepCharge, settleCharge } from './charge-store.ts';
 import { type GatewayRow, requireGateway, subscriptionDepositAccountId } from './gateway-settings.ts';
 import {
   captureOrder,
@@ -84,7 +84,7 @@ async function capture(gateway: GatewayRow, charge: KeptCharge): Promise<OrderSu
   try {
     return summarizeOrder(await captureOrder(gateway, charge.gateway_charge_id));
   } catch (error) {
-    if (isPaypalRefusal(error)) await settleCharge(charge);
+    if (isPaypalRefusal(error)) await dropCharge(charge);
     throw paypalRefusal(error, 'PayPal did not take the payment');
   }
 }
@@ -106,7 +106,9 @@ function reasonOf({ captureStatus, captureStatusReason, orderStatus }: OrderSumm
 
 async function bookCapture(caller: DocumentCaller, gateway: GatewayRow, charge: KeptCharge, order: OrderSummary) {
   const money = moneyOf(gateway, order);
-  const booked = await book(caller, charge.booking, money, 'paypal').finally(() => settleCharge(charge));
+  const booked = await book(caller, charge.booking, money, 'paypal').finally(() =>
+    settleCharge(charge, money.transactionId),
+  );
   return {
     success: true,
     payment_id: booked.id,
@@ -177,5 +179,5 @@ export async function settlePaypalCharge(caller: DocumentCaller, charge: KeptCha
   const order = summarizeOrder(await getOrder(gateway, charge.gateway_charge_id));
   if (order.completed) await bookCapture(caller, gateway, charge, order);
   // A check in clearing may take days; an order that nobody captured is over after one.
-  else if (isAbandoned(charge) && order.captureStatus !== 'PENDING') await settleCharge(charge);
+  else if (isAbandoned(charge) && order.captureStatus !== 'PENDING') await dropCharge(charge);
 }
