@@ -56,7 +56,8 @@ export function mountCustomerHistory(container: HTMLElement, surroundings: Surro
 
 /** Opens what an entry was made from, in the screen of its own kind. */
 export async function openRecord(type: HistoryEntry['type'], id: number): Promise<void> {
-  if (type !== 'other') await findOwner(type)?.(id);
+  // Refunds are listed by their entries, which know of what kind they are.
+  if (type !== 'other' && type !== 'refund') await findOwner(type)?.(id);
   else await (await import('../../ledger/browser/transactions/transaction-editing.ts')).editTransaction(id);
 }
 

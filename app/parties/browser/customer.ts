@@ -48,6 +48,7 @@ const section = mountView(view, {
   actions: html`<span class="customer-switcher"><select id="customerSwitcher" aria-label="Switch customer">
       <option value="">Switch customer...</option></select></span>
     <button type="button" class="btn writes" @click=${editCurrentCustomer}>${icon('edit')}Edit</button>
+    <button type="button" class="btn writes" @click=${receivePayment}>${icon('deposit')}Receive payment</button>
     <button type="button" class="btn btn-primary writes" @click=${writeInvoice}>${icon('add')}New invoice</button>`,
   figures: figuresTemplate(figures),
   tabs: tabs.map(
@@ -56,6 +57,7 @@ const section = mountView(view, {
   ),
   body: html`<div id="customerHistory"></div>`,
   aside: html`<section id="customerDueInvoices"></section>
+    <section id="customerFunds"></section>
     <section id="customerDetails"></section>
     <section class="hidden" id="customerDetailCustomFields"></section>
     <section class="hidden" id="customerTravelActivity"></section>
@@ -108,6 +110,7 @@ export async function editCurrentCustomer(): Promise<void> {
 /** Reads the figures of the customer on screen again. */
 export async function loadCustomerSummary(customerId = customer?.id): Promise<void> {
   if (!customerId) return;
+  void publishedFunction('loadCustomerFunds')?.(customerId);
   const balance = await request<CustomerBalance>('GET', `/api/customers/${customerId}/balance`);
   if (customerId !== customer?.id) return;
   draw(section.querySelector('.figures')!, figuresTemplate(figures, balance));
@@ -181,6 +184,10 @@ function offerOthers(): void {
 
 function markTab(shown: HistoryTab): void {
   for (const tab of section.querySelectorAll<HTMLElement>('.tab')) tab.ariaSelected = String(tab.dataset.tab === shown);
+}
+
+async function receivePayment(): Promise<void> {
+  await publishedFunction('openRecordPaymentModal')?.(customer!.id);
 }
 
 async function writeInvoice(): Promise<void> {

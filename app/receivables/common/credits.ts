@@ -43,3 +43,15 @@ export interface CreditItem {
   unit_price: string;
   amount: string;
 }
+
+export interface CreditDetails extends CustomerCredit {
+  customer_name: string;
+  /** The invoices that have used it, without those that gave it back. */
+  applications: {
+    invoice_id: number;
+    invoice_number: string;
+    currency: string | null;
+    amount_applied: string;
+    applied_at: string;
+  }[];
+}

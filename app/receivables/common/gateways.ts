@@ -45,6 +45,9 @@ export interface CheckoutLink {
 export interface GatewayRefund {
   id: number;
   invoice_id: number;
+  invoice_number: string;
+  /** Of the invoice and of the refund. */
+  currency: string | null;
   payment_id: number | null;
   /** Empty while the refund isn't in the books. */
   transaction_id: number | null;

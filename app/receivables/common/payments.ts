@@ -34,7 +34,9 @@ export interface PaymentApplication {
   invoice_id: number;
   invoice_number: string;
   invoice_date: string;
+  due_date: string | null;
   currency: string | null;
+  exchange_rate: string | null;
   total_amount: string;
   amount_paid: string;
   balance_due: string;
@@ -92,4 +94,11 @@ export interface CustomerBankAccount {
   is_verified: boolean;
   is_default: boolean;
   created_at: string;
+}
+
+/** Sums over all pages of a list of payments, in US dollars. */
+export interface PaymentSummary {
+  count: number;
+  received: number;
+  unapplied: number;
 }

@@ -5,7 +5,7 @@ import { notFound } from '../../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
-import type { CreditItem, CustomerCredit } from '../../common/credits.ts';
+import type { CreditDetails, CreditItem, CustomerCredit } from '../../common/credits.ts';
 import { applyCredit, createCredit, voidCredit } from './customer-credits.ts';
 
 const customerId = (call: CompanyCall) => pathId(call, 'Customer not found');
@@ -26,6 +26,11 @@ export const creditRoutes: Route[] = [
     method: 'GET',
     path: '/api/customers/:id/credits/:creditId/items',
     handle: (call) => listCreditItems(call.companyId, creditId(call)),
+  },
+  {
+    method: 'GET',
+    path: '/api/customer-credits/:id',
+    handle: (call) => readCredit(call.companyId, pathId(call, 'Credit not found')),
   },
   {
     method: 'POST',
@@ -60,6 +65,23 @@ async function listOpenCredits(companyId: number, customer: number): Promise<Cus
     [companyId, customer],
   );
   return rows;
+}
+
+async function readCredit(companyId: number, id: number): Promise<CreditDetails> {
+  const { rows } = await query<Omit<CreditDetails, 'applications'>>(
+    `SELECT credit.*, remaining_balance AS available_amount, customer_name
+     FROM customer_credits credit JOIN customers customer ON customer.id = credit.customer_id
+     WHERE credit.id = $1 AND credit.company_id = $2`,
+    [id, companyId],
+  );
+  if (!rows[0]) throw notFound('Credit not found');
+  const { rows: applications } = await query<CreditDetails['applications'][number]>(
+    `SELECT invoice_id, invoice_number, currency, amount_applied, applied_at
+     FROM customer_credit_applications application JOIN invoices invoice ON invoice.id = application.invoice_id
+     WHERE credit_id = $1 AND NOT is_reversed ORDER BY applied_at, application.id`,
+    [id],
+  );
+  return { ...rows[0], applications };
 }
 
 async function listCreditItems(companyId: number, credit: number): Promise<CreditItem[]> {

@@ -30,7 +30,8 @@ export async function readPayment(client: Runner, companyId: number, id: number)
   );
   if (!rows[0]) throw notFound('Payment not found');
   const applied = await client.query<PaymentApplication>(
-    `SELECT application.*, invoice_number, invoice_date, currency, total_amount, amount_paid, balance_due
+    `SELECT application.*, invoice_number, invoice_date, due_date, currency, exchange_rate, total_amount,
+       amount_paid, balance_due
      FROM customer_payment_applications application JOIN invoices invoice ON invoice.id = application.invoice_id
      WHERE payment_id = $1 ORDER BY applied_at, application.id`,
     [id],

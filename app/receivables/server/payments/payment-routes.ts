@@ -2,6 +2,7 @@ import { callerOf } from '../../../documents/server/document-writer.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
 import { answerFile } from '../../../frame/server/downloads.ts';
+import { readPaging } from '../../../frame/server/paging.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
@@ -16,6 +17,7 @@ import {
   receiveInvoicePayment,
   voidCustomerPayment,
 } from './customer-payments.ts';
+import { listPayments } from './payment-list.ts';
 import {
   listCustomerPayments,
   listInvoicePayments,
@@ -31,6 +33,11 @@ const invoiceId = (call: CompanyCall) => pathId(call, 'Invoice not found');
 const paymentId = (call: CompanyCall) => pathId(call, 'Payment not found');
 
 export const paymentRoutes: Route[] = [
+  {
+    method: 'GET',
+    path: '/api/payments',
+    handle: ({ companyId, query }) => listPayments(companyId, query, readPaging(query)),
+  },
   {
     method: 'GET',
     path: '/api/customers/:id/unpaid-invoices',

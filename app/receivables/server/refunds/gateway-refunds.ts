@@ -411,7 +411,7 @@ export async function settleOpenRefunds(): Promise<void> {
   }
 }
 
-const listSql = `SELECT refund.*, username AS refunded_by_username, invoice_number
+const listSql = `SELECT refund.*, username AS refunded_by_username, invoice_number, currency
   FROM payment_refunds refund LEFT JOIN users ON users.id = refunded_by JOIN invoices ON invoices.id = refund.invoice_id`;
 
 export async function listInvoiceRefunds(companyId: number, invoiceId: number): Promise<GatewayRefund[]> {

@@ -13,11 +13,13 @@ import { figure } from '../../../frame/browser/figures.ts';
 import { type IconName, icon } from '../../../frame/browser/icons.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { closeModal, isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
+import { openDialogs } from '../../../frame/browser/modal-stack.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { publishedFunction, publishValue } from '../../../frame/browser/publish.ts';
 import { isAborted, request } from '../../../frame/browser/request.ts';
 import { toCents } from '../../../frame/common/money.ts';
 import { renderCustomFieldValuesReadOnly } from '../../../ledger/browser/dimensions/custom-fields.ts';
+import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import { depositCents, type InvoiceDetail, type InvoiceLine } from '../../common/invoices.ts';
 import { deleteInvoice, emailInvoice, finalizeInvoice, offerToSend } from './invoice-actions.ts';
 import { attachmentsTemplate, loadInvoiceAttachments } from './invoice-attachments.ts';
@@ -44,14 +46,20 @@ const modal = mountModal({
   footer: html`<span class="toolbar document-actions"></span>`,
 });
 publishValue('currentInvoiceDetail', () => currentInvoiceDetail);
+onJournalChanged(() => {
+  // A dialog above the view has taken a payment or given a refund. What is being written in a note stays.
+  const isBelow = isModalOpen(modalId) && openDialogs().at(-1) !== modal;
+  if (isBelow && !modal.querySelector('textarea')) void openInvoiceDetailModal(currentInvoiceDetail!.id);
+});
 
 /** Shows an invoice, or the one in the view as it is now. */
 export async function openInvoiceDetailModal(invoiceId: number | string): Promise<void> {
   latestOpening += 1;
   const ownOpening = latestOpening;
   const id = Number(invoiceId);
+  let invoice: InvoiceDetail;
   try {
-    const invoice = await request<InvoiceDetail>('GET', `/api/invoices/${id}`);
+    invoice = await request<InvoiceDetail>('GET', `/api/invoices/${id}`);
     if (ownOpening !== latestOpening) return;
     displayInvoiceDetail(invoice);
   } catch (error) {
@@ -61,6 +69,7 @@ export async function openInvoiceDetailModal(invoiceId: number | string): Promis
   if (!isModalOpen(modalId)) await openModal(modalId);
   for (const [name, ...args] of [
     ['loadScheduleForDetailView', 'invoice', id],
+    ['loadInvoicePayments', invoice],
     ['loadRefundHistory', id],
   ] as const)
     void publishedFunction(name)?.(...args);
@@ -91,6 +100,7 @@ function viewTemplate(invoice: InvoiceDetail): Content {
     <div class="hidden" id="invoiceDetailCustomFields"></div>
     <div class="document-columns">${noteTemplate(invoice, 'notes')}${noteTemplate(invoice, 'internal_notes')}</div>
     <div id="scheduleView-invoice-${id}"></div>
+    <div class="stack" id="invoicePayments-${id}"></div>
     <div id="refundHistory-${id}"></div>
     ${attachmentsTemplate(id)}`;
 }
@@ -189,6 +199,10 @@ function actionsOf(invoice: InvoiceDetail): (DocumentAction | false | null)[] {
     },
     { text: 'Copy', icon: 'copy', run: () => leaveFor((form) => form.copyInvoice(id)) },
     !isVoid(invoice) && { text: 'Edit', icon: 'edit', run: () => leaveFor((form) => form.editInvoice(id, true)) },
+    !isDraft &&
+      !isVoid(invoice) &&
+      Number(invoice.balance_due) > 0 &&
+      byName('openRecordPaymentModal', 'Receive payment', 'deposit', (open) => open(invoice.customer_id, id)),
     print && { ...print, reads: true },
     save && { ...save, reads: true },
     isDraft
