@@ -29,7 +29,9 @@ export const schema: SchemaSection[] = [
         updated_at TIMESTAMPTZ NOT NULL DEFAULT now()
       );
       CREATE INDEX IF NOT EXISTS invoices_by_date ON invoices (company_id, invoice_date);
-      CREATE INDEX IF NOT EXISTS invoices_by_customer ON invoices (customer_id) WHERE customer_id IS NOT NULL;
+      DROP INDEX IF EXISTS invoices_by_customer;
+      CREATE INDEX IF NOT EXISTS invoices_of_customer ON invoices (customer_id, transaction_id)
+        WHERE customer_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS invoices_unpaid ON invoices (company_id, customer_id) WHERE total_amount > amount_paid;
       CREATE INDEX IF NOT EXISTS invoices_by_entry ON invoices (transaction_id) WHERE transaction_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS invoices_by_receivable ON invoices (ar_account_id) WHERE ar_account_id IS NOT NULL;
