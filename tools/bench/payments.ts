@@ -45,6 +45,19 @@ export async function run(): Promise<void> {
     unit: 'ms',
     atMost: 300,
   });
+  const statements = '/api/customer-statements/batch';
+  report({
+    what: 'Everybody who owes',
+    value: await medianMs(9, () => send('get', statements)),
+    unit: 'ms',
+    atMost: 300,
+  });
+  const statement = `/api/customers/${largeCustomerId}/statement`;
+  report({
+    what: 'The longest statement',
+    value: await medianMs(9, () => send('get', statement)),
+    unit: 'ms',
+  });
 
   const drawer = account('Undeposited Funds');
   const receive = (customer: number) =>
