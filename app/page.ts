@@ -6,9 +6,10 @@ import { startPage } from './frame/browser/start.ts';
 import { entry as inventory } from './inventory/browser/entry.ts';
 import { entries as ledger } from './ledger/browser/entry.ts';
 import { entry as parties } from './parties/browser/entry.ts';
+import { entry as purchases } from './purchases/browser/entry.ts';
 import { entry as receivables } from './receivables/browser/entry.ts';
 import { entry as reconciliation } from './reconciliation/browser/entry.ts';
 import { entries as sales } from './sales/browser/entry.ts';
 import { entry as tax } from './tax/browser/entry.ts';
 
-startPage([...ledger, parties, inventory, tax, documents, ...sales, receivables, reconciliation, admin]);
+startPage([...ledger, parties, inventory, tax, documents, ...sales, receivables, purchases, reconciliation, admin]);

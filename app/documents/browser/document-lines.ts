@@ -57,6 +57,10 @@ export interface DocumentLine {
   account_number?: string | null;
   from_group_id?: number | null;
   time_entry_id?: number | null;
+  /** What the line comes to, where that is the vendor's own figure. */
+  amount?: number | string | null;
+  /** The price in the document's currency, where the fields also show it in US dollars. */
+  foreign_price?: string;
 }
 
 export interface DocumentLinesOptions {
@@ -65,8 +69,11 @@ export interface DocumentLinesOptions {
   classes: LineClasses;
   /** Which accounts a line offers. Its own one it keeps in any case. */
   accounts?(account: Account): boolean;
-  /** What a product brings along. By default its price and its income account. */
-  termsOf?(item: Item): Pick<DocumentLine, 'unit_price' | 'account_id'>;
+  /**
+   * What is bought takes a product's cost and its expense account, and comes to the vendor's own amount until its quantity
+   * or price is changed: 100.00 for three pieces. Whether a product is taxed when it is sold says nothing here.
+   */
+  isPurchase?: boolean;
   /** Runs when a product was chosen. */
   onProduct?(item: Item): void;
   /** Runs whenever the totals may be others, at each key. */
@@ -86,6 +93,7 @@ export class DocumentLines extends LineTable<DocumentLine> {
   readonly foreign: ForeignPrices | null;
   private readonly lineOptions: DocumentLinesOptions;
   private readonly fields = new WeakMap<Element, LineFields>();
+  private readonly records = new WeakMap<Element, DocumentLine>();
 
   constructor(options: DocumentLinesOptions) {
     const { prefix, classes } = options;
@@ -101,7 +109,7 @@ export class DocumentLines extends LineTable<DocumentLine> {
     this.foreign = classes.foreignPrice ? new ForeignPrices(this, prefix) : null;
     this.container.addEventListener('focusout', ({ target }) => settleFigure(target as HTMLInputElement));
     this.container.addEventListener('change', ({ target }) => this.followMultiplier(target as Element));
-    for (const id of ['TaxRate', 'Discount'])
+    for (const id of ['TaxRate', 'Discount', 'Shipping'])
       document.getElementById(prefix + id)?.addEventListener('input', () => this.changed());
   }
 
@@ -136,9 +144,11 @@ export class DocumentLines extends LineTable<DocumentLine> {
       const figures = this.figuresOf(line);
       // Another rate than the stored one was typed by hand.
       const keepsCode = Number(stored?.tax_rate) === Number(figures.tax_rate);
+      const { given_amount, ...priced } = figures;
       return {
         id: stored?.id,
-        ...figures,
+        ...priced,
+        amount: given_amount,
         description: description.value.trim() || usualTexts[type],
         product_id: Number(product.value) || null,
         account_id: account ? Number(account.value) || null : (stored?.account_id ?? null),
@@ -168,11 +178,10 @@ export class DocumentLines extends LineTable<DocumentLine> {
   }
 
   totals(): DocumentTotals {
-    return documentTotals(
-      this.lines().map((line) => this.figuresOf(line)),
-      this.taxRate(),
-      (this.field('Discount') && readAmountField(this.field('Discount')!)) ?? 0,
-    );
+    const centsOf = (name: string) => (this.field(name) && readAmountField(this.field(name)!)) ?? 0;
+    const figures = this.lines().map((line) => this.figuresOf(line));
+    const totals = documentTotals(figures, this.taxRate(), centsOf('Discount'));
+    return { ...totals, totalCents: totals.totalCents + centsOf('Shipping') };
   }
 
   fieldsOf(line: Element): LineFields {
@@ -196,12 +205,22 @@ export class DocumentLines extends LineTable<DocumentLine> {
     const { quantity, price, tax, foreignPrice } = this.fieldsOf(line);
     const type = typeOf(line);
     const isForeign = this.foreign?.isOn && !isPercentLine(type);
-    return {
-      line_type: type,
+    const priced = {
       quantity: figureOf(quantity) ?? '1',
       unit_price: figureOf(isForeign ? foreignPrice! : price) ?? '0',
-      tax_rate: type === 'item' ? ((tax && figureOf(tax)) ?? (line.dataset.untaxed ? '0' : null)) : '0',
     };
+    return {
+      line_type: type,
+      ...priced,
+      tax_rate: type === 'item' ? ((tax && figureOf(tax)) ?? (line.dataset.untaxed ? '0' : null)) : '0',
+      given_amount: this.keptAmount(line, priced),
+    };
+  }
+
+  private keptAmount(line: Line | HTMLElement, { quantity, unit_price }: PricedLine): DocumentLine['amount'] {
+    const record = this.lineOptions.isPurchase && this.records.get(line);
+    if (!record || Number(record.quantity) !== Number(quantity)) return undefined;
+    return Number(record.foreign_price ?? record.unit_price) === Number(unit_price) ? record.amount : undefined;
   }
 
   private taxRate(): string {
@@ -251,6 +270,7 @@ export class DocumentLines extends LineTable<DocumentLine> {
     }
     product.addEventListener('change', () => this.followProduct(line));
     if (!record) return;
+    this.records.set(line, record);
     if (record.from_group_id) line.dataset.fromGroupId = String(record.from_group_id);
     if (record.line_type === 'group_header') line.dataset.times = figureText(record.quantity) ?? '1';
     setType(line, this.fieldsOf(line), lineTypeOf(record.line_type));
@@ -300,7 +320,7 @@ export class DocumentLines extends LineTable<DocumentLine> {
   private takeProduct(line: Line, item: Item): void {
     const fields = this.fieldsOf(line);
     const { unit_price, account_id } = this.termsOf(item);
-    line.dataset.untaxed = item.is_taxable === false ? 'true' : '';
+    line.dataset.untaxed = item.is_taxable === false && !this.lineOptions.isPurchase ? 'true' : '';
     if (fields.tax) fields.tax.placeholder = line.dataset.untaxed && '0';
     line.dataset.productText = item.description || item.name;
     fields.description.value = item.description || item.name;
@@ -370,7 +390,9 @@ export class DocumentLines extends LineTable<DocumentLine> {
   }
 
   private termsOf(item: Item): Pick<DocumentLine, 'unit_price' | 'account_id'> {
-    return this.lineOptions.termsOf?.(item) ?? { unit_price: item.unit_price, account_id: item.income_account_id };
+    return this.lineOptions.isPurchase
+      ? { unit_price: item.cost, account_id: item.expense_account_id ?? item.cogs_account_id }
+      : { unit_price: item.unit_price, account_id: item.income_account_id };
   }
 }
 

@@ -9,16 +9,13 @@ export interface TotalsParts {
   taxCodes?: Parameters<typeof onTaxCodeSelectChange>[0];
   currency?: boolean;
   discount?: boolean;
+  shipping?: boolean;
 }
 
-export function totalsFields(prefix: string, { taxCodes, currency, discount }: TotalsParts): Content {
+export function totalsFields(prefix: string, { taxCodes, currency, discount, shipping }: TotalsParts): Content {
   return html`<dl class="totals document-totals">
     <div><dt>Subtotal</dt><dd id="${prefix}Subtotal"></dd></div>
-    ${
-      discount &&
-      html`<div><dt><label for="${prefix}Discount">Discount</label></dt>
-        <dd><input class="form-input amount-field" id="${prefix}Discount" inputmode="decimal" placeholder="0.00" autocomplete="off"></dd></div>`
-    }
+    ${discount && amountField(`${prefix}Discount`, 'Discount')}${shipping && amountField(`${prefix}Shipping`, 'Shipping')}
     <div><dt class="document-tax"><label for="${prefix}${taxCodes ? 'TaxCode' : 'TaxRate'}">Tax</label>
         ${
           taxCodes &&
@@ -30,6 +27,11 @@ export function totalsFields(prefix: string, { taxCodes, currency, discount }: T
     <div class="total"><dt>Total</dt><dd id="${prefix}Total"></dd></div>
     ${currency && currencyFields(prefix)}
   </dl>`;
+}
+
+function amountField(id: string, label: string): Content {
+  return html`<div><dt><label for=${id}>${label}</label></dt>
+    <dd><input class="form-input amount-field" id=${id} inputmode="decimal" placeholder="0.00" autocomplete="off"></dd></div>`;
 }
 
 function currencyFields(prefix: string): Content {

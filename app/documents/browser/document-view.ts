@@ -15,7 +15,7 @@ export interface ShownLine {
   unit_price: string;
   tax_rate: string | null;
   amount: string;
-  from_group_id: number | null;
+  from_group_id?: number | null;
 }
 
 export interface ShownDocument<Line extends ShownLine = ShownLine> {
@@ -23,6 +23,7 @@ export interface ShownDocument<Line extends ShownLine = ShownLine> {
   tax_rate: string | null;
   subtotal: string;
   discount_amount: string;
+  shipping_amount?: string;
   tax_amount: string;
   total_amount: string;
   items: Line[];
@@ -68,33 +69,36 @@ export function customerFacts(customer: ShownCustomer): Content {
   ]);
 }
 
-/** The lines with their amounts; `accountOf` fills a column for the account of each. */
-export function linesTable<Line extends ShownLine>(
-  document: ShownDocument<Line>,
-  accountOf?: (line: Line) => Content,
-): Content {
+/** A column that only one kind of document has. */
+export interface LineColumn<Line> {
+  title: string;
+  show(line: Line): Content;
+}
+
+/** The lines with their amounts. */
+export function linesTable<Line extends ShownLine>(document: ShownDocument<Line>, further?: LineColumn<Line>): Content {
   const { items, tax_rate } = document;
   const { shownCents } = documentTotals(items, tax_rate);
   return html`<div class="table-wrap"><table class="table">
-    <thead><tr><th>Description</th>${accountOf ? html`<th class="roomy">Income account</th>` : nothing}
+    <thead><tr><th>Description</th>${further ? html`<th class="roomy">${further.title}</th>` : nothing}
       <th class="amount">Qty</th><th class="amount roomy">Unit price</th><th class="amount">Amount</th></tr></thead>
-    <tbody>${items.map((line, index) => lineRow(document, line, shownCents[index]!, accountOf))}</tbody></table></div>`;
+    <tbody>${items.map((line, index) => lineRow(document, line, shownCents[index]!, further))}</tbody></table></div>`;
 }
 
 function lineRow<Line extends ShownLine>(
   { currency }: ShownDocument<Line>,
   line: Line,
   cents: number | null,
-  accountOf?: (line: Line) => Content,
+  further?: LineColumn<Line>,
 ): Content {
   const type = lineTypeOf(line.line_type);
   const description = html`<span class="lines">${line.description}</span>`;
-  const account = (content: Content) => (accountOf ? html`<td class="roomy">${content}</td>` : nothing);
+  const own = (content: Content) => (further ? html`<td class="roomy">${content}</td>` : nothing);
   if (isTextLine(type))
-    return html`<tr><td>${type === 'info' ? description : html`<strong>${description}</strong>`}</td>${account(null)}
+    return html`<tr><td>${type === 'info' ? description : html`<strong>${description}</strong>`}</td>${own(null)}
       <td></td><td class="roomy"></td><td class="amount">${cents === null ? nothing : formatCents(cents, currency)}</td></tr>`;
   return html`<tr class=${line.from_group_id ? 'in-group' : nothing}>
-    <td>${description}</td>${account(accountOf?.(line))}
+    <td>${description}</td>${own(further?.show(line))}
     <td class="amount">${isPercentLine(type) ? nothing : Number(line.quantity)}</td>
     <td class="amount roomy">${isPercentLine(type) ? `${Number(line.unit_price)} %` : priceText(line.unit_price, currency)}</td>
     <td class="amount leads">${formatCurrencyWithSymbol(line.amount, currency)}</td></tr>`;
@@ -107,11 +111,13 @@ function priceText(price: string, currency: string | null): string {
   return formatCurrencyWithSymbol(cut, currency) + further;
 }
 
-export function totalsTable({ subtotal, discount_amount, tax_amount, total_amount, currency }: ShownDocument): Content {
+export function totalsTable(document: ShownDocument): Content {
+  const { subtotal, discount_amount, shipping_amount, tax_amount, total_amount, currency } = document;
   const row = (title: string, amount: string, className = '') =>
     html`<div class=${className}><dt>${title}</dt><dd>${formatCurrencyWithSymbol(amount, currency)}</dd></div>`;
   return html`<dl class="totals">${row('Subtotal', subtotal)}
     ${Number(discount_amount) ? row('Discount', `-${discount_amount}`) : nothing}
+    ${Number(shipping_amount ?? 0) ? row('Shipping', shipping_amount!) : nothing}
     ${row('Tax', tax_amount)}${row('Total', total_amount, 'total')}</dl>`;
 }
 

@@ -25,6 +25,11 @@ const deliveries = {
   vendor: { receives_invoices: 'Bills', receives_statements: 'Statements' },
 };
 
+const saveFirst = {
+  customer: 'Save the client first, then add more contacts.',
+  vendor: 'Save the vendor first, then add more contacts.',
+};
+
 export class ContactRows {
   private readonly kind: PartyKind;
   /** Hears of the e-mail that the party's record has taken over from its primary contact. */
@@ -39,7 +44,7 @@ export class ContactRows {
   template(): Content {
     const { entityType } = this.kind;
     const titles = Object.values(deliveries[entityType]);
-    return html`<p class="text-muted" id="${entityType}ContactsHint">Save the client first, then add more contacts.</p>
+    return html`<p class="text-muted" id="${entityType}ContactsHint">${saveFirst[entityType]}</p>
       <section class="stack hidden" id="${entityType}ContactsSection">
         <div class="toolbar"><h3>Contacts</h3><span class="spacer"></span>
           <button type="button" class="btn btn-small writes" @click=${() => this.addContactRow()}>${icon('add')}Add Contact</button></div>
@@ -73,7 +78,7 @@ export class ContactRows {
 
   addContactRow(): void {
     if (this.partyId === null) {
-      showNotice('Save the client first, then add more contacts.', 'info');
+      showNotice(saveFirst[this.kind.entityType], 'info');
       return;
     }
     this.list.querySelector('.contact-hint')?.remove();
@@ -196,7 +201,8 @@ export class ContactRows {
   }
 
   private tell(text: Content): void {
-    draw(this.list, html`<tr class="contact-hint"><td colspan="9" class="text-muted">${text}</td></tr>`);
+    const { length: columns } = this.list.closest('table')!.tHead!.rows[0]!.cells;
+    draw(this.list, html`<tr class="contact-hint"><td colspan=${columns} class="text-muted">${text}</td></tr>`);
   }
 
   private get path(): string {

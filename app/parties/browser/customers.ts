@@ -7,13 +7,13 @@ import { request } from '../../frame/browser/request.ts';
 import { state } from '../../frame/browser/state.ts';
 import { currentView } from '../../frame/browser/view.ts';
 import { onJournalChanged } from '../../ledger/browser/journal/journal-changes.ts';
-import type { CustomerTotals } from '../common/customer-account.ts';
+import type { PartyTotals } from '../common/party-account.ts';
 import { customerKind } from '../common/party-kinds.ts';
 import { viewCustomerDetail } from './customer.ts';
 import type { Party } from './party-actions.ts';
 import { mountPartyList } from './party-list.ts';
 
-const list = mountPartyList<CustomerTotals>(customerKind, {
+const list = mountPartyList<PartyTotals>(customerKind, {
   columns: [
     { title: 'Overdue', className: 'col-amount roomy', show: (customer) => customer.overdue },
     { title: 'Outstanding', className: 'col-amount', leads: true, show: (customer) => customer.outstanding },
@@ -24,7 +24,7 @@ const list = mountPartyList<CustomerTotals>(customerKind, {
     { title: 'Overdue', amount: (summary) => summary.overdue, isBad: true },
   ],
   async read(query) {
-    type Answer = { customers: Party[]; pagination: Pagination; summary: CustomerTotals };
+    type Answer = { customers: Party[]; pagination: Pagination; summary: PartyTotals };
     const { customers, pagination, summary } = await request<Answer>('GET', `/api/customers/summary?${query}`);
     return { rows: customers, pagination, summary };
   },

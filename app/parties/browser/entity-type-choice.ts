@@ -19,7 +19,7 @@ mountModal({
 export async function selectEntityType(type: string): Promise<void> {
   await closeModal(modalId);
   if (type === 'customer') await (await import('./customer-form.ts')).openNewCustomerModal();
-  if (type === 'vendor') await (await import('./quick-create.ts')).openNewVendorModal();
+  if (type === 'vendor') await (await import('./vendor-form.ts')).openNewVendorModal();
 }
 
 export function cancelEntityTypeSelection(): Promise<boolean> {

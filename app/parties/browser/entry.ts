@@ -18,9 +18,25 @@ export const entry: AreaEntry = {
       icon: 'customer',
       load: () => import('./customer.ts'),
     },
+    {
+      view: 'vendors',
+      contentId: 'vendorsContent',
+      title: 'Vendors',
+      icon: 'vendor',
+      group: 'Purchases',
+      load: () => import('./vendors.ts'),
+    },
+    {
+      view: 'vendor',
+      contentId: 'vendorDetailView',
+      title: 'Vendor',
+      icon: 'vendor',
+      load: () => import('./vendor.ts'),
+    },
   ],
   modals: [
     { id: 'newCustomerModal', load: () => import('./customer-form.ts') },
+    { id: 'newVendorModal', load: () => import('./vendor-form.ts') },
     { id: 'multiAddClientsModal', load: () => import('./multi-add.ts') },
     { id: 'multiAddVendorsModal', load: () => import('./multi-add.ts') },
     { id: 'entityTypeSelectionModal', load: () => import('./entity-type-choice.ts') },
@@ -59,9 +75,15 @@ export const entry: AreaEntry = {
       names: ['deleteCustomer', 'editCustomer', 'openNewCustomerModal', 'toggleCustomerStatus'],
       load: () => import('./customer-form.ts'),
     },
+    { names: ['loadVendors', 'renderVendors'], load: () => import('./vendors.ts') },
+    { names: ['loadVendorHistory', 'loadVendorSummary', 'viewVendorDetail'], load: () => import('./vendor.ts') },
+    {
+      names: ['deleteVendor', 'editVendor', 'openNewVendorModal', 'toggleVendorStatus'],
+      load: () => import('./vendor-form.ts'),
+    },
     { names: ['openMultiAddClients', 'openMultiAddVendors'], load: () => import('./multi-add.ts') },
     { names: ['loadIntercompanyPartners'], load: () => import('./intercompany-partner.ts') },
-    { names: ['openNewVendorModal', 'saveQuickCreate'], load: () => import('./quick-create.ts') },
+    { names: ['saveQuickCreate'], load: () => import('./quick-create.ts') },
     {
       names: [
         'handleMultiSelectCb',
@@ -88,7 +110,10 @@ export const entry: AreaEntry = {
       load: () => import('./sales-reps.ts'),
     },
   ],
-  quickActions: [{ label: 'Customer', run: async () => (await import('./customer-form.ts')).openNewCustomerModal() }],
+  quickActions: [
+    { label: 'Customer', run: async () => (await import('./customer-form.ts')).openNewCustomerModal() },
+    { label: 'Vendor', run: async () => (await import('./vendor-form.ts')).openNewVendorModal() },
+  ],
   settings: [
     {
       section: 'tracking-dimensions',

@@ -17,10 +17,9 @@ test('whoever asked for a new customer or vendor hears of it once', async () => 
   await page.evaluate(async () => {
     const window_ = window as any;
     window_.heard = [];
-    window_._prefilledEntityName = 'Rails Ltd';
     window_._onVendorCreated = (name: string) => window_.heard.push(name);
     window_.quickCreateCallback = (...created: unknown[]) => window_.heard.push(created);
-    await window_.openNewVendorModal();
+    await window_.openModal('quickCreateModal', 'vendor', 'Rails Ltd');
   });
   assert.equal(await form.getByLabel('Name').inputValue(), 'Rails Ltd');
   await screenshot('quick-create');

@@ -4,12 +4,11 @@ import { html } from '../../frame/browser/draw.ts';
 import { field } from '../../frame/browser/form.ts';
 import type { CreatedParty, PartyType } from '../../frame/browser/inputs/party-field.ts';
 import { customerList, vendorList } from '../../frame/browser/lists.ts';
-import { requireCompanySelection } from '../../frame/browser/main-app/company-switch.ts';
-import { mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
+import { mountModal, saveModal } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { publishValue } from '../../frame/browser/publish.ts';
 import { request } from '../../frame/browser/request.ts';
-import { endPartyRequest, takePrefilledName } from './party-requests.ts';
+import { endPartyRequest } from './party-requests.ts';
 
 const types = [
   { type: 'customer', label: 'Customer', list: customerList },
@@ -57,11 +56,6 @@ publishValue(
   () => quickCreateCallback,
   (callback: typeof quickCreateCallback) => (quickCreateCallback = callback),
 );
-
-/** Opens the form for a vendor, with the name that was typed where one was missing. */
-export async function openNewVendorModal(): Promise<boolean> {
-  return requireCompanySelection('vendor creation') && openModal('quickCreateModal', 'vendor', takePrefilledName());
-}
 
 /** Creates the record that stands in the form and closes it when that worked. */
 export const saveQuickCreate = () => saveModal('quickCreateModal');

@@ -7,7 +7,7 @@ import { type Pagination, type Paging, paginationOf } from '../../frame/server/p
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { type Columns, updateRow } from '../../frame/server/rows.ts';
 import { todayLocal } from '../../frame/server/today.ts';
-import type { CustomerTotals } from '../common/customer-account.ts';
+import type { PartyTotals } from '../common/party-account.ts';
 import { customerKind } from '../common/party-kinds.ts';
 import { contactColumns, findParty, type PartyFilter, type PartyRow, partyFilterSql, rangeOf } from './parties.ts';
 
@@ -61,8 +61,8 @@ export async function readCustomerPage(
   companyId: number,
   filter: PartyFilter,
   paging: Paging,
-): Promise<{ customers: PartyRow[]; pagination: Pagination; summary: CustomerTotals }> {
-  const { rows } = await client.query<CustomerTotals>(
+): Promise<{ customers: PartyRow[]; pagination: Pagination; summary: PartyTotals }> {
+  const { rows } = await client.query<PartyTotals>(
     `SELECT count(*)::integer AS count, COALESCE(sum(outstanding), 0)::float8 AS outstanding,
        COALESCE(sum(overdue), 0)::float8 AS overdue
      FROM customers LEFT JOIN (

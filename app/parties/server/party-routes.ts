@@ -77,8 +77,8 @@ export const partyRoutes: Route[] = [
     method: 'GET',
     path: '/api/vendors',
     handle: async (call) => {
-      const { vendors, pagination } = await readVendors(database, call.companyId, filterOf(call), pagingOf(call));
-      return pagination ? { vendors, pagination } : vendors;
+      const page = await readVendors(database, call.companyId, filterOf(call), pagingOf(call));
+      return page.pagination ? page : page.vendors;
     },
   },
   {

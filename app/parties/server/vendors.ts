@@ -5,6 +5,8 @@ import type { Runner } from '../../frame/server/database.ts';
 import { type Pagination, type Paging, paginationOf } from '../../frame/server/paging.ts';
 import { readId } from '../../frame/server/routes.ts';
 import type { Columns } from '../../frame/server/rows.ts';
+import { todayLocal } from '../../frame/server/today.ts';
+import type { PartyTotals } from '../common/party-account.ts';
 import { vendorKind } from '../common/party-kinds.ts';
 import { contactColumns, countParties, type PartyFilter, type PartyRow, partyFilterSql, rangeOf } from './parties.ts';
 
@@ -36,22 +38,56 @@ const owedSql = `
   ) owed
   GROUP BY vendor_id`;
 
-/** Vendors with what the company owes them, in US dollars. Without paging all of them, and no pagination. */
+/** Holds for bills that count as owed. */
+export const isOwedBillSql = "lower(status) NOT IN ('void', 'voided', 'cancelled')";
+
+/** What is still owed on a bill, in US dollars. What was paid on one in another currency counts as it was booked. */
+export const billBalanceSql = `(CASE
+    WHEN COALESCE(currency, 'USD') = 'USD' THEN total_amount - amount_paid
+    ELSE base_currency_total - COALESCE(
+      (SELECT sum(COALESCE(base_amount, amount)) FROM bill_payments WHERE bill_id = bills.id), 0)
+  END)`;
+
+export interface VendorPage {
+  vendors: PartyRow[];
+  /** Both are left out of a list without pages. */
+  pagination: Pagination | null;
+  summary: PartyTotals | null;
+}
+
+/** Vendors with what the company owes them, in US dollars. Without paging all of them. */
 export async function readVendors(
   client: Runner,
   companyId: number,
   filter: PartyFilter,
   paging: Paging | null,
-): Promise<{ vendors: PartyRow[]; pagination: Pagination | null }> {
+): Promise<VendorPage> {
   const pagination = paging && paginationOf(paging, await countParties(client, vendorKind, companyId, filter));
   const { rows } = await client.query<PartyRow>(
-    `SELECT vendors.*, COALESCE(owed.balance, 0)::float8 AS balance
-     FROM vendors LEFT JOIN (${owedSql}) owed ON owed.vendor_id = vendors.id
-     WHERE ${partyFilterSql(vendorKind)}
+    `SELECT *, sum(balance) OVER () AS total_balance, sum(overdue) OVER () AS total_overdue
+     FROM (
+       SELECT vendors.*, COALESCE(owed.balance, 0)::float8 AS balance, COALESCE(late.overdue, 0)::float8 AS overdue
+       FROM vendors LEFT JOIN (${owedSql}) owed ON owed.vendor_id = vendors.id
+         LEFT JOIN (
+           SELECT vendor_id, sum(${billBalanceSql}) AS overdue FROM bills
+           WHERE company_id = $1 AND due_date < $6 AND status <> 'paid' AND ${isOwedBillSql}
+           GROUP BY vendor_id
+         ) late ON late.vendor_id = vendors.id
+       WHERE ${partyFilterSql(vendorKind)}
+     ) vendor
      ORDER BY vendor_name LIMIT $4 OFFSET $5`,
-    [companyId, filter.includeInactive, filter.search, ...rangeOf(paging)],
+    [companyId, filter.includeInactive, filter.search, ...rangeOf(paging), todayLocal()],
   );
-  return { vendors: rows, pagination };
+  const { total_balance, total_overdue } = rows[0] ?? {};
+  return {
+    vendors: rows.map(({ total_balance: _, total_overdue: __, ...vendor }) => vendor as PartyRow),
+    pagination,
+    summary: pagination && {
+      count: pagination.totalCount,
+      outstanding: Number(total_balance ?? 0),
+      overdue: Number(total_overdue ?? 0),
+    },
+  };
 }
 
 /**

@@ -21,6 +21,14 @@ export interface VendorCredit {
   updated_at: string;
 }
 
+/** One credit as its view reads it, with all that it was used for. */
+export interface VendorCreditDetail extends VendorCredit {
+  account_name: string | null;
+  items: VendorCreditItem[];
+  applications: { id: number; bill_id: number; bill_number: string | null; date: string; amount: string }[];
+  refunds: VendorCreditRefund[];
+}
+
 export interface VendorCreditItem {
   id: number;
   product_id: number | null;

@@ -4,6 +4,7 @@ import { creditRoutes } from './credits/credit-routes.ts';
 import { orderRoutes } from './orders/order-routes.ts';
 import { paymentRoutes } from './payments/payment-routes.ts';
 import { vendorActivityRoutes } from './vendor-activity.ts';
+import { vendorHistoryRoutes } from './vendor-history.ts';
 
 export const routes: Route[] = [
   ...billRoutes,
@@ -11,4 +12,5 @@ export const routes: Route[] = [
   ...creditRoutes,
   ...orderRoutes,
   ...vendorActivityRoutes,
+  ...vendorHistoryRoutes,
 ];

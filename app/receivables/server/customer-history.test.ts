@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { openBooks } from '../../../tools/testing/books.ts';
 import { expectRefusal } from '../../../tools/testing/refusal.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
-import { historySorts } from '../../parties/common/customer-account.ts';
+import { historySorts } from '../../parties/common/party-account.ts';
 
 const user = await (await startTestServer()).register();
 const session = await user.createCompany();

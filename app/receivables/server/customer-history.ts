@@ -1,13 +1,11 @@
 // What one customer owes, and every entry that has changed it.
 import { type Runner, readSnapshot } from '../../frame/server/database.ts';
-import { type Pagination, type Paging, paginationOf } from '../../frame/server/paging.ts';
 import { todayLocal } from '../../frame/server/today.ts';
-import type { CustomerBalance, DueInvoice, HistoryEntry, HistorySort } from '../../parties/common/customer-account.ts';
+import type { CustomerBalance, DueInvoice } from '../../parties/common/party-account.ts';
 import { customerKind } from '../../parties/common/party-kinds.ts';
 import { invoiceBalanceSql, invoiceDollarsSql } from '../../parties/server/customers.ts';
 import { findParty } from '../../parties/server/parties.ts';
-
-type Query = Record<string, string | undefined>;
+import type { HistorySources } from '../../parties/server/party-history.ts';
 
 /** Void invoices were never owed; a draft counts as it is written. */
 const isCounted = "lower(status) NOT IN ('void', 'voided', 'cancelled')";
@@ -57,60 +55,12 @@ const otherEntries = `
   ) entry`;
 
 /** A further kind takes its place here, and in the owners that `otherEntries` leaves out. */
-const allEntries = `${invoiceEntries} UNION ALL ${paymentEntries} UNION ALL ${creditEntries} UNION ALL ${otherEntries}`;
-
-const orders: Record<HistorySort, string> = {
-  date_desc: 'position DESC',
-  date_asc: 'position',
-  amount_desc: 'abs(amount) DESC, position DESC',
-  amount_asc: 'abs(amount), position DESC',
-  balance_desc: 'abs(balance) DESC, position DESC',
-  balance_asc: 'abs(balance), position DESC',
+export const customerHistory: HistorySources = {
+  kind: customerKind,
+  entries: `${invoiceEntries} UNION ALL ${paymentEntries} UNION ALL ${creditEntries} UNION ALL ${otherEntries}`,
+  typesByTab: { invoices: ['invoice'], payments: ['payment', 'credit', 'refund'], transactions: ['other'] },
+  owedOnly: 'receivables_only',
 };
-
-const typesByTab: Record<string, HistoryEntry['type'][]> = {
-  invoices: ['invoice'],
-  payments: ['payment', 'credit', 'refund'],
-  transactions: ['other'],
-};
-
-/** A page of the customer's entries. The running balance runs over all of them from the oldest, whatever is left out. */
-export function readCustomerHistory(
-  companyId: number,
-  customerId: number,
-  query: Query,
-  paging: Paging,
-): Promise<{ entries: HistoryEntry[]; pagination: Pagination }> {
-  const order = orders[query.sort as HistorySort] ?? orders.date_desc;
-  return readSnapshot(async (client) => {
-    await findParty(client, customerKind, companyId, customerId);
-    const { rows } = await client.query<HistoryEntry & { total_count: number }>(
-      `SELECT type, record_id, date, reference, memo, status, transaction_type AS "transactionType", amount, balance,
-         affects_balance AS "affectsBalance", running_balance AS "runningBalance", count(*) OVER ()::integer AS total_count
-       FROM (
-         SELECT *, row_number() OVER history AS position,
-           sum(CASE WHEN affects_balance THEN amount ELSE 0 END) OVER history AS running_balance
-         FROM (${allEntries}) entry
-         WINDOW history AS (ORDER BY date, created_at, type, record_id ROWS UNBOUNDED PRECEDING)
-       ) entry
-       WHERE ($3::text[] IS NULL OR type = ANY ($3)) AND ($4::date IS NULL OR date >= $4) AND ($5::date IS NULL OR date <= $5)
-         AND (affects_balance OR NOT $6)
-       ORDER BY ${order} LIMIT $7 OFFSET $8`,
-      [
-        companyId,
-        customerId,
-        typesByTab[query.tab ?? ''] ?? null,
-        query.from_date || null,
-        query.to_date || null,
-        query.receivables_only === 'true',
-        paging.pageSize,
-        (paging.page - 1) * paging.pageSize,
-      ],
-    );
-    const pagination = paginationOf(paging, rows[0]?.total_count ?? 0);
-    return { entries: rows.map(({ total_count: _, ...entry }) => entry), pagination };
-  });
-}
 
 const dueAtMost = 5;
 

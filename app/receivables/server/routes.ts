@@ -1,8 +1,9 @@
 import { readPaging } from '../../frame/server/paging.ts';
 import { type CompanyCall, pathId, type Route } from '../../frame/server/routes.ts';
+import { readPartyHistory } from '../../parties/server/party-history.ts';
 import { accountRoutes } from './account-routes.ts';
 import { creditRoutes } from './credits/credit-routes.ts';
-import { readCustomerBalance, readCustomerHistory } from './customer-history.ts';
+import { customerHistory, readCustomerBalance } from './customer-history.ts';
 import { depositRoutes } from './deposits/deposit-routes.ts';
 import { gatewayRoutes } from './gateways/gateway-routes.ts';
 import { paymentRoutes } from './payments/payment-routes.ts';
@@ -29,7 +30,8 @@ export const routes: Route[] = [
     method: 'GET',
     path: '/api/customers/:id/history',
     failure: 'Failed to load the history',
-    handle: (call) => readCustomerHistory(call.companyId, customerId(call), call.query, readPaging(call.query, 100)),
+    handle: (call) =>
+      readPartyHistory(customerHistory, call.companyId, customerId(call), call.query, readPaging(call.query, 100)),
   },
   {
     method: 'GET',

@@ -20,7 +20,12 @@ const forms = {
 
 type FormName = keyof typeof forms;
 
-const pickerIds = [...Object.values(forms).map(({ picker }) => picker), 'checkTaxCode', 'creditMemoTaxCode'];
+const pickerIds = [
+  ...Object.values(forms).map(({ picker }) => picker),
+  'checkTaxCode',
+  'creditMemoTaxCode',
+  'vcTaxCode',
+];
 
 /** Forms ask at every key: a server that fails is left alone for a while. */
 const TAX_CODE_RETRY_COOLOFF_MS = 30_000;

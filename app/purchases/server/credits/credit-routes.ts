@@ -18,6 +18,7 @@ import {
   listCreditItems,
   listCreditRefunds,
   listVendorCredits,
+  readVendorCredit,
 } from './vendor-credits.ts';
 
 const creditId = (call: CompanyCall) => pathId(call, 'Vendor credit not found');
@@ -38,6 +39,12 @@ export const creditRoutes: Route[] = [
     path: '/api/vendor-credits',
     failure: 'Failed to fetch vendor credits',
     handle: ({ companyId, query }) => listVendorCredits(companyId, query),
+  },
+  {
+    method: 'GET',
+    path: '/api/vendor-credits/:id',
+    failure: 'Failed to fetch vendor credit',
+    handle: (call) => readVendorCredit(call.companyId, creditId(call)),
   },
   {
     method: 'GET',

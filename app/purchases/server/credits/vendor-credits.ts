@@ -7,7 +7,7 @@ import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, priceLine, sumPercentages, toCents } from '../../../frame/common/money.ts';
 import { auditAfterCommit } from '../../../frame/server/audit.ts';
 import { query, type Transaction } from '../../../frame/server/database.ts';
-import { badRequest } from '../../../frame/server/refusal.ts';
+import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { insertRow } from '../../../frame/server/rows.ts';
 import { type MovedGoods, moveDocumentGoods } from '../../../inventory/server/costing/document-goods.ts';
@@ -16,6 +16,7 @@ import { getTaxCodeTotalRate } from '../../../tax/server/tax-split.ts';
 import type {
   SavedVendorCredit,
   VendorCredit,
+  VendorCreditDetail,
   VendorCreditItem,
   VendorCreditRefund,
 } from '../../common/vendor-credits.ts';
@@ -175,6 +176,25 @@ export async function listVendorCredits(
     [companyId, vendor_id ? (readId(vendor_id) ?? 0) : null, status || null],
   );
   return rows;
+}
+
+export async function readVendorCredit(companyId: number, id: number): Promise<VendorCreditDetail> {
+  const { rows } = await query<VendorCreditDetail>(
+    `SELECT credit.*, vendor_name, username AS created_by_name, account_name, COALESCE((
+       SELECT json_agg(json_build_object('id', application.id, 'bill_id', bill_id, 'bill_number', bill_number,
+         'date', COALESCE(transaction_date, application.created_at::date), 'amount', application.amount::text)
+         ORDER BY application.id)
+       FROM vendor_credit_applications application JOIN bills ON bills.id = bill_id
+         LEFT JOIN transactions entry ON entry.id = application.transaction_id
+       WHERE credit_id = credit.id
+     ), '[]') AS applications
+     FROM vendor_credits credit JOIN vendors vendor ON vendor.id = credit.vendor_id
+       LEFT JOIN users ON users.id = credit.created_by LEFT JOIN accounts account ON account.id = credit.account_id
+     WHERE credit.id = $1 AND credit.company_id = $2`,
+    [id, companyId],
+  );
+  if (!rows[0]) throw notFound('Vendor credit not found');
+  return { ...rows[0], items: await listCreditItems(companyId, id), refunds: await listCreditRefunds(companyId, id) };
 }
 
 export async function listCreditItems(companyId: number, creditId: number): Promise<VendorCreditItem[]> {

@@ -95,7 +95,7 @@ function viewTemplate(invoice: InvoiceDetail): Content {
       ${figure('Balance due', isOwed ? money(invoice.balance_due) : money('0'))}
       ${invoice.deposit_type ? figure('Deposit asked for', depositText(invoice)) : nothing}</dl>
     <div class="document-columns">${customerFacts(invoice)}${dateFacts(invoice)}</div>
-    ${linesTable(invoice, (line) => accountCell(invoice, line))}
+    ${linesTable(invoice, { title: 'Income account', show: (line) => accountCell(invoice, line) })}
     ${totalsTable(invoice)}
     <div class="hidden" id="invoiceDetailCustomFields"></div>
     <div class="document-columns">${noteTemplate(invoice, 'notes')}${noteTemplate(invoice, 'internal_notes')}</div>

@@ -1,0 +1,59 @@
+// The field in which a document names its customer or vendor. One who isn't on file yet is added from there, in the whole form
+// for that kind of party.
+import type { PartyType } from '../../frame/browser/inputs/party-field.ts';
+import { type Vendor, vendorList } from '../../frame/browser/lists.ts';
+import { onModalClosed } from '../../frame/browser/modal.ts';
+import { customerPicker, vendorPicker } from '../../frame/browser/picker.ts';
+import { publishedFunction } from '../../frame/browser/publish.ts';
+import { request } from '../../frame/browser/request.ts';
+
+const addCommand = '__add_new__';
+const words = { customer: 'Customer', vendor: 'Vendor' };
+
+/** Lets the select offer all parties of this type, and a new one. */
+export function partyChoice(select: HTMLSelectElement, type: PartyType, placeholder: string): void {
+  select.add(new Option(placeholder, ''));
+  select.add(new Option(`+ Add New ${words[type]}...`, addCommand));
+  const field = (type === 'customer' ? customerPicker : vendorPicker)(select, { placeholder, waits: true });
+  select.addEventListener('change', (event) => {
+    if (select.value !== addCommand) return;
+    // No other listener should take the command for a party.
+    event.stopImmediatePropagation();
+    const typed = field?.value.trim() ?? '';
+    select.value = '';
+    void addParty(type, typed, (id) => chooseNew(select, id));
+  });
+}
+
+export function findVendor(id: number): Vendor | undefined {
+  return vendorList.current().find((vendor) => vendor.id === id);
+}
+
+/** From the list where it is loaded. */
+export async function readVendor(id: number): Promise<Vendor> {
+  return findVendor(id) ?? (await request<Vendor>('GET', `/api/vendors/${id}`));
+}
+
+async function addParty(type: PartyType, typedName: string, choose: (id: number) => unknown): Promise<void> {
+  const slots = window as unknown as Record<string, unknown>;
+  const slot = `_on${words[type]}Created`;
+  const heard = (_name: string, id: number) => choose(id);
+  slots._prefilledEntityName = typedName || null;
+  slots[slot] = heard;
+  const isOpen = await publishedFunction(`openNew${words[type]}Modal`)?.();
+  // A form that was closed without a party must not answer for the next one.
+  const forget = () => {
+    if (slots[slot] === heard) slots[slot] = null;
+    stopListening();
+  };
+  const stopListening = onModalClosed(forget);
+  if (isOpen === false) forget();
+}
+
+function chooseNew(select: HTMLSelectElement, id: number): void {
+  // The field shows the name only while nobody is at it.
+  (document.activeElement as HTMLElement | null)?.blur();
+  select.value = String(id);
+  select.dispatchEvent(new Event('change', { bubbles: true }));
+  select.focus();
+}

@@ -1,0 +1,109 @@
+// One vendor credit: what it came from, which bills it pays, and what the vendor has paid back.
+import { actionButtons, type DocumentAction, factList } from '../../../documents/browser/document-view.ts';
+import { type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
+import { figure, leadingAmount } from '../../../frame/browser/figures.ts';
+import { icon } from '../../../frame/browser/icons.ts';
+import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
+import { closeModal, isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
+import { request } from '../../../frame/browser/request.ts';
+import { formatMoney, priceLine, toCents } from '../../../frame/common/money.ts';
+import type { VendorCreditDetail } from '../../common/vendor-credits.ts';
+import { applyVendorCredit, deleteVendorCredit, openVendorRefundModal, takeBack } from './credit-uses.ts';
+
+const modalId = 'vendorCreditDetailModal';
+
+const modal = mountModal({
+  id: modalId,
+  title: 'Vendor credit',
+  body: html`<div class="stack document-view"></div>`,
+  footer: html`<span class="toolbar document-actions"></span>`,
+});
+
+/** Shows a credit, or the one in the view as it is now. */
+export async function viewVendorCredit(creditId: number): Promise<void> {
+  const credit = await request<VendorCreditDetail>('GET', `/api/vendor-credits/${creditId}`);
+  draw(modal.querySelector('.modal-title')!, `Vendor credit ${credit.credit_number ?? ''}`);
+  draw(modal.querySelector('.document-view')!, viewTemplate(credit));
+  draw(modal.querySelector('.document-actions')!, actionButtons(actionsOf(credit)));
+  if (!isModalOpen(modalId)) await openModal(modalId);
+}
+
+function actionsOf({ id, remaining_amount: remaining }: VendorCreditDetail): (DocumentAction | false)[] {
+  const isOpen = Number(remaining) > 0;
+  const leaveFor = (open: (id: number) => unknown) => async () => (await closeModal(modalId)) && open(id);
+  return [
+    {
+      text: 'Delete',
+      icon: 'delete',
+      look: 'btn-quiet',
+      run: async () => (await deleteVendorCredit(id)) && closeModal(modalId),
+    },
+    isOpen && { text: 'Record a refund', icon: 'refund', run: leaveFor(openVendorRefundModal) },
+    isOpen && { text: 'Apply to a bill', icon: 'done', look: 'btn-primary', run: leaveFor(applyVendorCredit) },
+  ];
+}
+
+function viewTemplate(credit: VendorCreditDetail): Content {
+  const { items, applications, refunds } = credit;
+  const path = `/api/vendor-credits/${credit.id}`;
+  const uses = [
+    ...applications.map(({ id, bill_number: number, ...use }) => ({
+      ...use,
+      text: `Bill ${number ?? ''}`,
+      path: `${path}/applications/${id}`,
+      question: 'Take this credit off the bill? The bill owes the amount again.',
+    })),
+    ...refunds.map(({ id, refund_date: date, amount, deposit_account_name: account }) => ({
+      date,
+      amount,
+      text: `Refund into ${account ?? 'an account'}`,
+      path: `${path}/refunds/${id}`,
+      question: 'Remove this refund? Its entry is deleted.',
+    })),
+  ];
+  return html`<dl class="figures">${figure('Credit', leadingAmount(credit.amount))}
+      ${figure('Remaining', leadingAmount(credit.remaining_amount))}</dl>
+    ${factList([
+      ['Vendor', html`<strong>${credit.vendor_name}</strong>`],
+      ['Date', formatDateDisplay(credit.credit_date)],
+      ['Lowers', credit.account_name],
+      ['Tax in it', Number(credit.tax_amount) > 0 && formatMoney(toCents(credit.tax_amount) ?? 0)],
+      ['Reason', credit.reason],
+    ])}
+    ${
+      items.length > 0
+        ? html`<section><h3>Returned</h3><div class="table-wrap"><table class="table"><tbody>${items.map(
+            (
+              item,
+            ) => html`<tr><td>${item.description ?? item.product_name}</td><td class="amount">${Number(item.quantity)}</td>
+              <td class="amount">${formatMoney(priceLine(item.quantity, item.unit_cost) ?? 0, '')}</td></tr>`,
+          )}</tbody></table></div></section>`
+        : nothing
+    }
+    ${
+      uses.length > 0
+        ? html`<section><h3>Used for</h3><div class="table-wrap"><table class="table"><tbody>${uses.map((use) =>
+            useRow(use, () => takeBackUse(credit.id, use)),
+          )}</tbody></table></div></section>`
+        : nothing
+    }`;
+}
+
+interface CreditUse {
+  date: string;
+  text: string;
+  amount: string;
+  path: string;
+  question: string;
+}
+
+function useRow({ date, text, amount }: CreditUse, remove: () => unknown): Content {
+  return html`<tr><td class="col-date">${formatDateDisplay(date)}</td><td>${text}</td>
+    <td class="amount">${formatMoney(toCents(amount) ?? 0, '')}</td>
+    <td class="row-actions"><button type="button" class="row-button delete writes" title="Take back" aria-label="Take back: ${text}"
+      @click=${remove}>${icon('delete')}</button></td></tr>`;
+}
+
+async function takeBackUse(creditId: number, { question, path }: CreditUse): Promise<void> {
+  if (await takeBack(question, path, 'This could not be taken back')) await viewVendorCredit(creditId);
+}

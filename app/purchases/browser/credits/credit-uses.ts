@@ -1,0 +1,139 @@
+// Using up a vendor's credit: it pays a bill, or the vendor pays it back.
+import { draw, html } from '../../../frame/browser/draw.ts';
+import { complainAbout, field } from '../../../frame/browser/form.ts';
+import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
+import { todayLocal } from '../../../frame/browser/local-dates.ts';
+import { confirmDialog, mountModal, openModal } from '../../../frame/browser/modal.ts';
+import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
+import { request } from '../../../frame/browser/request.ts';
+import { formatMoney, toCents } from '../../../frame/common/money.ts';
+import { changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
+import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
+import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
+import type { ListedBill } from '../../common/bills.ts';
+import type { UsedVendorCredit, VendorCreditDetail } from '../../common/vendor-credits.ts';
+import { booksChanged } from '../bills/bill-actions.ts';
+import { balanceCents } from '../bills/bill-status.ts';
+import { loadPaymentAccounts, methodOptions } from '../payments/payment-fields.ts';
+
+let credit: VendorCreditDetail;
+let openBills: ListedBill[] = [];
+
+mountModal({
+  id: 'applyCreditModal',
+  title: 'Apply Credit to Bill',
+  size: 'small',
+  saveText: 'Apply',
+  body: html`<div class="stack">
+    <label class="field"><span>Bill</span><select class="form-select" id="acBillId" @change=${followBill}></select></label>
+    <label class="field"><span>Amount to Apply</span>
+      <input class="form-input amount-field" id="acAmount" inputmode="decimal" autocomplete="off"></label>
+    <p class="text-muted text-small">The bill keeps its original total; its balance due drops by this amount.</p></div>`,
+  onOpen() {
+    draw(
+      field('acBillId'),
+      openBills.map(
+        (bill) =>
+          html`<option value=${bill.id}>${bill.bill_number || `Bill #${bill.id}`} — ${formatMoney(balanceCents(bill))} due</option>`,
+      ),
+    );
+    followBill();
+  },
+  save: submitApplyCredit,
+});
+
+mountModal({
+  id: 'vendorRefundModal',
+  title: 'Record a refund',
+  size: 'medium',
+  saveText: 'Record refund',
+  body: html`<div class="form-grid">
+    <label class="field"><span>Amount</span><input class="form-input amount-field" id="vrAmount" inputmode="decimal" autocomplete="off"></label>
+    <label class="field"><span>Date</span><input class="form-input" type="date" id="vrDate" required></label>
+    <div class="field"><label class="field-label" for="vrAccount">Paid into</label><select id="vrAccount"></select></div>
+    <label class="field"><span>Method</span><select class="form-select" id="vrMethod">${methodOptions()}</select></label>
+    <label class="field"><span>Reference</span><input class="form-input" id="vrReference" maxlength="50" autocomplete="off"></label>
+    <label class="field wide"><span>Memo</span><input class="form-input" id="vrMemo" autocomplete="off"></label></div>`,
+  onOpen() {
+    for (const id of ['vrAccount', 'vrMethod', 'vrReference', 'vrMemo']) field(id).value = '';
+    writeAmountField(field('vrAmount'), remainingCents());
+    field('vrDate').value = todayLocal();
+  },
+  save: submitVendorRefund,
+});
+loadPaymentAccounts('vrAccount');
+
+const remainingCents = () => toCents(credit.remaining_amount) ?? 0;
+
+async function readCredit(creditId: number): Promise<void> {
+  credit = await request<VendorCreditDetail>('GET', `/api/vendor-credits/${creditId}`);
+}
+
+export async function applyVendorCredit(creditId: number): Promise<boolean> {
+  await readCredit(creditId);
+  const bills = await request<ListedBill[]>('GET', `/api/bills?status=open&vendor_id=${credit.vendor_id}`);
+  openBills = bills.filter(({ currency }) => (currency || 'USD') === 'USD');
+  if (openBills.length > 0) return openModal('applyCreditModal');
+  showNotice('No unpaid bills for this vendor', 'info');
+  return false;
+}
+
+export async function openVendorRefundModal(creditId: number): Promise<boolean> {
+  await readCredit(creditId);
+  return openModal('vendorRefundModal');
+}
+
+/** Deletes the credit after asking. True when it is gone. */
+export async function deleteVendorCredit(creditId: number): Promise<boolean> {
+  const message = 'Delete this vendor credit? Anything it was applied to goes back to owing the full amount.';
+  const isDeleted = await takeBack(message, `/api/vendor-credits/${creditId}`, 'Error deleting credit');
+  if (isDeleted) showNotice('Vendor credit deleted', 'success');
+  return isDeleted;
+}
+
+/** Takes back one use of a credit, or the credit itself. */
+export async function takeBack(message: string, path: string, failure: string): Promise<boolean> {
+  if (!(await confirmDialog({ title: 'Vendor credit', message, confirmText: 'Delete', danger: true }))) return false;
+  try {
+    const answer = await changeJournal<{ reopenedYears: ReopenedYear[] }>('delete', 'DELETE', path);
+    if (answer) booksChanged(answer);
+    return answer !== null;
+  } catch (error) {
+    showFailure(error, '', failure);
+    return false;
+  }
+}
+
+function followBill(): void {
+  const bill = openBills.find(({ id }) => String(id) === field('acBillId').value);
+  writeAmountField(field('acAmount'), bill ? Math.min(remainingCents(), balanceCents(bill)) : null);
+}
+
+async function submitApplyCredit(requestKey: string): Promise<boolean> {
+  const amount = field('acAmount');
+  if (!readAmountField(amount)) return complainAbout(amount, 'Bill and amount required');
+  const body = { bill_id: Number(field('acBillId').value), amount: amount.value, request_key: requestKey };
+  if (!(await saveToBooks<UsedVendorCredit>('POST', `/api/vendor-credits/${credit.id}/apply`, body))) return false;
+  showNotice('Credit applied to bill', 'success');
+  return true;
+}
+
+async function submitVendorRefund(requestKey: string): Promise<boolean> {
+  const [amount, account] = [field('vrAmount'), field('vrAccount')];
+  if ((readAmountField(amount) ?? 0) <= 0) return complainAbout(amount, 'Enter the amount refunded');
+  if (!account.value) return complainAbout(account, 'Choose the account the refund went into');
+  const body = {
+    amount: amount.value,
+    refund_date: field('vrDate').value,
+    payment_method: field('vrMethod').value || null,
+    deposit_to_account_id: Number(account.value),
+    reference_number: field('vrReference').value.trim() || null,
+    memo: field('vrMemo').value.trim() || null,
+    request_key: requestKey,
+  };
+  const path = `/api/vendor-credits/${credit.id}/refund`;
+  const saved = await saveToBooks<UsedVendorCredit & { message?: string }>('POST', path, body);
+  if (!saved) return false;
+  showNotice(saved.message || 'Refund recorded', 'success');
+  return true;
+}

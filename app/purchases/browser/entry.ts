@@ -1,0 +1,78 @@
+// What buying and paying offer to the page.
+import type { AreaEntry } from '../../frame/browser/entries.ts';
+
+const billForm = () => import('./bills/bill-form.ts');
+const billDetail = () => import('./bills/bill-detail.ts');
+const paymentForm = () => import('./payments/payment-form.ts');
+const orderForm = () => import('./orders/order-form.ts');
+const creditUses = () => import('./credits/credit-uses.ts');
+const paymentEdit = () => import('./payments/payment-edit.ts');
+
+export const entry: AreaEntry = {
+  views: [
+    {
+      view: 'bills',
+      contentId: 'billsContent',
+      title: 'Bills',
+      icon: 'bill',
+      group: 'Purchases',
+      load: () => import('./bills/bills.ts'),
+    },
+    {
+      view: 'purchase-orders',
+      contentId: 'purchaseOrdersContent',
+      title: 'Purchase Orders',
+      icon: 'product',
+      group: 'Purchases',
+      load: () => import('./orders/orders.ts'),
+    },
+  ],
+  modals: [
+    { id: 'newBillModal', load: billForm },
+    { id: 'billDetailModal', load: billDetail },
+    { id: 'recordBillPaymentModal', load: paymentForm },
+    { id: 'editBillPaymentModal', load: paymentEdit },
+    { id: 'moveBillPaymentModal', load: () => import('./payments/payment-move.ts') },
+    { id: 'vendorCreditModal', load: () => import('./credits/credit-form.ts') },
+    { id: 'vendorCreditDetailModal', load: () => import('./credits/credit-detail.ts') },
+    { id: 'newPurchaseOrderModal', load: orderForm },
+    { id: 'purchaseOrderDetailModal', load: () => import('./orders/order-detail.ts') },
+    { id: 'receivePOModal', load: () => import('./orders/order-receipt.ts') },
+    { id: 'applyCreditModal', load: creditUses },
+    { id: 'vendorRefundModal', load: creditUses },
+  ],
+  published: [
+    { names: ['clearBillFilters', 'loadBills'], load: () => import('./bills/bills.ts') },
+    {
+      names: ['copyBill', 'openBillModal', 'openEditBillModal', 'openNewBillModal', 'saveBill', 'updateBillItem'],
+      load: billForm,
+    },
+    { names: ['viewBillDetail'], load: billDetail },
+    { names: ['deleteBill'], load: () => import('./bills/bill-actions.ts') },
+    { names: ['openRecordBillPaymentModal', 'selectBillForPayment'], load: paymentForm },
+    { names: ['openEditBillPaymentModal'], load: paymentEdit },
+    {
+      names: ['deleteBillPaymentByTransaction', 'removeBillPaymentFromBill'],
+      load: () => import('./payments/payment-actions.ts'),
+    },
+    { names: ['openMoveBillPaymentModal'], load: () => import('./payments/payment-move.ts') },
+    { names: ['applyUnappliedPaymentToBill'], load: () => import('./payments/unapplied-payments.ts') },
+    { names: ['loadPurchaseOrders'], load: () => import('./orders/orders.ts') },
+    { names: ['editPurchaseOrder', 'openNewPurchaseOrderModal'], load: orderForm },
+    { names: ['openPurchaseOrderDetailModal'], load: () => import('./orders/order-detail.ts') },
+    { names: ['convertPOToBill', 'deletePurchaseOrder'], load: () => import('./orders/order-actions.ts') },
+    { names: ['openReceivePOModal'], load: () => import('./orders/order-receipt.ts') },
+    { names: ['openVendorCreditModal'], load: () => import('./credits/credit-form.ts') },
+    { names: ['applyVendorCredit', 'deleteVendorCredit', 'openVendorRefundModal'], load: creditUses },
+  ],
+  quickActions: [
+    { label: 'Bill', run: async () => (await billForm()).openNewBillModal() },
+    { label: 'Pay bills', run: async () => (await paymentForm()).openRecordBillPaymentModal() },
+    { label: 'Purchase order', run: async () => (await orderForm()).openNewPurchaseOrderModal() },
+  ],
+  owners: {
+    bill: async (id) => (await billDetail()).viewBillDetail(id),
+    'bill payment': async (id) => (await paymentEdit()).openEditBillPaymentModal(id),
+    'vendor credit': async (id) => (await import('./credits/credit-detail.ts')).viewVendorCredit(id),
+  },
+};

@@ -1,0 +1,69 @@
+// What can be done with a stored order from its view and from its row in the list.
+import { confirmDialog } from '../../../frame/browser/modal.ts';
+import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
+import { request } from '../../../frame/browser/request.ts';
+import { currentView } from '../../../frame/browser/view.ts';
+import { changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
+import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
+import { booksChanged } from '../bills/bill-actions.ts';
+
+interface ConvertedOrder {
+  bill_id: number;
+  bill_number: string;
+  reopenedYears: ReopenedYear[];
+  inventory_warning: string | null;
+}
+
+/** To be called after every change of an order: the list shows it. */
+export async function ordersChanged(): Promise<void> {
+  if (currentView() === 'purchase-orders') await (await import('./orders.ts')).loadPurchaseOrders();
+}
+
+/** Deletes the order after asking. True when it is gone. */
+export async function deletePurchaseOrder(id: number): Promise<boolean> {
+  const message = 'Are you sure you want to delete this purchase order?';
+  if (!(await confirmDialog({ title: 'Delete order', message, confirmText: 'Delete', danger: true }))) return false;
+  try {
+    await request('DELETE', `/api/purchase-orders/${id}`);
+  } catch (error) {
+    showFailure(error, '', 'Failed to delete purchase order');
+    return false;
+  }
+  showNotice('Purchase order deleted', 'success');
+  await ordersChanged();
+  return true;
+}
+
+/** Makes the order's bill after asking, and offers to show it. True when it is there. */
+export async function convertPOToBill(id: number): Promise<boolean> {
+  const agrees = await confirmDialog({
+    title: 'Convert to bill',
+    message: 'Convert this purchase order to a bill? This action cannot be undone.',
+    confirmText: 'Convert',
+  });
+  if (!agrees) return false;
+  let bill: ConvertedOrder | null;
+  try {
+    bill = await changeJournal<ConvertedOrder>('create', 'POST', `/api/purchase-orders/${id}/convert`);
+  } catch (error) {
+    showFailure(error, '', 'Failed to convert purchase order');
+    return false;
+  }
+  if (!bill) return false;
+  showNotice(`Converted to Bill ${bill.bill_number}!`, 'success');
+  if (bill.inventory_warning) showNotice(bill.inventory_warning, 'warning', null, 10_000);
+  booksChanged(bill);
+  await ordersChanged();
+  void offerBill(bill.bill_id);
+  return true;
+}
+
+async function offerBill(id: number): Promise<void> {
+  const agrees = await confirmDialog({
+    title: 'The bill is entered',
+    message: 'Would you like to view the new bill?',
+    confirmText: 'View bill',
+    cancelText: 'Not now',
+  });
+  if (agrees) await (await import('../bills/bill-detail.ts')).viewBillDetail(id);
+}

@@ -1,0 +1,33 @@
+// What the forms for payments to vendors have in common: from which account the money comes, and how.
+import { addStyles, type Content, html } from '../../../frame/browser/draw.ts';
+import type { Account } from '../../../frame/browser/lists.ts';
+import { accountPicker } from '../../../frame/browser/picker.ts';
+import styles from './payments.css' with { type: 'text' };
+
+addStyles(styles);
+
+export const paymentMethods = ['Check', 'ACH', 'Wire Transfer', 'Credit Card', 'Debit Card', 'Cash', 'Zelle', 'Other'];
+
+export function methodOptions(): Content {
+  return [html`<option value="">—</option>`, ...paymentMethods.map((method) => html`<option>${method}</option>`)];
+}
+
+/** Shows a stored method too that isn't offered any more. */
+export function fillMethod(select: HTMLSelectElement, method: string | null): void {
+  if (method && ![...select.options].some((option) => option.value === method)) select.add(new Option(method));
+  select.value = method ?? '';
+}
+
+/** Offers the accounts that bills can be paid from. */
+export function loadPaymentAccounts(selectId: string): void {
+  accountPicker(document.getElementById(selectId) as HTMLSelectElement, {
+    placeholder: 'Select account...',
+    where: paysBills,
+  });
+}
+
+function paysBills({ account_type: type, is_bank_account: isBank, account_name: name, is_active: isActive }: Account) {
+  if (isActive === false) return false;
+  if (type === 'Bank' || type === 'Credit Card') return true;
+  return type === 'Current Assets' && (isBank === true || /checking|savings|bank|cash/i.test(name));
+}

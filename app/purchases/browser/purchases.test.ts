@@ -1,0 +1,191 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openBooks, readBalances } from '../../../tools/testing/books.ts';
+import { openBrowser } from '../../../tools/testing/browser.ts';
+import { readPayables } from '../../../tools/testing/payables.ts';
+import { startTestServer } from '../../../tools/testing/server.ts';
+import { todayLocal } from '../../frame/server/today.ts';
+
+const owner = await (await startTestServer()).register();
+const { page, signIn, screenshot, notice } = await openBrowser({ width: 1280 });
+const { keyboard } = page;
+
+const dialog = (id: string) => page.locator(`#${id}`);
+const text = (id: string) => page.locator(`#${id}`).innerText();
+const opened = (id: string) => page.locator(`#${id}:not([aria-busy])`).waitFor();
+
+async function typeInto(...fields: string[]): Promise<void> {
+  for (const [index, typed] of fields.entries()) {
+    if (index > 0) await keyboard.press('Tab');
+    if (typed) await keyboard.type(typed);
+  }
+}
+
+/** From the vendor to the price, without a mouse. Lists take their choice with Enter. */
+async function enterBill(vendor: string, number: string, price: number): Promise<void> {
+  await opened('newBillModal');
+  await typeInto(vendor);
+  await keyboard.press('Enter');
+  await typeInto('', number, '', '', '', '', 'Flour, 25 kg', 'Travel');
+  await keyboard.press('Enter');
+  await typeInto('', '', String(price));
+  await keyboard.press('Control+Shift+Enter');
+  await notice(`Bill ${number} saved`);
+}
+
+test('bills are entered by keyboard, paid together with credits, and a payment finds the right bill', async () => {
+  const books = await owner.createCompany();
+  const { accounts } = await openBooks(books.companyId);
+  const mill = (await books.post('/api/vendors', { vendor_name: 'Portland Flour Mill', payment_terms: 'Net 20' })).body
+    .id;
+  await books.post('/api/vendors', { vendor_name: 'Casco Bay Dairy' });
+  await signIn(books, '/?view=bills');
+  await page.getByText('No bills yet').waitFor();
+  await screenshot('bills-empty');
+  await page.getByRole('button', { name: 'New bill' }).last().press('Enter');
+  for (let number = 1; number <= 20; number += 1)
+    await enterBill(number % 4 === 0 ? 'casco' : 'portland', `A-${number}`, number * 100);
+  await opened('newBillModal');
+  await screenshot('bill-form-new');
+  await keyboard.press('Escape');
+  await keyboard.press('Escape');
+  await dialog('newBillModal').waitFor({ state: 'hidden' });
+  await page.locator('#billsTableBody tr').nth(19).waitFor();
+  assert.equal(await text('billTotalOwed'), '$21,000.00');
+  await screenshot('bills');
+
+  // One credit on screen, one from elsewhere.
+  await page.evaluate((id) => (window as any).viewVendorDetail(id), mill);
+  await page.getByRole('heading', { name: 'Portland Flour Mill' }).waitFor();
+  await page.getByRole('button', { name: 'New credit' }).click();
+  await opened('vendorCreditModal');
+  await typeInto('CM-1', '', 'travel');
+  await keyboard.press('Enter');
+  await dialog('vendorCreditModal').getByLabel('Amount before tax').fill('250');
+  await screenshot('vendor-credit-form');
+  await keyboard.press('Enter');
+  await notice('Vendor credit created');
+  const credit = {
+    vendor_id: mill,
+    credit_number: 'CM-2',
+    credit_date: todayLocal(),
+    amount: 50,
+    account_id: accounts.Travel,
+  };
+  await books.post('/api/vendor-credits', credit);
+  await page.reload();
+  await page.getByText('$300.00').first().waitFor();
+  await screenshot('vendor');
+
+  // Six bills and two credits with one check.
+  await page.getByRole('button', { name: 'Pay bills' }).click();
+  await opened('recordBillPaymentModal');
+  await keyboard.type('checking');
+  await keyboard.press('Enter');
+  for (const number of [1, 2, 3, 5, 6, 7])
+    await page.getByRole('checkbox', { name: `Pay bill A-${number}`, exact: true }).check();
+  await page.getByRole('button', { name: 'Apply credits to selected bills' }).click();
+  assert.equal(await page.locator('#billPaymentAmount').inputValue(), '2100.00');
+  await page.getByLabel('Check number').fill('2217');
+  await screenshot('pay-bills');
+  await page.getByRole('button', { name: 'Record payment' }).click();
+  await notice('Payment recorded');
+  assert.deepEqual(await readPayables(books.companyId), { 'Casco Bay Dairy': 6000, 'Portland Flour Mill': 12_600 });
+  assert.equal((await readBalances(books.companyId)).Checking, -2100);
+  await page.getByRole('row', { name: /2217/ }).waitFor();
+  await screenshot('vendor-paid');
+
+  // The payment of A-7 was meant for A-9.
+  const bill = dialog('billDetailModal');
+  await page.getByRole('row', { name: /A-7 / }).dblclick();
+  await bill.getByText('2217').waitFor();
+  await screenshot('bill-view');
+  await bill.getByRole('button', { name: 'Move payment', exact: true }).click();
+  await opened('moveBillPaymentModal');
+  await page.locator('#moveBillPaymentBill').selectOption({ label: 'A-9 — $900.00 due' });
+  await screenshot('move-payment');
+  await dialog('moveBillPaymentModal').getByRole('button', { name: 'Move Payment' }).click();
+  await notice('Payment moved');
+  await bill.getByText('Unpaid').waitFor();
+  await keyboard.press('Escape');
+  await page.getByRole('row', { name: /2217/ }).getByRole('button', { name: /Edit/ }).click();
+  await opened('editBillPaymentModal');
+  await screenshot('payment-form');
+  await keyboard.press('Escape');
+  assert.deepEqual(await readPayables(books.companyId), { 'Casco Bay Dairy': 6000, 'Portland Flour Mill': 12_600 });
+
+  // Goods are ordered, arrive in two parts, and become stock with their bill.
+  const mug = { name: 'Mug', unit_price: 12, cost: 5, track_inventory: true, product_type: 'inventory' };
+  await books.post('/api/products', mug);
+  await page.getByRole('link', { name: 'Purchase Orders' }).last().click();
+  await page.getByRole('button', { name: 'New order' }).last().click();
+  await opened('newPurchaseOrderModal');
+  await typeInto('casco');
+  await keyboard.press('Enter');
+  await page.locator('#poItemsBody').getByRole('combobox', { name: 'Item' }).first().focus();
+  await keyboard.type('mug');
+  await keyboard.press('Enter');
+  await page.locator('#poItemsBody').getByLabel('Quantity').first().fill('10');
+  await page.locator('#poShipping').fill('7.5');
+  assert.equal(await text('poTotal'), '$57.50');
+  await screenshot('order-form');
+  await keyboard.press('Control+Enter');
+  await notice('Purchase order created!');
+  const order = dialog('purchaseOrderDetailModal');
+  for (const [arrives, status] of [
+    ['4', 'Partly received'],
+    ['6', 'Received'],
+  ] as const) {
+    await page.getByRole('button', { name: 'PO-0001', exact: true }).click();
+    await order.getByRole('button', { name: 'Receive' }).click();
+    await opened('receivePOModal');
+    await dialog('receivePOModal').getByLabel('Arrives now: Mug').fill(arrives);
+    if (arrives === '6') await screenshot('order-receipt');
+    await keyboard.press('Enter');
+    await notice(`Items received! Status: ${status}`);
+  }
+  await page.getByRole('button', { name: 'PO-0001', exact: true }).click();
+  await order.getByText('10 of 10').waitFor();
+  await screenshot('order-view');
+  await order.getByRole('button', { name: 'Convert to Bill' }).click();
+  await page.locator('#confirmModal').getByRole('button', { name: 'Convert' }).click();
+  await page.getByRole('button', { name: 'View bill' }).click();
+  await bill.getByText('Freight and Shipping').waitFor();
+  await keyboard.press('Escape');
+  await screenshot('orders');
+
+  // Vendor list, bills, payable account and check register agree.
+  const owed = { 'Casco Bay Dairy': 6057.5, 'Portland Flour Mill': 12_600 };
+  assert.deepEqual(await readPayables(books.companyId), owed);
+  const balances = await readBalances(books.companyId);
+  assert.deepEqual([balances['Accounts Payable'], balances.Checking, balances.Inventory], [18_657.5, -2100, 50]);
+  await page.getByRole('link', { name: 'Bills' }).last().click();
+  await page.waitForFunction(() => document.getElementById('billTotalOwed')?.textContent === '$18,657.50');
+  await page.getByRole('link', { name: 'Vendors' }).last().click();
+  await page.getByRole('row', { name: /Casco.*6,057\.50/ }).waitFor();
+  await page.getByRole('row', { name: /Portland.*12,600\.00/ }).waitFor();
+  await screenshot('vendors');
+
+  await page
+    .getByRole('row', { name: /Portland/ })
+    .getByRole('button', { name: /Edit/ })
+    .click();
+  await opened('newVendorModal');
+  await screenshot('vendor-form');
+  await keyboard.press('Escape');
+  await page.setViewportSize({ width: 390, height: 844 });
+  await page.evaluate(() => (document.documentElement.dataset.theme = 'dark'));
+  for (const [name, open, id] of [
+    ['bill-form-phone', 'openNewBillModal', 'newBillModal'],
+    ['pay-bills-phone', 'openRecordBillPaymentModal', 'recordBillPaymentModal'],
+  ] as const) {
+    await page.evaluate(([open, mill]) => (window as any)[open](mill), [open, mill] as const);
+    await opened(id);
+    await keyboard.press('Escape');
+    await screenshot(name);
+    await keyboard.press('Escape');
+  }
+  await page.evaluate((id) => (window as any).viewVendorDetail(id), mill);
+  await page.getByRole('heading', { name: 'Portland Flour Mill' }).waitFor();
+  await screenshot('vendor-phone');
+});
