@@ -31,7 +31,10 @@ test('a damaged or enormous picture is left out, and the document is still finis
   const broken = png(4, 4, Buffer.from('no pixels'));
   const huge = png(60_000, 60_000, deflateSync(Buffer.alloc(100)));
   assert.equal(paper.image(broken, 0, 0, [50, 50]), false);
+  const endless = png(1, 1, deflateSync(Buffer.alloc(10_000_000)));
   assert.equal(paper.image(huge, 0, 0, [50, 50]), false);
+  assert.equal(paper.image(endless, 0, 0, [50, 50]), false);
+  assert.equal(paper.image(png(1, 1, deflateSync(Buffer.alloc(5))), 0, 0, [50, 50]), true);
   assert.equal(paper.image(Buffer.from('<svg/>'), 0, 0, [50, 50]), false);
   paper.line('Still here', 60, 60);
   assert.deepEqual(await readPdf(await paper.finish()), ['Still here']);

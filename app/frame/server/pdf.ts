@@ -1,6 +1,7 @@
 // Pages of paper, written as PDF: placed and wrapped texts, grounds and pictures, rows that flow over pages, and foots.
 // All measures are points from the page's top left corner; a text's y is the top of its capitals.
 import { fileURLToPath } from 'node:url';
+import { inflateSync } from 'node:zlib';
 import PDFDocument from 'pdfkit';
 
 export interface TextStyle {
@@ -58,6 +59,8 @@ const mostPixels = 25_000_000;
 interface Picture {
   width: number;
   height: number;
+  /** Of a PNG, before it is drawn. */
+  imgData?: Uint8Array;
   obj?: { end(): void } | null;
 }
 
@@ -136,7 +139,7 @@ export class PdfPaper {
     let picture: Picture | undefined;
     try {
       picture = (this.document as unknown as { openImage(bytes: Buffer): Picture }).openImage(bytes);
-      if (picture.width * picture.height > mostPixels) throw new RangeError('The picture has too many pixels');
+      refuseEndless(picture);
       this.document.image(picture as unknown as Buffer, x, y, { fit: box, align });
       return true;
     } catch (error) {
@@ -207,6 +210,13 @@ export class PdfPaper {
     const { font } = (this.document as unknown as { _font: { font: FontGlyphs } })._font;
     return [...letters].map((letter) => (font.hasGlyphForCodePoint(letter.codePointAt(0)!) ? letter : '?')).join('');
   }
+}
+
+/** What a PNG says of its size binds nobody: its packed pixels may hold any number more, which drawing would unfold. */
+function refuseEndless({ width, height, imgData }: Picture): void {
+  if (width * height > mostPixels) throw new RangeError('The picture has too many pixels');
+  // At most eight bytes for each pixel, and a few at the head of each row.
+  if (imgData) inflateSync(imgData, { maxOutputLength: height * (8 * width + 8) });
 }
 
 /** How high so many wrapped lines are. */
