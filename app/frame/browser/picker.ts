@@ -185,12 +185,7 @@ class Picker<Row extends { id: number }> {
   }
 
   private choices(): Choice[] {
-    const { list } = this.source;
-    // Nobody can tell yet whether a name is new.
-    const isUnknown = list.loading !== null && list.current().length === 0;
-    const ownOptions = choicesInPage(this.select).filter(
-      (choice) => !this.source.find(choice.value) && !(choice.special && isUnknown),
-    );
+    const ownOptions = choicesInPage(this.select).filter((choice) => !this.source.find(choice.value));
     return [...ownOptions, ...this.source.all().filter((choice) => this.where(choice.row))];
   }
 

@@ -17,6 +17,18 @@ const view = mountPartyView<CustomerBalance>(customerKind, {
     { title: 'Open Invoices', id: 'customerOpenInvoices', count: (balance) => balance.open_invoices },
   ],
   tabs: { all: 'All activity', invoices: 'Invoices', payments: 'Payments', transactions: 'Transactions' },
+  panels: {
+    subscriptions: {
+      id: 'customerSubscriptionsTab',
+      title: 'Subscriptions',
+      fill: (id) => publishedFunction('loadCustomerSubscriptions')?.(id),
+    },
+    estimates: {
+      id: 'customerEstimatesTab',
+      title: 'Estimates',
+      fill: (id) => publishedFunction('loadCustomerEstimates')?.(id),
+    },
+  },
   owedOnly: { id: 'customerHistoryArOnly', name: 'receivables_only', text: 'Receivables only' },
   emptyText: 'What you bill this customer and what they pay will stand here, with the balance after each entry.',
   due: {

@@ -30,6 +30,12 @@ export interface DueDocument {
   balance: number;
 }
 
+interface PartyPanel {
+  id: string;
+  title: string;
+  fill(partyId: number): unknown;
+}
+
 export interface PartyViewOptions<Balance> extends Pick<HistoryOptions, 'owedOnly' | 'emptyText' | 'rowActions'> {
   figures: readonly Figure<Balance>[];
   /** Their names in the query and what they say; the first is 'all'. */
@@ -39,6 +45,8 @@ export interface PartyViewOptions<Balance> extends Pick<HistoryOptions, 'owedOnl
   /** Sections at the side: what money waits to be used, and further ones at the end. */
   funds?: Content;
   aside?: Content;
+  /** Further tabs, by their names. Other areas fill the panel that each has in place of the history. */
+  panels?: Record<string, PartyPanel>;
   due: { type: 'invoice' | 'bill'; title: string; of(balance: Balance): DueDocument[] };
   edit(party: Party): unknown;
   /** Runs whenever the figures are read. */
@@ -63,11 +71,13 @@ export interface PartyView {
 
 export function mountPartyView<Balance>(kind: PartyKind, options: PartyViewOptions<Balance>): PartyView {
   const { entityType: view, table, word, nameColumn } = kind;
-  const { figures, tabs, due } = options;
+  const { figures, tabs, due, panels = {} } = options;
+  const panelTabs = Object.entries(panels).map(([tab, { title }]) => [tab, title] as const);
   /** The one on screen, or the last one that was. */
   let party: Party | null = null;
   /** Of several parties opened quickly, the last one is shown. */
   let latestOpening = 0;
+  let shownPanel: string | null = null;
 
   const section = mountView(view, {
     parent: table,
@@ -75,11 +85,12 @@ export function mountPartyView<Balance>(kind: PartyKind, options: PartyViewOptio
         <option value="">Switch ${view}...</option></select></span>
       <button type="button" class="btn writes" @click=${edit}>${icon('edit')}Edit</button>${options.actions}`,
     figures: figuresTemplate(figures),
-    tabs: Object.entries(tabs).map(
+    tabs: [...Object.entries(tabs), ...panelTabs].map(
       ([tab, text]) => html`<button type="button" class="tab" role="tab" data-tab=${tab} aria-selected=${tab === 'all'}
-        @click=${() => history.showTab(tab)}>${text}</button>`,
+        @click=${() => showTab(tab)}>${text}</button>`,
     ),
-    body: html`<div class="party-history" id="${view}History"></div>`,
+    body: html`<div class="party-history" id="${view}History"></div>
+      ${Object.values(panels).map(({ id }) => html`<div class="stack hidden" id=${id}></div>`)}`,
     aside: html`<section id="${view}Due"></section>${options.funds}<section id="${view}Details"></section>
       <section class="hidden" id="${view}DetailCustomFields"></section>${options.aside}`,
   });
@@ -94,7 +105,8 @@ export function mountPartyView<Balance>(kind: PartyKind, options: PartyViewOptio
     tabs: Object.keys(tabs),
     partyId: () => party!.id,
     onPlace: (place) => notePlace(view, { id: String(party!.id), ...place }),
-    onTab: markTab,
+    // The history is also read again below a panel.
+    onTab: (tab) => shownPanel === null && markTab(tab),
   });
   publishValue(`current${word}Id`, () => (currentView() === view && party?.id) || null);
   publishValue(`current${word}Tab`, history.tab);
@@ -166,6 +178,7 @@ export function mountPartyView<Balance>(kind: PartyKind, options: PartyViewOptio
     const isOther = opened.id !== party?.id;
     party = opened;
     if (isOther) {
+      showPanel(null);
       // Nobody should take the figures of one party for those of another.
       draw(section.querySelector('.figures')!, figuresTemplate(figures));
       document.getElementById(`${view}Due`)!.classList.add('hidden');
@@ -197,12 +210,27 @@ export function mountPartyView<Balance>(kind: PartyKind, options: PartyViewOptio
     });
   }
 
+  async function showTab(tab: string): Promise<void> {
+    const panel = panels[tab];
+    showPanel(panel ? tab : null);
+    if (!panel) return history.showTab(tab);
+    markTab(tab);
+    await panel.fill(party!.id);
+  }
+
+  function showPanel(shown: string | null): void {
+    shownPanel = shown;
+    historyPlace.classList.toggle('hidden', shown !== null);
+    for (const [tab, { id }] of Object.entries(panels))
+      document.getElementById(id)!.classList.toggle('hidden', tab !== shown);
+  }
+
   function markTab(shown: string): void {
     for (const tab of section.querySelectorAll<HTMLElement>('.tab'))
       tab.ariaSelected = String(tab.dataset.tab === shown);
   }
 
-  const { showTab, clearFilters } = history;
+  const { clearFilters } = history;
   return { current: () => party, open, edit, loadSummary, loadHistory, showTab, clearFilters };
 }
 

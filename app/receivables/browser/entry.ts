@@ -1,10 +1,13 @@
 // What getting paid offers to the page.
 import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { showContent } from '../../frame/browser/view.ts';
 
 const paymentForm = () => import('./payments/payment-form.ts');
 const depositForm = () => import('./deposits/deposit-form.ts');
 const credits = () => import('./credits/customer-credits.ts');
 const invoicePayments = () => import('./invoices/invoice-payments.ts');
+
+const viewSalesReceipt = async (id: number) => (await import('./receipts/receipt-view.ts')).viewSalesReceipt(id);
 
 export const entry: AreaEntry = {
   views: [
@@ -15,6 +18,59 @@ export const entry: AreaEntry = {
       icon: 'deposit',
       group: 'Sales',
       load: () => import('./payments/payments.ts'),
+    },
+    {
+      view: 'sales-receipts',
+      contentId: 'salesReceiptsContent',
+      title: 'Sales Receipts',
+      icon: 'cash',
+      group: 'Sales',
+      load: () => import('./receipts/sales-receipts.ts'),
+    },
+    {
+      view: 'customer-statements',
+      contentId: 'customerStatementsContent',
+      title: 'Statements',
+      icon: 'report',
+      group: 'Sales',
+      load: () => import('./statements/customer-statements.ts'),
+    },
+    {
+      view: 'retainers',
+      contentId: 'retainersContent',
+      title: 'Retainers',
+      icon: 'clock',
+      group: 'Sales',
+      load: () => import('./retainers/retainers.ts'),
+    },
+    {
+      view: 'subscription-plans',
+      contentId: 'subscriptionPlansContent',
+      title: 'Subscriptions',
+      icon: 'repeat',
+      group: 'Sales',
+      load: () => import('./subscriptions/plans.ts'),
+    },
+    {
+      view: 'checkout-links',
+      contentId: 'checkoutLinksContent',
+      title: 'Checkout Links',
+      icon: 'link',
+      load: () => import('./terminal/checkout-links.ts'),
+    },
+    {
+      view: 'virtual-terminal',
+      contentId: 'virtualTerminalContent',
+      title: 'Card Terminal',
+      icon: 'card',
+      load: () => import('./terminal/virtual-terminal.ts'),
+    },
+    {
+      view: 'payment-plans',
+      contentId: 'paymentPlansContent',
+      title: 'Payment Plans',
+      icon: 'split',
+      load: () => import('./plans/payment-plans.ts'),
     },
     {
       view: 'bank-deposits',
@@ -31,6 +87,10 @@ export const entry: AreaEntry = {
     { id: 'refundModal', load: () => import('./refunds/gateway-refund.ts') },
     { id: 'issueRefundModal', load: () => import('./refunds/issue-refund.ts') },
     { id: 'customerCreditsModal', load: credits },
+    { id: 'salesReceiptModal', load: () => import('./receipts/receipt-form.ts') },
+    { id: 'createPaymentPlanModal', load: () => import('./plans/plan-form.ts') },
+    { id: 'paymentPlanDetailModal', load: () => import('./plans/plan-detail.ts') },
+    { id: 'paymentTermsModal', load: () => import('./plans/payment-terms.ts') },
     { id: 'creditMemoModal', load: () => import('./credits/credit-memo.ts') },
   ],
   published: [
@@ -56,14 +116,36 @@ export const entry: AreaEntry = {
     { names: ['openIssueRefundModal'], load: () => import('./refunds/issue-refund.ts') },
     { names: ['downloadReceiptPDF', 'openEmailReceiptModal'], load: () => import('./refunds/receipt-mail.ts') },
     { names: ['closeCustomerCreditsModal', 'loadCustomerCredits', 'openCustomerCreditsModal'], load: credits },
+    { names: ['viewCustomerStatement'], load: () => import('./statements/statement-view.ts') },
+    { names: ['openRetainerModal'], load: () => import('./retainers/retainer-form.ts') },
+    { names: ['openSalesReceiptModal'], load: () => import('./receipts/receipt-form.ts') },
+    { names: ['openCreatePaymentPlanModal'], load: () => import('./plans/plan-form.ts') },
+    { names: ['openPaymentPlanDetailModal'], load: () => import('./plans/plan-detail.ts') },
+    { names: ['openPaymentTermsModal'], load: () => import('./plans/payment-terms.ts') },
+    { names: ['loadCustomerSubscriptions'], load: () => import('./subscriptions/customer-subscriptions.ts') },
+    { names: ['openNewSubscriptionModal'], load: () => import('./subscriptions/subscription-form.ts') },
+    { names: ['openSubscriptionPlanModal'], load: () => import('./subscriptions/plan-form.ts') },
+    { names: ['openCreateCheckoutLinkModal'], load: () => import('./terminal/checkout-link-form.ts') },
     { names: ['openCreditMemoModal'], load: () => import('./credits/credit-memo.ts') },
   ],
+  // Repairs open receipts by this name.
+  publishedAtOnce: { SalesReceipts: { view: viewSalesReceipt } },
   quickActions: [
     { label: 'Payment', run: async () => (await paymentForm()).openCustomerPaymentModal() },
+    { label: 'Sales receipt', run: async () => (await import('./receipts/receipt-form.ts')).openSalesReceiptModal() },
+    { label: 'Card payment', run: () => showContent('virtual-terminal') },
     { label: 'Credit memo', run: async () => (await import('./credits/credit-memo.ts')).openCreditMemoModal() },
     { label: 'Bank deposit', run: async () => (await depositForm()).openBankDepositModal() },
   ],
+  settings: [
+    {
+      section: 'payment-gateway',
+      title: 'Payment gateways',
+      show: async (container) => (await import('./gateways/gateway-settings.ts')).showGatewaySettings(container),
+    },
+  ],
   owners: {
+    'sales receipt': viewSalesReceipt,
     payment: async (id) => (await paymentForm()).openCustomerPaymentModal(id),
     credit: async (id) => (await import('./credits/credit-view.ts')).viewCustomerCredit(id),
     refund: async (id) => (await import('./refunds/refund-view.ts')).openCustomerRefund(id),

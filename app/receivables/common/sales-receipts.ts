@@ -31,8 +31,11 @@ export interface ReceiptList {
 }
 
 export interface ReceiptDetails extends SalesReceipt {
+  linked_customer_name: string | null;
+  deposit_account_name: string;
   items: {
     id: number;
+    line_type: string;
     description: string | null;
     quantity: string;
     unit_price: string;

@@ -69,6 +69,8 @@ export interface InvoiceDetail extends ListedInvoice {
   customer_zip: string | null;
   customer_country: string | null;
   transaction_id: number | null;
+  /** Set once the customer was sent a link to pay at. */
+  stripe_payment_link_id: string | null;
   items: InvoiceLine[];
 }
 

@@ -15,6 +15,7 @@ export const taxCodesCache = new SharedList<TaxCode>({ path: '/api/tax-codes' })
 const forms = {
   invoice: { picker: 'invoiceTaxCode', rate: 'invoiceTaxRate', totals: 'calculateInvoiceTotals' },
   estimate: { picker: 'estimateTaxCode', rate: 'estimateTaxRate', totals: 'calculateEstimateTotals' },
+  receipt: { picker: 'receiptTaxCode', rate: 'receiptTaxRate', totals: 'calculateReceiptTotals' },
   bill: { picker: 'billTaxCode', rate: 'billTaxRate', totals: 'calculateBillTotals' },
 } as const;
 

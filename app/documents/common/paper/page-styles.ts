@@ -2,7 +2,7 @@
 import { barLook, leadingColor } from './branding.ts';
 import type { DocumentPaper } from './document-paper.ts';
 
-export function pageStyles({ style, font, size }: DocumentPaper): string {
+export function pageStyles({ style, font, size }: Pick<DocumentPaper, 'style' | 'font' | 'size'>): string {
   const lead = leadingColor(style);
   const bar = barLook(style, 'table');
   const section = barLook(style, 'section');

@@ -2,6 +2,11 @@
 import type { InvoiceBranding } from './branding.ts';
 import type { DocumentRecord } from './document-record.ts';
 
+type NamedParties = Pick<
+  DocumentRecord,
+  Extract<keyof DocumentRecord, `company_${string}` | `billing_${string}` | 'customer_name' | 'customer_company'>
+>;
+
 export interface Parties {
   firm: string;
   firmLines: string[];
@@ -33,7 +38,7 @@ const otherNames: Record<string, string> = {
   méxico: 'mexico',
 };
 
-export function partiesOf(record: DocumentRecord, branding: InvoiceBranding): Parties {
+export function partiesOf(record: NamedParties, branding: InvoiceBranding): Parties {
   const { customer_company: company, customer_name: customer } = record;
   const place = cityLine(record.billing_city, record.billing_state, record.billing_zip);
   const isAbroad = record.billing_country && countryOf(record.billing_country) !== countryOf(record.company_country);
@@ -56,7 +61,7 @@ export function partiesOf(record: DocumentRecord, branding: InvoiceBranding): Pa
   };
 }
 
-export function paperSizeOf({ company_country: country }: DocumentRecord): 'letter' | 'a4' {
+export function paperSizeOf({ company_country: country }: Pick<DocumentRecord, 'company_country'>): 'letter' | 'a4' {
   return letterCountries.includes(countryOf(country)) ? 'letter' : 'a4';
 }
 

@@ -21,8 +21,9 @@ export async function loadCustomerFunds(customerId: number): Promise<void> {
           ? html`<ul class="plain-list">${funds.map((money) => fundsTemplate(customerId, money))}</ul>`
           : html`<p class="text-muted text-small">None.</p>`
       }
-      <div class="toolbar writes"><button type="button" class="btn btn-small" @click=${() => writeCredit(customerId)}>Credit memo</button>
-        <button type="button" class="btn btn-small" ?disabled=${funds.length === 0} @click=${() => payBack(customerId)}>Pay back</button></div>`,
+      <div class="toolbar"><button type="button" class="btn btn-small writes" @click=${() => writeCredit(customerId)}>Credit memo</button>
+        <button type="button" class="btn btn-small writes" ?disabled=${funds.length === 0} @click=${() => payBack(customerId)}>Pay back</button>
+        <button type="button" class="btn btn-small" @click=${() => viewStatement(customerId)}>Statement</button></div>`,
   );
 }
 
@@ -43,4 +44,8 @@ async function writeCredit(customerId: number): Promise<void> {
 
 async function payBack(customerId: number): Promise<void> {
   await (await import('../refunds/issue-refund.ts')).openIssueRefundModal(customerId);
+}
+
+async function viewStatement(customerId: number): Promise<void> {
+  await (await import('../statements/statement-view.ts')).viewCustomerStatement(customerId);
 }

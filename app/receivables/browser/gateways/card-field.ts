@@ -1,7 +1,11 @@
 // Stripe's own field for a card. The card's number reaches neither this page nor the server: what the field answers is an id
 // that the server charges.
+import { addStyles } from '../../../frame/browser/draw.ts';
 import type { PaymentGateway } from '../../common/gateways.ts';
+import styles from './card-field.css' with { type: 'text' };
 import { loadProviderScript } from './provider-script.ts';
+
+addStyles(styles);
 
 interface CardElement {
   mount(place: HTMLElement): void;

@@ -43,14 +43,24 @@ function paymentRow({ id, currency }: InvoiceDetail, payment: InvoicePayment): C
 }
 
 function actionsOf(invoice: InvoiceDetail): Content {
-  const { id, customer_email: address } = invoice;
-  const isPaid = (toCents(invoice.amount_paid) ?? 0) > 0;
+  const { id, customer_email: address, balance_due: balance } = invoice;
   const receipts = () => import('../refunds/receipt-mail.ts');
-  return [
-    isPaid && smallButton('Receipt', 'download', async () => (await receipts()).downloadReceiptPDF(id)),
-    isPaid &&
-      smallButton('Email receipt', 'mail', async () => (await receipts()).openEmailReceiptModal(id, address), 'writes'),
-  ].filter((button) => button !== false);
+  const plans = () => import('../plans/plan-form.ts');
+  const actions = () => import('./invoice-requests.ts');
+  const paid = [
+    smallButton('Receipt', 'download', async () => (await receipts()).downloadReceiptPDF(id)),
+    smallButton('Email receipt', 'mail', async () => (await receipts()).openEmailReceiptModal(id, address), 'writes'),
+  ];
+  const owed = [
+    smallButton('Send reminder', 'bell', async () => (await actions()).sendReminder(invoice), 'writes'),
+    smallButton('Payment plan', 'split', async () => (await plans()).openCreatePaymentPlanModal(id, balance), 'writes'),
+    invoice.stripe_payment_link_id
+      ? smallButton('Look for online payments', 'search', async () => (await actions()).checkPayment(id), 'writes')
+      : null,
+  ];
+  return [(toCents(invoice.amount_paid) ?? 0) > 0 && paid, (toCents(balance) ?? 0) > 0 && owed].filter(
+    (buttons) => buttons !== false,
+  );
 }
 
 function smallButton(text: string, sign: IconName, run: () => unknown, className = ''): Content {

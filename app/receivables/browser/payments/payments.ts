@@ -5,7 +5,7 @@ import { customerPicker } from '../../../frame/browser/picker.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import type { Pagination } from '../../../frame/browser/records/pagination.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { currentView } from '../../../frame/browser/view.ts';
+import { currentView, showContent } from '../../../frame/browser/view.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import type { CustomerPayment, PaymentSummary } from '../../common/payments.ts';
 import { deletePayment } from './payment-actions.ts';
@@ -59,6 +59,8 @@ const paymentList = mountRecordList<CustomerPayment, PaymentSummary>('payments',
   ],
   create: { text: 'Receive payment', icon: 'add', run: async () => (await paymentForm()).openCustomerPaymentModal() },
   buttons: [
+    { text: 'Charge a card', icon: 'card', run: () => showContent('virtual-terminal') },
+    { text: 'Payment plans', icon: 'split', reads: true, run: () => showContent('payment-plans') },
     {
       text: 'Deposit at the bank',
       icon: 'bank',

@@ -12,7 +12,7 @@ import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts'
 import { holdRecord, updateRow } from '../../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
-import type { ListedReceipt, ReceiptDetails, ReceiptList, SalesReceipt } from '../../common/sales-receipts.ts';
+import type { ListedReceipt, ReceiptDetails, ReceiptList } from '../../common/sales-receipts.ts';
 import { type Charge, chargeColumns } from '../payments/charges.ts';
 import { receiptKind } from './receipt-kind.ts';
 
@@ -92,9 +92,12 @@ export async function readSalesReceipt(companyId: number, id: number): Promise<R
   return { ...receipt, items };
 }
 
-async function readRow(companyId: number, id: number): Promise<SalesReceipt> {
-  const { rows } = await database.query<SalesReceipt>(
-    'SELECT * FROM sales_receipts WHERE id = $1 AND company_id = $2',
+async function readRow(companyId: number, id: number): Promise<Omit<ReceiptDetails, 'items'>> {
+  const { rows } = await database.query<Omit<ReceiptDetails, 'items'>>(
+    `SELECT receipt.*, customer.customer_name AS linked_customer_name, account_name AS deposit_account_name
+     FROM sales_receipts receipt JOIN accounts account ON account.id = deposit_account_id
+       LEFT JOIN customers customer ON customer.id = receipt.customer_id
+     WHERE receipt.id = $1 AND receipt.company_id = $2`,
     [id, companyId],
   );
   if (!rows[0]) throw notFound('Sales receipt not found');

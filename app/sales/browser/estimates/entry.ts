@@ -20,6 +20,7 @@ export const entry: AreaEntry = {
     { names: ['loadEstimates'], load: () => import('./estimates.ts') },
     { names: ['editEstimate', 'openNewEstimateModal'], load: () => import('./estimate-form.ts') },
     { names: ['openEstimateDetailModal'], load: () => import('./estimate-view.ts') },
+    { names: ['loadCustomerEstimates'], load: () => import('./customer-estimates.ts') },
     { names: ['checkEstimateAcceptances'], load: () => import('./signatures.ts') },
     { names: ['loadScheduleForDetailView'], load: () => import('../schedule/schedule-view.ts') },
   ],

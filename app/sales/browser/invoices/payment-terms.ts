@@ -1,11 +1,17 @@
 // By when an invoice is to be paid: the terms give the day, and a day that was typed gives the terms.
 import { draw, html } from '../../../frame/browser/draw.ts';
+import { SharedList } from '../../../frame/browser/lists.ts';
 import { localDateStr, parseLocalDate } from '../../../frame/browser/local-dates.ts';
 import { readStored, writeStored } from '../../../frame/browser/storage.ts';
 
 const usualTerms = ['Due on receipt', 'Net 7', 'Net 10', 'Net 15', 'Net 20', 'Net 30', 'Net 45', 'Net 60', 'Net 90'];
 /** Under this name the terms that were last written are remembered. */
 const storedKey = 'invoicePaymentTerms';
+
+/** Terms that the company has defined itself; they may also say what being late costs. */
+export const namedTerms = new SharedList<{ id: number; term_name: string; net_days: number | null }>({
+  path: '/api/payment-terms',
+});
 
 interface TermsFields {
   terms: HTMLSelectElement;
@@ -37,7 +43,15 @@ export function fillTerms({ terms, invoiceDate, dueDate }: TermsFields, stored?:
     ...offered.map((text) => html`<option value=${text}>${text}</option>`),
   ]);
   terms.value = chosen;
+  offerNamedTerms(terms);
   if (stored === undefined) dueDate.value = dueDay(invoiceDate.value, chosen) ?? '';
+  // The form can be typed in while they are on their way.
+  void namedTerms.load().then(() => offerNamedTerms(terms), console.error);
+}
+
+function offerNamedTerms(terms: HTMLSelectElement): void {
+  const offered = new Set([...terms.options].map(({ value }) => value));
+  for (const { term_name: name } of namedTerms.current()) if (!offered.has(name)) terms.add(new Option(name));
 }
 
 export function rememberTerms(terms: string): void {
@@ -47,7 +61,8 @@ export function rememberTerms(terms: string): void {
 /** Null for terms that name no number of days. */
 function dueDay(invoiceDate: string, terms: string): string | null {
   const date = parseLocalDate(invoiceDate);
-  const days = /^due on receipt$/i.test(terms) ? '0' : /^net (\d{1,3})$/i.exec(terms)?.[1];
+  const named = namedTerms.current().find((each) => each.term_name === terms)?.net_days;
+  const days = named ?? (/^due on receipt$/i.test(terms) ? 0 : /^net (\d{1,3})$/i.exec(terms)?.[1]);
   if (!date || days === undefined) return null;
   date.setDate(date.getDate() + Number(days));
   return localDateStr(date);

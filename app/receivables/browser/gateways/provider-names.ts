@@ -1,0 +1,3 @@
+import type { GatewayProvider } from '../../common/gateways.ts';
+
+export const providerNames: Record<GatewayProvider, string> = { stripe: 'Stripe', paypal: 'PayPal' };

@@ -1,0 +1,81 @@
+// Payment pages at Stripe that anybody with the link or its code can pay at.
+import { html, nothing } from '../../../frame/browser/draw.ts';
+import { confirmDialog } from '../../../frame/browser/modal.ts';
+import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
+import { mountRecordList } from '../../../frame/browser/record-list.ts';
+import { request } from '../../../frame/browser/request.ts';
+import type { CheckoutLink } from '../../common/gateways.ts';
+import { copyCheckoutLinkUrl } from './copy-address.ts';
+
+const linkList = mountRecordList<CheckoutLink>('checkout-links', {
+  records: 'checkout links',
+  columns: [
+    { title: 'Title', show: (link) => link.title },
+    { title: 'Customer', className: 'roomy', show: (link) => link.customer_name ?? '' },
+    { title: 'Address', className: 'roomy', show: (link) => link.stripe_link_url ?? '' },
+    {
+      title: 'Amount',
+      className: 'col-amount',
+      leads: true,
+      show: (link) => (link.amount_type === 'fixed' ? (link.amount ?? '') : html`Open`),
+    },
+    { title: 'Status', className: 'col-status roomy', show: statusBadge },
+  ],
+  nameOf: (link) => link.title,
+  read: async () => ({ rows: await request<CheckoutLink[]>('GET', '/api/checkout-links') }),
+  open: showCode,
+  rowActions: [
+    { text: 'Copy address', icon: 'copy', reads: true, run: (link) => copyCheckoutLinkUrl(link.stripe_link_url ?? '') },
+    { text: 'QR code', icon: 'eye', reads: true, run: showCode },
+    { text: 'Deactivate', icon: 'void', isOffered: (link) => link.is_active, run: deactivateCheckoutLink },
+    { text: 'Delete', icon: 'delete', run: deleteCheckoutLink },
+  ],
+  create: {
+    text: 'New link',
+    icon: 'add',
+    run: async () => (await import('./checkout-link-form.ts')).openCreateCheckoutLinkModal(),
+  },
+  empty: {
+    icon: 'link',
+    title: 'No checkout links yet',
+    text: 'Make a page where people pay by card, and share its address or its code. What they pay reaches your books with the sales that are imported from Stripe.',
+  },
+});
+
+export async function loadCheckoutLinks(): Promise<void> {
+  await linkList.load();
+}
+
+function statusBadge({ is_active: isActive }: CheckoutLink) {
+  return isActive
+    ? html`<span class="status status-paid">Active</span>`
+    : html`<span class="status status-void">Switched off</span>${nothing}`;
+}
+
+async function showCode({ id, title }: CheckoutLink): Promise<void> {
+  await (await import('./checkout-link-code.ts')).showCheckoutLinkQr(id, title);
+}
+
+async function deactivateCheckoutLink({ id }: CheckoutLink): Promise<boolean> {
+  const message = 'Deactivate this checkout link? Customers will no longer be able to use it.';
+  if (!(await confirmDialog({ title: 'Deactivate link', message, confirmText: 'Deactivate' }))) return false;
+  return switchOff('PATCH', `/api/checkout-links/${id}/deactivate`);
+}
+
+async function deleteCheckoutLink({ id, title }: CheckoutLink): Promise<boolean> {
+  const message = `Delete checkout link "${title}"? This cannot be undone.`;
+  if (!(await confirmDialog({ title: 'Delete link', message, confirmText: 'Delete', danger: true }))) return false;
+  return switchOff('DELETE', `/api/checkout-links/${id}`);
+}
+
+async function switchOff(method: string, path: string): Promise<boolean> {
+  try {
+    const { message, warning } = await request(method, path);
+    showNotice(message, 'success');
+    if (warning) showNotice(warning, 'warning', null, 15_000);
+    return true;
+  } catch (error) {
+    showFailure(error);
+    return false;
+  }
+}
