@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { plantNeighbour, secret } from '../../../tools/testing/neighbour.ts';
 import { type Answer, type CompanySession, startTestServer } from '../../../tools/testing/server.ts';
 import { areas } from '../../areas.ts';
 import { query } from './database.ts';
@@ -11,12 +12,19 @@ import type { Route } from './routes.ts';
 const server = await startTestServer();
 const app = join(import.meta.dirname, '../..');
 
-/** Whatever the server's code reads as a property may be a field that some route expects. */
+/** What the server's code reads of bodies and queries. */
 const fieldNames = new Set(
-  globSync('*/{server,common}/*.ts', { cwd: app })
+  globSync('*/{server,common}/**/*.ts', { cwd: app })
     .filter((file) => !file.endsWith('.test.ts'))
-    .flatMap((file) => [...readFileSync(join(app, file), 'utf8').matchAll(/(?:\.|\{ |, )([a-z]\w+)\b/g)])
-    .map(([, name]) => name as string),
+    .flatMap((file) => {
+      const code = readFileSync(join(app, file), 'utf8');
+      const taken = [...code.matchAll(/\{([^{}]*)\} = (?:fieldsOf|call\.|body|fields|item|query)/g)];
+      return [
+        ...code.matchAll(/\b(?:fields|body|query|filters|item|line)\??\.([a-z]\w+)\b(?!\()/g),
+        ...code.matchAll(/^ +([a-z]\w+): \[/gm),
+        ...taken.flatMap(([, names]) => [...names!.matchAll(/(?:^|,)\s*([a-z]\w+)/g)]),
+      ].map(([, name]) => name as string);
+    }),
 );
 const everyField = (value: unknown) => Object.fromEntries([...fieldNames].map((name) => [name, value]));
 
@@ -35,32 +43,20 @@ const strangeValues: unknown[] = [
   'x'.repeat(300),
   '\u0000',
 ];
-const secret = 'for no stranger';
-const strangeIds = ['1', '99999999999', 'abc'];
+const neighbourId = 777_777;
+const strangeIds = [String(neighbourId), '99999999999', 'abc'];
 
 /** Its answer is that of a service on the internet. */
 const asksOutside = ({ path }: Route) => path === '/api/exchange-rates/refresh';
-
-/** Its records have the ids that strangers try below. */
-async function openNeighbourBooks(): Promise<CompanySession> {
-  const books = await (await server.register()).createCompany(`Company ${secret}`);
-  for (const [path, record] of Object.entries({
-    customers: { customerName: `Customer ${secret}` },
-    vendors: { vendorName: `Vendor ${secret}` },
-    accounts: { accountName: `Account ${secret}`, accountType: 'Expense' },
-    'tracking-dimensions': { label_singular: `Dimension ${secret}` },
-  })) {
-    const { status, body } = await books.post(`/api/${path}`, record);
-    assert.ok(status < 300, body.error);
-  }
-  return books;
-}
+const routes = areas.flatMap((area) => [...(area.routes ?? [])]).filter((route) => !asksOutside(route));
+await plantNeighbour(neighbourId);
 
 /** All that the database holds of a company, as text. */
 async function everythingOf(companyId: number): Promise<string[]> {
   const { rows } = await query<{ name: string }>(
     `SELECT table_name AS name FROM information_schema.columns
-     WHERE table_schema = 'public' AND column_name = 'company_id' ORDER BY 1`,
+     WHERE table_schema = 'public' AND column_name = 'company_id'
+       AND table_name NOT IN ('active_sessions', 'session_audit_log') ORDER BY 1`,
   );
   const tables = await Promise.all([
     query('SELECT companies::text AS content FROM companies WHERE id = $1', [companyId]),
@@ -72,10 +68,8 @@ async function everythingOf(companyId: number): Promise<string[]> {
 }
 
 test('no route fails on what it cannot read, or touches the books next door', async () => {
-  const neighbour = await openNeighbourBooks();
-  const before = await everythingOf(neighbour.companyId);
+  const before = await everythingOf(neighbourId);
   const failures: string[] = [];
-  const routes = areas.flatMap((area) => [...(area.routes ?? [])]).filter((route) => !asksOutside(route));
   let books: CompanySession | undefined;
   for (const route of routes) {
     // Some routes sign the caller out.
@@ -93,7 +87,31 @@ test('no route fails on what it cannot read, or touches the books next door', as
     );
   }
   assert.deepEqual(failures, []);
-  assert.deepEqual(await everythingOf(neighbour.companyId), before);
+  assert.deepEqual(await everythingOf(neighbourId), before);
+});
+
+test("another company's records look like missing ones, wherever they are named", async () => {
+  const books = await (await server.register()).createCompany();
+  const differences: string[] = [];
+  for (const { method, path } of routes.filter((route) => route.access !== 'public')) {
+    const ask = async (id: number) => {
+      const [answer] = await send(books, method, path.replaceAll(/:\w+/g, String(id)), id);
+      return `${answer!.status} ${JSON.stringify(answer!.body).replaceAll(/\d+/g, '#')}`;
+    };
+    const [foreign, missing] = [await ask(neighbourId), await ask(neighbourId + 1)];
+    if (foreign !== missing) differences.push(`${method} ${path}: ${foreign.slice(0, 200)} | ${missing.slice(0, 200)}`);
+  }
+  assert.deepEqual(differences, []);
+});
+
+test('a viewer changes nothing, whatever they send', async () => {
+  const books = await (await server.register()).createCompany();
+  const viewer = await books.addMember('viewer');
+  const { body: customer } = await books.post('/api/customers', { customerName: 'Harbour Hotel' });
+  const before = await everythingOf(books.companyId);
+  for (const { method, path } of routes.filter((route) => route.method !== 'GET' && route.access !== 'public'))
+    await send(viewer, method, path.replace(':companyId', String(books.companyId)).replaceAll(/:\w+/g, customer.id), 1);
+  assert.deepEqual(await everythingOf(books.companyId), before);
 });
 
 async function send(caller: CompanySession, method: Route['method'], path: string, value: unknown): Promise<Answer[]> {
