@@ -142,6 +142,8 @@ test('what is no request is refused with a sentence', async () => {
   const unreadable = 'The request could not be read.';
   assert.deepEqual(await post('{"name": "Ada'), [400, unreadable]);
   assert.deepEqual(await post('{"name": "Ada", "__proto__": {"admin": true}}'), [400, unreadable]);
+  const nested = (levels: number) => `{"name": ${'['.repeat(levels)}${']'.repeat(levels)}}`;
+  assert.deepEqual(await post(nested(500_000)), [400, unreadable]);
   const [status, sentence] = await post('<name>Ada</name>', 'text/xml');
   assert.equal(status, 415);
   assert.match(sentence, /as JSON/);

@@ -15,6 +15,7 @@ import { captureConsole } from './health/console-capture.ts';
 import { startMemoryMonitor } from './health/memory-monitor.ts';
 import { type Job, startJobs } from './jobs.ts';
 import { configureMail } from './mail.ts';
+import { badRequest } from './refusal.ts';
 import type { Call, Route, SignedInCall } from './routes.ts';
 import { runMigrations, type SchemaSection } from './schema.ts';
 import { serveStaticFiles } from './static-files.ts';
@@ -95,7 +96,7 @@ async function createApp(areas: readonly Area[], patienceMs: number, pages?: str
     http: { headersTimeout: patienceMs },
   });
   dropStalledRequests(app);
-  acceptEmptyJson(app);
+  readJson(app);
   app.setErrorHandler((error, _request, reply) => sendFailure(reply, error));
   app.setNotFoundHandler((_request, reply) => reply.status(404).send({ error: 'There is nothing at this address.' }));
   await guardOrigins(app);
@@ -188,10 +189,22 @@ function dropStalledRequests(app: FastifyInstance): void {
 }
 
 /** Pages announce JSON with every request, also where they send nothing. */
-function acceptEmptyJson(app: FastifyInstance): void {
+function readJson(app: FastifyInstance): void {
   const parse = app.getDefaultJsonParser('error', 'error');
   app.addContentTypeParser('application/json', { parseAs: 'string' }, (request, body, done) => {
     if (body === '') done(null, {});
-    else parse(request, body as string, done);
+    else
+      parse(request, body as string, (error, value) => {
+        if (!error && isDeeperThan(mostLevels, value)) done(badRequest('The request could not be read.'));
+        else done(error, value);
+      });
   });
+}
+
+/** Nothing that people enter has more lists within lists, and neither this program nor the database can take any number. */
+const mostLevels = 50;
+
+function isDeeperThan(levels: number, value: unknown): boolean {
+  if (typeof value !== 'object' || value === null) return false;
+  return levels === 0 || Object.values(value).some((part) => isDeeperThan(levels - 1, part));
 }

@@ -28,7 +28,8 @@ export interface ListedEstimate {
   total_amount: string;
   total_invoiced: string;
   currency: string | null;
-  acceptance_token: string | null;
+  /** The customer was sent a link to sign. */
+  has_link: boolean;
   updated_at: string;
 }
 

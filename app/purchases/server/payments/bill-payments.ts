@@ -1,6 +1,7 @@
 // Paying bills, on the caller's client: forms, bank lines, transfers and payment requests all come through here. A payment is
 // a journal entry and its allocations to bills, and those come and go: what pays no bill waits as the vendor's. Locks are
 // taken in the order of the whole house: credits, the payment's entry, bills by id, then the journal's end.
+import { requireOwn } from '../../../documents/server/document-header.ts';
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
@@ -167,6 +168,9 @@ export async function changeBillPayment(
 ): Promise<ReopenedYear[]> {
   const payment = await holdPayment(client, caller.companyId, part);
   const { entry, allocations, bills } = payment;
+  await requireOwn(client, caller.companyId, [{ payment_account_id: change.payment_account_id }], {
+    payment_account_id: 'accounts',
+  });
   if (change.amounts.keys().some((id) => !allocations.some((each) => each.id === id)))
     throw notFound('Payment not found');
   const changed = allocations.filter((each) => (change.amounts.get(each.id) ?? centsOf(each)) !== centsOf(each));

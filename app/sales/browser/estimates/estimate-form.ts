@@ -195,7 +195,7 @@ async function fill({ estimate, customerId }: FormContent = {}): Promise<void> {
 /** Says beforehand what a change means to a customer who knows the estimate already. */
 function showConsequence(estimate: StoredEstimate | undefined): void {
   const place = document.getElementById('estimateConsequence')!;
-  const hasLink = Boolean(estimate?.acceptance_token) && estimate?.status === 'sent';
+  const hasLink = estimate?.has_link && estimate.status === 'sent';
   place.textContent =
     estimate?.status === 'accepted'
       ? 'The customer has accepted this estimate. Set it back to draft before you change lines, prices or taxes.'

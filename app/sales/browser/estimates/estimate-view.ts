@@ -125,8 +125,8 @@ function dateFacts(estimate: StoredEstimate): Content {
 }
 
 /** While the customer can sign, or could have. */
-function linkTemplate({ acceptance_token, acceptance_token_expires_at: end, status }: StoredEstimate): Content {
-  if (!acceptance_token || (status !== 'sent' && status !== 'draft')) return null;
+function linkTemplate({ has_link, acceptance_token_expires_at: end, status }: StoredEstimate): Content {
+  if (!has_link || (status !== 'sent' && status !== 'draft')) return null;
   const day = end && formatDateDisplay(localDateStr(new Date(end)));
   if (end && new Date(end) < new Date())
     return html`<div class="message message-warning">The link to sign has expired on ${day}. Send it again.</div>`;

@@ -46,6 +46,9 @@ test('a customer sees the estimate behind the link and signs it once, whoever el
   const { books, quote } = await shop();
   const { id } = await quote();
   const link = await openLink(id);
+  const token = link.split('/').at(-1)!;
+  for (const path of [`/api/estimates/${id}`, '/api/estimates', '/api/estimates?page=1'])
+    assert.ok(!JSON.stringify((await books.get(path)).body).includes(token), 'only the customer may sign');
   await books.put('/api/acceptance-settings', {
     acceptance_terms_text: 'Half in advance',
     acceptance_default_expiry_days: '45 days',
@@ -66,11 +69,16 @@ test('a customer sees the estimate behind the link and signs it once, whoever el
       { ...signature, signature_data: 'data:image/svg+xml;base64,PHN2Zz4=' },
       'The signature must be a PNG or JPEG picture of at most 300 KB.',
     ],
+    [
+      { ...signature, terms_text: 'All for free' },
+      'These are no longer the terms of this estimate. Please load the page again and read them.',
+    ],
   ] as const;
   for (const [body, sentence] of refusals)
     assert.deepEqual((await visit(`${link}/accept`, body)).body, { error: sentence });
 
-  const answers = await Promise.all([1, 2, 3].map(() => visit(`${link}/accept`, signature)));
+  const agreed = { ...signature, terms_text: seen.acceptance_terms };
+  const answers = await Promise.all([1, 2, 3].map(() => visit(`${link}/accept`, agreed)));
   assert.deepEqual(answers.map((answer) => answer.status).toSorted(), [200, 400, 400]);
   const signed = (await books.get(`/api/estimates/${id}`)).body;
   assert.deepEqual(
@@ -101,7 +109,7 @@ test('what was signed stays as it is until it is a draft again; a changed offer 
   await books.put(`${path}/status`, { status: 'draft' });
   assert.equal((await books.put(path, dearer)).body.total_amount, '252.00');
   const changed = (await books.get(path)).body;
-  assert.deepEqual([changed.status, changed.accepted_at, changed.acceptance_token], ['draft', null, null]);
+  assert.deepEqual([changed.status, changed.accepted_at, changed.has_link], ['draft', null, false]);
   assert.equal((await visit(link)).status, 404);
   assert.deepEqual((await books.put(`${path}/status`, { status: 'converted' })).body, { error: 'Invalid status' });
 });

@@ -117,6 +117,7 @@ export async function acceptByToken(
     const estimate = requireOpenLink(await holdByToken(client, token));
     refuseAccepted(estimate);
     if (estimate.declined_at) throw badRequest('This estimate was already declined.');
+    refuseOtherTerms(estimate, signature.terms);
     const signature_hash = await recordAcceptance(client, estimate, signature, origin);
     return { message: 'Estimate accepted', accepted_at: origin.at, signature_hash };
   });
@@ -201,6 +202,13 @@ export async function recordDecline(
 
 function termsOf({ company_acceptance_terms: own }: Pick<SignedEstimate, 'company_acceptance_terms'>): string {
   return own ?? DEFAULT_ACCEPTANCE_TERMS;
+}
+
+/** Pages send back the terms that they have shown. What a signer has written instead, the company never offered. */
+function refuseOtherTerms(estimate: AnsweredEstimate, sent: string | null): void {
+  const letters = (text: string | null) => text?.replace(/\s+/g, '');
+  if (sent !== null && letters(sent) !== letters(readLong(termsOf(estimate))))
+    throw badRequest('These are no longer the terms of this estimate. Please load the page again and read them.');
 }
 
 /** Proves later that total, time, place and signer are those of the signature. */

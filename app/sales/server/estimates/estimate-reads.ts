@@ -22,8 +22,11 @@ export const totalInvoicedSql = `(
   FROM estimate_invoices link JOIN invoices billed ON billed.id = link.invoice_id
   WHERE link.estimate_id = estimates.id AND ${isOwedSql('billed')})`;
 
+/** Whoever has the token of its link can sign an estimate, so it is for the customer alone. */
+const withoutToken = 'estimates.*, acceptance_token IS NOT NULL AS has_link, NULL AS acceptance_token';
+
 /** The signature is a picture: only the estimate's own view needs it. */
-const listed = `estimates.*, NULL AS signature_data, ${totalInvoicedSql} AS total_invoiced,
+const listed = `${withoutToken}, NULL AS signature_data, ${totalInvoicedSql} AS total_invoiced,
   customer.customer_name, customer.email AS customer_email`;
 
 const parametersOf = (companyId: number, query: Query) => [
@@ -79,7 +82,7 @@ export function readEstimatePage(companyId: number, filters: Query, paging: Pagi
 export function readEstimate(companyId: number, id: number): Promise<StoredEstimate> {
   return readSnapshot(async (client) => {
     const { rows } = await client.query<StoredEstimate>(
-      `SELECT estimates.*, ${totalInvoicedSql} AS total_invoiced, customer_name,
+      `SELECT ${withoutToken}, ${totalInvoicedSql} AS total_invoiced, customer_name,
          customer.company_name AS customer_company, customer.email AS customer_email, customer.phone AS customer_phone,
          customer.address AS customer_address, customer.city AS customer_city, customer.state AS customer_state,
          customer.zip AS customer_zip, customer.country AS customer_country
