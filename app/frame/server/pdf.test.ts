@@ -26,6 +26,13 @@ test('texts keep their line breaks and are cut nowhere', () => {
   assert.ok(lines.every((line) => paper.widthOf(line) <= 120));
 });
 
+test('nobody waits for minutes while the text of one document is wrapped', () => {
+  const paper = new PdfPaper({ title: 'A whole book' });
+  assert.equal(paper.wrap('x'.repeat(100_000), 250).join('').length, 100_000);
+  for (const endless of ['x'.repeat(4_000_000), '\n'.repeat(400_000)])
+    assert.throws(() => paper.wrap(endless, 250), /too much text/);
+});
+
 test('a damaged or enormous picture is left out, and the document is still finished', async () => {
   const paper = new PdfPaper({ title: 'Pictures' });
   const broken = png(4, 4, Buffer.from('no pixels'));

@@ -3,6 +3,7 @@
 import { fileURLToPath } from 'node:url';
 import { inflateSync } from 'node:zlib';
 import PDFDocument from 'pdfkit';
+import { badRequest } from './refusal.ts';
 
 export interface TextStyle {
   size?: number;
@@ -48,10 +49,17 @@ const usualSize = 10;
 const lineHeight = 1.156;
 const capitalHeight = 0.718;
 
-/** What Helvetica has besides ASCII and Latin-1. */
-const furtherLetters = new Set('€‚ƒ„…†‡ˆ‰Š‹ŒŽ‘’“”•–—˜™š›œžŸ');
+/** What Helvetica has: ASCII, Latin-1 and a few more. */
+const plainText = /^[\x20-\x7e\xa0-\xff€‚ƒ„…†‡ˆ‰Š‹ŒŽ‘’“”•–—˜™š›œžŸ]*$/;
 /** Signs that neither font has, as they are written without them. */
 const written: Record<string, string> = { '−': '–', '₹': 'Rs ', '\t': '    ' };
+
+/** Everybody's requests wait while a document is drawn. This is some hundred pages of text. */
+const mostLetters = 1_000_000;
+/** So many letters would have the room that a short line takes. */
+const lettersOfLine = 40;
+/** No line has room for more. */
+const longestLine = 400;
 
 /** A small file can unfold to more than the memory holds. */
 const mostPixels = 25_000_000;
@@ -73,6 +81,7 @@ export class PdfPaper {
   readonly height: number;
   private readonly document: PDFKit.PDFDocument;
   private readonly finished: Promise<Buffer>;
+  private letters = 0;
   private foot: ((page: number, pages: number) => void) | undefined;
 
   constructor({ title, size = 'letter', landscape = false }: PdfOptions) {
@@ -114,7 +123,10 @@ export class PdfPaper {
 
   /** The text in lines of at most that width. Its own line breaks stay; words that are too long are broken. */
   wrap(text: string, width: number, style: TextStyle = {}): string[] {
-    return text.split(/\r\n|\r|\n/).flatMap((paragraph) => this.wrapParagraph(paragraph.trimEnd(), width, style));
+    const paragraphs = text.split(/\r\n|\r|\n/);
+    this.letters += text.length + paragraphs.length * lettersOfLine;
+    if (this.letters > mostLetters) throw badRequest('There is too much text in this document for a PDF.');
+    return paragraphs.flatMap((paragraph) => this.wrapParagraph(paragraph.trimEnd(), width, style));
   }
 
   /** The size at which the widest of these texts fits, the given one at most. */
@@ -173,12 +185,12 @@ export class PdfPaper {
     const lines: string[] = [];
     let line = '';
     for (const word of paragraph.split(/(?<=\s)(?=\S)/)) {
-      if (line && this.widthOf((line + word).trimEnd(), style) > width) {
+      if (line && !this.fits(line + word, width, style)) {
         lines.push(line.trimEnd());
         line = '';
       }
       line += word;
-      while (this.widthOf(line.trimEnd(), style) > width) {
+      while (!this.fits(line, width, style)) {
         const fitting = this.fittingLetters(line, width, style);
         lines.push(line.slice(0, fitting));
         line = line.slice(fitting);
@@ -187,8 +199,13 @@ export class PdfPaper {
     return [...lines, line.trimEnd()];
   }
 
+  private fits(line: string, width: number, style: TextStyle): boolean {
+    const text = line.trimEnd();
+    return text.length <= longestLine && this.widthOf(text, style) <= width;
+  }
+
   private fittingLetters(text: string, width: number, style: TextStyle): number {
-    let [fits, tooMany] = [1, text.length];
+    let [fits, tooMany] = [1, Math.min(text.length, longestLine)];
     while (tooMany - fits > 1) {
       const middle = (fits + tooMany) >> 1;
       if (this.widthOf(text.slice(0, middle), style) > width) tooMany = middle;
@@ -201,8 +218,7 @@ export class PdfPaper {
   private chooseFont(text: string, { size = usualSize, bold, italic }: TextStyle): string {
     const letters = text.replace(/[−₹\t]/g, (sign) => written[sign]!);
     const face = `${bold ? 'Bold' : ''}${italic ? 'Italic' : ''}`;
-    const isPlain = [...letters].every((letter) => /[\x20-\x7e\xa0-\xff]/.test(letter) || furtherLetters.has(letter));
-    if (isPlain) {
+    if (plainText.test(letters)) {
       this.document.font(`Helvetica${face && `-${face.replace('Italic', 'Oblique')}`}`, size);
       return letters;
     }

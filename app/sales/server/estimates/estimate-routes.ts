@@ -26,6 +26,7 @@ async function drawPdf(estimate: EstimateRecord): Promise<Buffer> {
   try {
     return await generateEstimatePdfBuffer(estimate);
   } catch (error) {
+    if (error instanceof Refusal) throw error;
     console.error('An estimate could not be drawn:', error);
     throw new Refusal(500, `Failed to generate PDF: ${(error as Error).message}`);
   }
