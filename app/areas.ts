@@ -25,6 +25,8 @@ import { jobs as receivablesJobs } from './receivables/server/jobs.ts';
 import { routes as receivablesRoutes } from './receivables/server/routes.ts';
 import { schema as receivablesSchema } from './receivables/server/schema.ts';
 import { routes as reconciliationRoutes } from './reconciliation/server/routes.ts';
+import { routes as reportRoutes } from './reports/server/routes.ts';
+import { schema as reportSchema } from './reports/server/schema.ts';
 import { routes as salesRoutes } from './sales/server/routes.ts';
 import { schema as salesSchema } from './sales/server/schema.ts';
 import { routes as taxRoutes } from './tax/server/routes.ts';
@@ -45,6 +47,7 @@ export const areas: Area[] = [
   { name: 'receivables', schema: receivablesSchema, routes: receivablesRoutes, jobs: receivablesJobs },
   { name: 'purchases', schema: purchasesSchema, routes: purchasesRoutes },
   { name: 'reconciliation', routes: reconciliationRoutes },
+  { name: 'reports', schema: reportSchema, routes: reportRoutes },
   { name: 'time', schema: timeSchema, routes: timeRoutes },
   { name: 'travel', schema: travelSchema },
   { name: 'connectors', schema: connectorSchema, routes: connectorRoutes, callers: apiKeyRules },

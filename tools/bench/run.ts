@@ -15,6 +15,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   pages: () => import('./pages.ts'),
   payments: () => import('./payments.ts'),
   purchases: () => import('./purchases.ts'),
+  reports: () => import('./reports.ts'),
   sales: () => import('./sales.ts'),
   salesPages: () => import('./sales-pages.ts'),
   stock: () => import('./stock.ts'),

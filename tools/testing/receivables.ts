@@ -51,7 +51,13 @@ async function checkCustomers(companyId: number): Promise<void> {
        FROM transaction_entries line JOIN accounts account ON account.id = line.account_id
        WHERE line.entity_type = 'customer' AND line.entity_id = customer.id AND account_type = 'Accounts Receivable'
      ) ledger CROSS JOIN LATERAL (
-       SELECT COALESCE(sum(total_amount - amount_paid), 0) AS open FROM invoices
+       SELECT COALESCE(sum(CASE WHEN currency <> 'USD' THEN base_currency_total - (
+         SELECT COALESCE(sum(base_currency_amount), 0) FROM (
+           SELECT base_currency_amount FROM customer_payment_applications WHERE invoice_id = invoices.id AND NOT is_reversed
+           UNION ALL
+           SELECT base_currency_amount FROM customer_credit_applications WHERE invoice_id = invoices.id AND NOT is_reversed
+         ) application
+       ) ELSE total_amount - amount_paid END), 0) AS open FROM invoices
        WHERE customer_id = customer.id AND lower(status) NOT IN ('draft', 'void', 'voided', 'cancelled')
      ) invoice CROSS JOIN LATERAL (
        SELECT COALESCE(sum(amount), 0) AS unused FROM (

@@ -121,11 +121,12 @@ export function totalsTable(document: ShownDocument): Content {
     ${row('Tax', tax_amount)}${row('Total', total_amount, 'total')}</dl>`;
 }
 
+/** The filled one is what usually comes next, so a dialog with these buttons begins there. */
 export function actionButtons(actions: readonly (DocumentAction | false | null)[]): Content {
   return actions
     .filter((action) => action !== false && action !== null)
     .map(
       (action) => html`<button type="button" class="btn ${action.look ?? ''} ${action.reads ? '' : 'writes'}"
-        @click=${action.run}>${icon(action.icon)}${action.text}</button>`,
+        ?autofocus=${action.look === 'btn-primary'} @click=${action.run}>${icon(action.icon)}${action.text}</button>`,
     );
 }

@@ -51,8 +51,11 @@ export async function sendDocument({ title, recipient, path, sent, failure }: Se
   const body = { cc: copies.cc || undefined, bcc_self: copies.bccSelf };
   try {
     const answer = await showProgress('Sending…', request('POST', path, body));
-    if (answer?.method === 'mailto') window.location.href = answer.mailto_link;
-    else showNotice(sent, 'success');
+    if (answer?.method === 'mailto') {
+      window.location.href = answer.mailto_link;
+      // Where no mail program answers to links, nothing else would be seen to happen.
+      showNotice('The text stands in your mail program. Add the PDF there, and send it.', 'info', null, 15_000);
+    } else showNotice(sent, 'success');
     if (answer?.refused) showNotice(`No copy could be delivered to ${answer.refused.join(', ')}`, 'warning');
     return true;
   } catch (error) {

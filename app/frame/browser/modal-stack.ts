@@ -77,6 +77,8 @@ export function watchDialogs(): void {
   document.addEventListener('keydown', (event) => {
     if (event.key === 'Escape') closeInnermost(event);
     if (event.key === 'Tab') keepFocusInside(event);
+    // Held down, Enter would go through one dialog after the other, and send a mail at the end.
+    if (event.key === 'Enter' && event.repeat && (event.target as Element).matches('button')) event.preventDefault();
   });
 
   // A click counts only where it began: a drag out of the box, as when text is selected, closes nothing.

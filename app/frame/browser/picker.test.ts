@@ -87,6 +87,11 @@ test('the keyboard alone chooses, goes around the ends, changes its mind and cle
   await page.keyboard.press('Tab');
   await page.waitForFunction(() => (document.getElementById('account') as HTMLSelectElement).value === '');
   assert.deepEqual(await changes(), ['account=2', 'account=1', 'account=']);
+
+  // What isn't on file is not dropped but offered to the form, which can add it.
+  await field.fill('Flour');
+  await page.keyboard.press('Tab');
+  assert.deepEqual(await changes(), ['account=__new']);
 });
 
 test('the select holds the empty and the chosen option, whoever sets it', async () => {

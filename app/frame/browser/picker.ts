@@ -185,7 +185,12 @@ class Picker<Row extends { id: number }> {
   }
 
   private choices(): Choice[] {
-    const ownOptions = choicesInPage(this.select).filter((choice) => !this.source.find(choice.value));
+    const { list } = this.source;
+    // Nobody can tell yet whether a name is new.
+    const isUnknown = list.loading !== null && list.current().length === 0;
+    const ownOptions = choicesInPage(this.select).filter(
+      (choice) => !this.source.find(choice.value) && !(choice.special && isUnknown),
+    );
     return [...ownOptions, ...this.source.all().filter((choice) => this.where(choice.row))];
   }
 

@@ -13,6 +13,8 @@ export const liabilityTypes: readonly string[] = [
 ];
 export const incomeTypes: readonly string[] = income;
 export const expenseTypes: readonly string[] = [...expenses, 'Expenses'];
+/** Closings bring accounts of these types to zero; the others are those of the balance sheet. */
+export const incomeStatementTypes: readonly string[] = [...incomeTypes, ...expenseTypes];
 
 const debitIncreaseTypes = [...assetTypes, ...expenseTypes];
 
@@ -21,9 +23,8 @@ export function isDebitIncreaseType(accountType: string | null | undefined): boo
   return debitIncreaseTypes.includes(accountType ?? '');
 }
 
-/** Closings bring accounts of these types to zero; the others are those of the balance sheet. */
 export function isIncomeStatementType(accountType: string): boolean {
-  return incomeTypes.includes(accountType) || expenseTypes.includes(accountType);
+  return incomeStatementTypes.includes(accountType);
 }
 
 /** How a line changes the balance of an account of that type. */

@@ -46,10 +46,17 @@ function checkParty<NameField extends string>(
     [hasLength(party[nameField], 2, 100), `${word} name must be between 2 and 100 characters`],
     [isEmptyField(party.email) || validateEmail(party.email), 'Please enter a valid email address'],
     [validatePhone(party.phone), 'Please enter a valid phone number'],
-    [validateZipCode(party.zipCode), 'Please enter a valid ZIP code (12345 or 12345-6789)'],
+    [isAbroad(party.country) || validateZipCode(party.zipCode), 'Please enter a valid ZIP code (12345 or 12345-6789)'],
     [atMost('companyName', 100), 'Company name cannot exceed 100 characters'],
     [atMost('address', 255), 'Address cannot exceed 255 characters'],
     [atMost('city', 50), 'City cannot exceed 50 characters'],
     [atMost('state', 50), 'State cannot exceed 50 characters'],
   ]);
+}
+
+/** Postal codes of other countries have forms of their own. */
+function isAbroad(country: unknown): boolean {
+  return (
+    !isEmptyField(country) && !/^(us|u\.s\.|usa|u\.s\.a\.|united states( of america)?)$/i.test(String(country).trim())
+  );
 }

@@ -154,9 +154,8 @@ function listenToField(field: ComboField): void {
 function openFor(field: ComboField, typed: string): void {
   const browsing = typed.trim() === '';
   const choices = rankChoices(optionsOf(field._select), typed);
-  const wanted = browsing
-    ? choices.findIndex((choice) => choice.value === field._select.value)
-    : choices.findIndex((choice) => !choice.special);
+  // The best match stands first. Where nothing matches that is the form's command to add what was typed.
+  const wanted = browsing ? choices.findIndex((choice) => choice.value === field._select.value) : 0;
   openList(field, choices, wanted, browsing);
 }
 

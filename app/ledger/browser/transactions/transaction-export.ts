@@ -22,6 +22,8 @@ interface ExportedTransaction {
 interface ExportedLine {
   account_name?: string | null;
   entity_name?: string | null;
+  /** An entry that was read by itself tells so whom a line names that only holds an id. */
+  party_name?: string | null;
   debit?: string | number;
   debit_amount?: string | number;
   credit?: string | number;
@@ -115,7 +117,7 @@ function toRows(entry: ExportedTransaction): (string | number)[][] {
     line.account_name ?? '',
     Number(line.debit ?? line.debit_amount ?? 0),
     Number(line.credit ?? line.credit_amount ?? 0),
-    line.entity_name ?? '',
+    line.party_name ?? line.entity_name ?? '',
     ...end,
   ]);
 }

@@ -22,27 +22,41 @@ type Request = Pick<Call, 'query' | 'body'>;
  * rep by the invoice that it posted or paid. Aliases come from the code, never from a request.
  */
 export function parseReportTrackingFilters(request: Request, txnAlias = 't', startParamIdx = 1): ReportFilter {
+  return entryFilter(request, `${txnAlias}.id`, startParamIdx);
+}
+
+/** The same for rows that name their entry in `entryId`, such as journal lines. */
+export function entryFilter(request: Request, entryId: string, startParamIdx = 1): ReportFilter {
   const conditions = new Conditions(startParamIdx);
   const trackingFilters = readTrackingFilters(request);
   const salesRepIds = readSalesRepIds(request);
+  // Sets, which the database reads once. Asked for each entry by itself, they would take minutes in large books.
   for (const [dimensionId, valueIds] of groupByDimension(trackingFilters)) {
-    const dimension = conditions.parameter(dimensionId);
-    const values = conditions.parameter(valueIds);
-    conditions.add(`EXISTS (
-      SELECT FROM tracking_assignments ta WHERE ta.dimension_id = ${dimension} AND ta.value_id = ANY(${values}::int[])
-        AND (ta.entity_type = 'transaction' AND ta.entity_id = ${txnAlias}.id
-          OR ta.entity_type = 'invoice'
-            AND ta.entity_id IN (SELECT id FROM invoices WHERE transaction_id = ${txnAlias}.id)
-          OR ta.entity_type = 'bill'
-            AND ta.entity_id IN (SELECT id FROM bills WHERE transaction_id = ${txnAlias}.id)))`);
+    const chosen = `value.dimension_id = ${conditions.parameter(dimensionId)}
+      AND value.value_id = ANY(${conditions.parameter(valueIds)}::int[])`;
+    conditions.add(`${entryId} IN (
+      SELECT entity_id FROM tracking_assignments value WHERE ${chosen} AND entity_type = 'transaction'
+      UNION ALL
+      SELECT entry.id FROM tracking_assignments value JOIN transactions entry
+        ON entry.owner_id = value.entity_id AND entry.owner_type = value.entity_type
+      WHERE ${chosen} AND value.entity_type IN ('invoice', 'bill')
+      UNION ALL
+      SELECT transaction_id FROM tracking_assignments value JOIN invoices ON invoices.id = value.entity_id
+      WHERE ${chosen} AND value.entity_type = 'invoice'
+      UNION ALL
+      SELECT transaction_id FROM tracking_assignments value JOIN bills ON bills.id = value.entity_id
+      WHERE ${chosen} AND value.entity_type = 'bill')`);
   }
   if (salesRepIds.length > 0) {
-    const reps = conditions.parameter(salesRepIds);
-    conditions.add(`(
-      EXISTS (SELECT FROM invoices i WHERE i.transaction_id = ${txnAlias}.id AND i.sales_rep_id = ANY(${reps}::int[]))
-      OR EXISTS (
-        SELECT FROM invoice_payment_rows ip JOIN invoices i ON i.id = ip.invoice_id
-        WHERE ip.transaction_id = ${txnAlias}.id AND i.sales_rep_id = ANY(${reps}::int[])))`);
+    const isTheirs = `invoice.sales_rep_id = ANY(${conditions.parameter(salesRepIds)}::int[])`;
+    conditions.add(`${entryId} IN (
+      SELECT transaction_id FROM invoices invoice WHERE ${isTheirs}
+      UNION ALL
+      SELECT entry.id FROM invoices invoice JOIN transactions entry
+        ON entry.owner_id = invoice.id AND entry.owner_type = 'invoice' WHERE ${isTheirs}
+      UNION ALL
+      SELECT payment.transaction_id FROM invoices invoice JOIN invoice_payment_rows payment
+        ON payment.invoice_id = invoice.id WHERE ${isTheirs})`);
   }
   return { ...conditions.result(), trackingFilters, salesRepIds };
 }

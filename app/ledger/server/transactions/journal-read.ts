@@ -19,6 +19,12 @@ export const partyNameSql = `COALESCE(
   (SELECT customer_name FROM customers WHERE entry.entity_type = 'customer' AND id = entry.entity_id),
   (SELECT vendor_name FROM vendors WHERE entry.entity_type = 'vendor' AND id = entry.entity_id))`;
 
+/** Whom a `line` of the journal names. Documents name a customer or vendor by id alone. */
+export const lineNameSql = `COALESCE(
+  NULLIF(line.entity_name, ''),
+  (SELECT customer_name FROM customers WHERE line.entity_type = 'customer' AND id = line.entity_id),
+  (SELECT vendor_name FROM vendors WHERE line.entity_type = 'vendor' AND id = line.entity_id))`;
+
 export interface EntryDetails {
   id: number;
   entity_name: string | null;
@@ -37,7 +43,7 @@ export async function readEntry(companyId: number, transactionId: number): Promi
   );
   if (!rows[0]) throw notFound('Transaction not found');
   const lines = await database.query(
-    `SELECT line.*, account.account_name, account.account_number, account.account_type
+    `SELECT line.*, ${lineNameSql} AS party_name, account.account_name, account.account_number, account.account_type
      FROM transaction_entries line JOIN accounts account ON account.id = line.account_id
      WHERE line.transaction_id = $1
      ORDER BY line.debit DESC, line.credit DESC, line.id`,

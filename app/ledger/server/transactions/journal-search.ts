@@ -3,7 +3,7 @@ import { centsToDecimal, parseAmount } from '../../../frame/common/money.ts';
 import { database } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { isReconcilableSql } from '../../common/account-types.ts';
-import { partyNameSql } from './journal-read.ts';
+import { lineNameSql, partyNameSql } from './journal-read.ts';
 
 /** As the page sends them; an empty text sets no condition. */
 export interface EntryFilters {
@@ -89,10 +89,7 @@ const exportBatch = 2000;
 /** Many entries name their parties on their lines alone: an entry for several of them lists the first three. */
 const lineNamesSql = `(
   SELECT string_agg(name, ', ') FROM (
-    SELECT DISTINCT COALESCE(
-      NULLIF(line.entity_name, ''),
-      (SELECT customer_name FROM customers WHERE line.entity_type = 'customer' AND id = line.entity_id),
-      (SELECT vendor_name FROM vendors WHERE line.entity_type = 'vendor' AND id = line.entity_id)) AS name
+    SELECT DISTINCT ${lineNameSql} AS name
     FROM transaction_entries line
     WHERE line.transaction_id = entry.id AND (line.entity_name IS NOT NULL OR line.entity_id IS NOT NULL)
     ORDER BY name LIMIT 3
@@ -105,7 +102,7 @@ const listedColumns = `entry.*, COALESCE(${partyNameSql}, ${lineNamesSql}) AS en
 ) AS reconciliation_status`;
 
 const exportedLinesSql = `(
-  SELECT json_agg(json_build_object('account_name', account.account_name, 'entity_name', line.entity_name,
+  SELECT json_agg(json_build_object('account_name', account.account_name, 'entity_name', ${lineNameSql},
     'debit', line.debit, 'credit', line.credit, 'memo', line.memo) ORDER BY line.debit DESC, line.credit DESC, line.id)
   FROM transaction_entries line JOIN accounts account ON account.id = line.account_id
   WHERE line.transaction_id = entry.id)`;

@@ -84,6 +84,11 @@ test('the list names parties that only lines carry', async () => {
     body.transactions.map((entry: { entity_name: string }) => entry.entity_name),
     ['Ann, Zoë 100% Ltd'],
   );
+  const [exported] = (await session.get('/api/transactions?dateTo=2024-12-31&export=true')).body;
+  assert.deepEqual(
+    exported.entries.map((line: { entity_name: string | null }) => line.entity_name),
+    ['Ann', 'Zoë 100% Ltd', null],
+  );
   await session.delete(`/api/transactions/${id}`);
 });
 

@@ -176,6 +176,7 @@ test('the price in the currency of the invoice counts, and no rate is ever taken
   await screenshot('invoice-in-euros');
   await button('Save and finalize').click();
   await view.getByText('$200.00 at 0.75 EUR for 1 USD').waitFor();
+  await view.locator('button:focus', { hasText: 'Email' }).waitFor();
   assert.deepEqual(await readBalances(books.companyId), { Receivable: 200, Sales: 200 });
 });
 

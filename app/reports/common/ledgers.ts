@@ -1,0 +1,85 @@
+// The answers of trial balance, general ledger and journal.
+
+export interface LedgerAccount {
+  id: number;
+  accountName: string;
+  accountNumber: string | null;
+  accountType: string;
+}
+
+export interface TrialBalance {
+  asOfDate: string;
+  /** Each balance stands on one side; the other one is 0. */
+  accounts: (LedgerAccount & { debit: number; credit: number })[];
+  totals: { debit: number; credit: number; difference: number };
+}
+
+export interface GeneralLedger {
+  dateFrom: string;
+  dateTo: string;
+  /** Balances are above 0 in the account's normal direction. Accounts without balance and lines are left out. */
+  accounts: GeneralLedgerAccount[];
+  totals: { debit: number; credit: number };
+}
+
+export interface GeneralLedgerAccount extends LedgerAccount {
+  openingBalance: number;
+  debit: number;
+  credit: number;
+  closingBalance: number;
+}
+
+/** A part of an account's lines in the general ledger, oldest first. */
+export interface LedgerLinePage {
+  account: LedgerAccount;
+  /** Before the first of these lines. */
+  openingBalance: number;
+  lines: LedgerLine[];
+  /** The parameter `after` of the next part; null when there is none. */
+  next: string | null;
+}
+
+export interface LedgerLine {
+  id: number;
+  transactionId: number;
+  date: string;
+  type: string | null;
+  number: string | null;
+  name: string | null;
+  memo: string | null;
+  debit: number;
+  credit: number;
+  balance: number;
+}
+
+export interface JournalEntryOfReport {
+  id: number;
+  date: string;
+  type: string | null;
+  number: string | null;
+  description: string | null;
+  isVoided: boolean;
+  lines: {
+    id: number;
+    accountId: number;
+    accountName: string;
+    accountNumber: string | null;
+    name: string | null;
+    memo: string | null;
+    debit: number;
+    credit: number;
+  }[];
+  total: number;
+  /** All debits of the period up to this entry. */
+  runningTotal: number;
+}
+
+export interface JournalPage {
+  dateFrom: string;
+  dateTo: string;
+  /** Oldest first. */
+  transactions: JournalEntryOfReport[];
+  /** Of the whole period; only with its first part. */
+  totals: { transactionCount: number; debit: number; credit: number } | null;
+  next: string | null;
+}

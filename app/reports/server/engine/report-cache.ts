@@ -1,0 +1,96 @@
+// Computed reports, kept as long as nothing in the company's books has changed. The company's data version tells: every
+// posting raises it (`invalidateReportCache`), and a report is served only to the version that it was computed at.
+import { database, type Runner, readSnapshot } from '../../../frame/server/database.ts';
+
+/** Raised with the rules of any cached report, so that no server serves what another one has computed by older rules. */
+const REPORT_CACHE_SCHEMA_VERSION = 13;
+
+const storedKey = (key: string) => `v${REPORT_CACHE_SCHEMA_VERSION}_${key}`;
+
+export interface PreparedReport<Answer> {
+  /** Every parameter that changes the answer; null for answers that will be others tomorrow, which are not kept. */
+  key: string | null;
+  compute(): Promise<Answer>;
+}
+
+/** Answers a report from one state of the books: the kept one, or a new one, which is kept. */
+export async function cachedReport<Answer>(
+  companyId: number,
+  type: string,
+  prepare: (client: Runner) => Promise<PreparedReport<Answer>>,
+): Promise<Answer> {
+  const { answer, keep } = await readSnapshot(async (client) => {
+    const startedAt = performance.now();
+    const { key, compute } = await prepare(client);
+    const kept = key === null ? null : await findReport<Answer>(client, companyId, type, key);
+    if (kept?.report) return { answer: kept.report };
+    const answer = await compute();
+    const elapsedMs = performance.now() - startedAt;
+    return { answer, keep: () => key !== null && storeReport(companyId, type, key, answer, elapsedMs, kept!.version) };
+  });
+  // Nobody waits for that.
+  void keep?.();
+  return answer;
+}
+
+/** Null when nothing is kept that holds for the books as they are. */
+export async function getCachedReport<Answer>(companyId: number, type: string, key: string): Promise<Answer | null> {
+  try {
+    return (await findReport<Answer>(database, companyId, type, key)).report;
+  } catch {
+    return null;
+  }
+}
+
+/** For reports that can't be computed in one snapshot. `cachedReport` also notices changes that are made meanwhile. */
+export async function setCachedReport(
+  companyId: number,
+  type: string,
+  key: string,
+  report: unknown,
+  elapsedMs: number,
+): Promise<void> {
+  await storeReport(companyId, type, key, report, elapsedMs, null);
+}
+
+async function findReport<Answer>(
+  client: Runner,
+  companyId: number,
+  type: string,
+  key: string,
+): Promise<{ version: number; report: Answer | null }> {
+  const { rows } = await client.query<{ version: number; report: Answer | null; elapsed_ms: number | null }>(
+    `SELECT company.data_version AS version, report_data AS report, query_time_ms AS elapsed_ms
+     FROM companies company LEFT JOIN report_cache cache ON cache.company_id = company.id
+       AND report_type = $2 AND cache_key = $3 AND cache.data_version = company.data_version
+     WHERE company.id = $1`,
+    [companyId, type, storedKey(key)],
+  );
+  const { version, report, elapsed_ms } = rows[0]!;
+  if (report) console.log(`[PERF] Report cache HIT: ${type} for company ${companyId} (saved ${elapsed_ms}ms)`);
+  return { version, report };
+}
+
+/** An older report never replaces a newer one. */
+async function storeReport(
+  companyId: number,
+  type: string,
+  key: string,
+  report: unknown,
+  elapsedMs: number,
+  version: number | null,
+): Promise<void> {
+  try {
+    await database.query(
+      `INSERT INTO report_cache (company_id, report_type, cache_key, report_data, query_time_ms, data_version)
+       SELECT id, $2, $3, $4, $5, COALESCE($6, data_version) FROM companies WHERE id = $1
+       ON CONFLICT (company_id, report_type, cache_key) DO UPDATE
+       SET report_data = excluded.report_data, data_version = excluded.data_version, query_time_ms = excluded.query_time_ms,
+         generated_at = now()
+       WHERE report_cache.data_version <= excluded.data_version`,
+      [companyId, type, storedKey(key), JSON.stringify(report), Math.round(elapsedMs), version],
+    );
+  } catch (error) {
+    console.error('Report cache write error:', error);
+  }
+}

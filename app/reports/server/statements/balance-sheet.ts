@@ -1,0 +1,168 @@
+// The balance sheet: what each account of assets, liabilities and equity holds at the end of a day, and the earnings that no
+// account of equity holds yet.
+import { centsToNumber } from '../../../frame/common/money.ts';
+import type { Runner } from '../../../frame/server/database.ts';
+import { todayLocal } from '../../../frame/server/today.ts';
+import { isDebitIncreaseType } from '../../../ledger/common/account-types.ts';
+import { type BalanceSection, isIncomeSection, sectionOf } from '../../common/sections.ts';
+import type { BalanceAccount, BalanceSheet, BalanceTotals, StatementRowId } from '../../common/statements.ts';
+import { sumAccounts } from '../engine/account-sums.ts';
+import { type ReportAccount, readReportAccounts } from '../engine/report-accounts.ts';
+import { cachedReport } from '../engine/report-cache.ts';
+import {
+  type ReportCall,
+  type ReportScope,
+  readReportCompany,
+  readReportDate,
+  readScope,
+} from '../engine/report-scope.ts';
+import { type BalanceSheetEarnings, computeBalanceSheetEarnings, profitOf } from './earnings.ts';
+
+export function balanceSheetHandler(call: ReportCall): Promise<BalanceSheet> {
+  const named = readReportDate(call, 'asOfDate');
+  const date = named ?? todayLocal();
+  return cachedReport(call.companyId, 'balance-sheet', async (client) => {
+    const { basis, fiscalYearEnd } = await readReportCompany(client, call.companyId);
+    const scope = readScope(call, basis);
+    return {
+      key: named && `bs1_${date}_${scope.key}`,
+      compute: async () => (await readBalanceSheets(client, scope, fiscalYearEnd, [date]))[0]!,
+    };
+  });
+}
+
+/** One sheet for each date, from one reading of the books. */
+export async function readBalanceSheets(
+  client: Runner,
+  scope: ReportScope,
+  fiscalYearEnd: string | null,
+  dates: readonly string[],
+): Promise<BalanceSheet[]> {
+  const spans = dates.map((to) => ({ from: null, to }));
+  const sums = await sumAccounts(client, scope, { spans, accounts: 'balance' });
+  const earnings = await computeBalanceSheetEarnings(client, scope, fiscalYearEnd, dates);
+  const cashIncome = scope.basis === 'cash' ? await readCashIncome(client, scope, earnings, dates) : null;
+  const accounts = await readReportAccounts(client, scope.companyId);
+  return dates.map((date, index) => {
+    const debits = new Map([...sums].map(([id, ofAccount]) => [id, ofAccount[index]!]));
+    const sheet = new SheetBuilder(scope.basis === 'cash');
+    for (const account of accounts) sheet.addAccount(account, debits.get(account.id) ?? 0);
+    const shown = sheet.addEarnings(earnings[index]!, cashIncome?.[index] ?? null, findRetainedEarnings(accounts));
+    return {
+      asOfDate: date,
+      accountingMethod: scope.basis,
+      ...sheet.sections,
+      earnings: shown,
+      totals: sheet.totals(),
+    };
+  });
+}
+
+/** The net income of each date's fiscal year on the cash basis. */
+async function readCashIncome(
+  client: Runner,
+  scope: ReportScope,
+  earnings: readonly BalanceSheetEarnings[],
+  dates: readonly string[],
+): Promise<number[]> {
+  const spans = dates.map((to, index) => ({
+    from: earnings[index]!.fiscalYearStart,
+    to,
+    without: ['Year-End Close', 'Opening Balance'] as const,
+  }));
+  const sums = await sumAccounts(client, scope, { spans, accounts: 'income' });
+  return dates.map((_, index) => profitOf(sums, index));
+}
+
+/** The account that closings credit. */
+function findRetainedEarnings(accounts: readonly ReportAccount[]): ReportAccount | undefined {
+  const equity = accounts.filter((account) => account.accountType === 'Equity').sort((a, b) => a.id - b.id);
+  return (
+    equity.find((account) => account.subtype === 'retained_earnings') ??
+    equity.find((account) => account.accountName.toLowerCase() === 'retained earnings')
+  );
+}
+
+class SheetBuilder {
+  readonly sections: Record<BalanceSection, BalanceAccount[]> = {
+    currentAssets: [],
+    fixedAssets: [],
+    otherAssets: [],
+    currentLiabilities: [],
+    longTermLiabilities: [],
+    equity: [],
+  };
+  private readonly cents = new Map<BalanceSection, number>();
+  private readonly isCashBasis: boolean;
+  /** Debits less credits of the receivables and payables that the cash basis doesn't know. */
+  private leftOut = 0;
+
+  constructor(isCashBasis: boolean) {
+    this.isCashBasis = isCashBasis;
+  }
+
+  addAccount({ subtype, isActive, balance, ...account }: ReportAccount, debits: number): void {
+    const section = sectionOf(account.accountType);
+    if (isIncomeSection(section) || (!isActive && debits === 0)) return;
+    if (this.isCashBasis && ['Accounts Receivable', 'Accounts Payable'].includes(account.accountType)) {
+      this.leftOut += debits;
+      return;
+    }
+    this.add(section, account, isDebitIncreaseType(account.accountType) ? debits : 0 - debits);
+  }
+
+  addEarnings(
+    earnings: BalanceSheetEarnings,
+    cashIncome: number | null,
+    retained: ReportAccount | undefined,
+  ): BalanceSheet['earnings'] {
+    const { hideNetIncome, retainedEarningsAdjustment } = earnings;
+    const row = this.sections.equity.find((account) => account.id === retained?.id);
+    if (row) {
+      row.balance = centsToNumber(Math.round(row.balance * 100) + retainedEarningsAdjustment);
+      this.count('equity', retainedEarningsAdjustment);
+    } else if (retainedEarningsAdjustment !== 0) {
+      this.addLine('retained-earnings', 'Retained Earnings', retainedEarningsAdjustment);
+    }
+    const netIncome = hideNetIncome ? null : (cashIncome ?? earnings.currentNetIncome);
+    if (netIncome !== null) this.addLine('net-income', 'Net Income', netIncome);
+    const difference = netIncome === null ? 0 : earnings.currentNetIncome - netIncome;
+    const cashBasisAdjustment = this.isCashBasis ? difference - this.leftOut : null;
+    if (cashBasisAdjustment !== null)
+      this.addLine('cash-basis-adjustment', 'Cash basis adjustment', cashBasisAdjustment);
+    return {
+      fiscalYearStart: earnings.fiscalYearStart,
+      currentNetIncome: netIncome === null ? null : centsToNumber(netIncome),
+      retainedEarningsAdjustment: centsToNumber(retainedEarningsAdjustment),
+      cashBasisAdjustment: cashBasisAdjustment === null ? null : centsToNumber(cashBasisAdjustment),
+    };
+  }
+
+  totals(): BalanceTotals {
+    const sum = (...sections: BalanceSection[]) =>
+      centsToNumber(sections.reduce((total, section) => total + (this.cents.get(section) ?? 0), 0));
+    return {
+      totalCurrentAssets: sum('currentAssets'),
+      totalFixedAssets: sum('fixedAssets'),
+      totalOtherAssets: sum('otherAssets'),
+      totalAssets: sum('currentAssets', 'fixedAssets', 'otherAssets'),
+      totalCurrentLiabilities: sum('currentLiabilities'),
+      totalLongTermLiabilities: sum('longTermLiabilities'),
+      totalLiabilities: sum('currentLiabilities', 'longTermLiabilities'),
+      totalEquity: sum('equity'),
+    };
+  }
+
+  private addLine(id: StatementRowId, accountName: string, cents: number): void {
+    this.add('equity', { id, accountName, accountNumber: null, accountType: 'Equity', parentAccountId: null }, cents);
+  }
+
+  private add(section: BalanceSection, account: Omit<BalanceAccount, 'balance'>, cents: number): void {
+    this.sections[section].push({ ...account, balance: centsToNumber(cents) });
+    this.count(section, cents);
+  }
+
+  private count(section: BalanceSection, cents: number): void {
+    this.cents.set(section, (this.cents.get(section) ?? 0) + cents);
+  }
+}

@@ -1,0 +1,182 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type AccountName, openBooks } from '../../../../tools/testing/books.ts';
+import { readStatement, runReport } from '../../../../tools/testing/reports.ts';
+import { startTestServer } from '../../../../tools/testing/server.ts';
+import { query } from '../../../frame/server/database.ts';
+import { createTransaction } from '../../../ledger/server/journal/journal.ts';
+import { closeFiscalYear } from '../../../ledger/server/year-end/year-end.ts';
+
+const server = await startTestServer();
+const owner = await server.register();
+
+const actor = { id: -1, ip: '' };
+
+async function newBooks(fiscalYearEnd = '12-31') {
+  const { companyId, accounts } = await openBooks();
+  await query('UPDATE companies SET fiscal_year_end = $2 WHERE id = $1', [companyId, fiscalYearEnd]);
+  const book = (date: string, debit: AccountName, credit: AccountName, amount: number, more = {}) =>
+    createTransaction(companyId, null, { transaction_date: date, ...more }, [
+      { account_id: accounts[debit], debit: amount },
+      { account_id: accounts[credit], credit: amount },
+    ]);
+  const sheet = (asOfDate: string) => readStatement(companyId, 'balance-sheet', { asOfDate });
+  const income = (dateFrom: string, dateTo: string) =>
+    readStatement(companyId, 'income-statement', { dateFrom, dateTo });
+  return { companyId, accounts, book, sheet, income };
+}
+
+test('earnings of unclosed years stand in retained earnings, those of this one on their own line', async () => {
+  const { companyId, book, sheet, income } = await newBooks();
+  await book('2024-05-01', 'Checking', 'Sales', 6000);
+  await book('2025-03-01', 'Rent', 'Checking', 500);
+  await book('2025-01-01', 'Checking', 'Sales', 70, { transaction_type: 'Opening Balance' });
+  const unclosed = { Checking: 5570, 'Retained Earnings': 6070, 'Net Income': -500, Total: 5570 };
+  assert.deepEqual(await sheet('2025-06-30'), unclosed);
+  assert.deepEqual(await sheet('2024-12-31'), { Checking: 6000, 'Net Income': 6000, Total: 6000 });
+
+  await closeFiscalYear(companyId, actor, '2024-12-31');
+  assert.deepEqual(await sheet('2024-12-31'), { Checking: 6000, 'Retained Earnings': 6000, Total: 6000 });
+  assert.deepEqual(await sheet('2024-12-30'), { Checking: 6000, 'Net Income': 6000, Total: 6000 });
+  assert.deepEqual(await sheet('2025-06-30'), unclosed);
+  assert.deepEqual(await income('2024-01-01', '2024-12-31'), { Sales: 6000, Total: 6000 }, 'Closings earn nothing');
+});
+
+test('a fiscal year may end on any day', async () => {
+  const { book, sheet } = await newBooks('06-30');
+  await book('2025-07-01', 'Checking', 'Sales', 100);
+  await book('2026-03-15', 'Checking', 'Sales', 20);
+  assert.equal((await sheet('2026-03-15'))['Net Income'], 120);
+  assert.deepEqual(await sheet('2026-07-01'), { Checking: 120, 'Retained Earnings': 120, Total: 120 });
+});
+
+test('accounts of older types count, and lines are chosen by class, dimension and sales rep', async () => {
+  const { companyId, accounts, book, income } = await newBooks();
+  await query("UPDATE accounts SET account_type = 'Expenses' WHERE id = $1", [accounts.Travel]);
+  const { rows: classes } = await query("INSERT INTO classes (company_id, name) VALUES ($1, 'Retail') RETURNING id", [
+    companyId,
+  ]);
+  await book('2025-02-01', 'Travel', 'Checking', 100, { class_id: classes[0].id });
+  await book('2025-02-02', 'Checking', 'Sales', 900);
+  assert.deepEqual(await income('2025-01-01', '2025-12-31'), { Sales: 900, Travel: 100, Total: 800 });
+  const year = { dateFrom: '2025-01-01', dateTo: '2025-12-31' };
+  const chosen = (filter: Record<string, string>) =>
+    readStatement(companyId, 'income-statement', { ...year, ...filter });
+  assert.deepEqual(await chosen({ classId: String(classes[0].id) }), { Travel: 100, Total: -100 });
+  assert.deepEqual(await chosen({ classId: 'nonsense' }), { Total: 0 }, 'Nothing instead of everything');
+  assert.deepEqual(await chosen({ sales_rep_ids: '1' }), { Total: 0 });
+});
+
+test('on the cash basis, invoices, bills and credits count as far as they are paid', async () => {
+  const books = await owner.createCompany();
+  const done = async (answer: Promise<{ status: number; body: any }>) => {
+    const { status, body } = await answer;
+    assert.ok(status < 300, JSON.stringify(body));
+    return body;
+  };
+  const accounts = (await books.get('/api/accounts')).body as {
+    id: number;
+    account_name: string;
+    account_type: string;
+  }[];
+  const bank = accounts.find((account) => account.account_name === 'Business Checking')!.id;
+  const rent = accounts.find((account) => account.account_type === 'Expense')!;
+  const customer_id = (await done(books.post('/api/customers', { customer_name: 'Harbour Hotel' }))).id;
+  const vendor_id = (await done(books.post('/api/vendors', { vendor_name: 'Casco Bay Power' }))).id;
+  const invoice = async (invoice_date: string, ...prices: number[]) =>
+    (
+      await done(
+        books.post('/api/invoices', { customer_id, invoice_date, items: prices.map((unit_price) => ({ unit_price })) }),
+      )
+    ).id;
+  const pay = (invoice_id: number, payment_date: string, amount: number) =>
+    done(
+      books.post(`/api/customers/${customer_id}/payments`, {
+        payment_date,
+        payment_amount: amount,
+        deposit_to_account_id: bank,
+        applications: [{ invoice_id, amount_applied: amount }],
+      }),
+    );
+  const large = await invoice('2025-11-10', 99.99, 200.01);
+  await pay(large, '2025-12-05', 100);
+  await pay(large, '2026-01-10', 200);
+  const returned = await invoice('2025-12-10', 80);
+  await done(
+    books.post(`/api/customers/${customer_id}/credits`, {
+      credit_amount: 50,
+      credit_date: '2025-12-15',
+      reason: 'Returned',
+      invoice_id: returned,
+    }),
+  );
+  const { id: bill } = await done(
+    books.post('/api/bills', {
+      vendor_id,
+      bill_date: '2025-12-01',
+      bill_number: 'A1',
+      items: [{ unit_price: 90, account_id: rent.id }],
+    }),
+  );
+  const paid = {
+    vendor_id,
+    payment_date: '2025-12-20',
+    payment_account_id: bank,
+    allocations: [{ bill_id: bill, amount: 30 }],
+  };
+  await done(books.post('/api/bill-payments/batch', paid));
+
+  const read = (dateFrom: string, dateTo: string, accountingMethod: string) =>
+    runReport(books.companyId, 'income-statement', { dateFrom, dateTo, accountingMethod });
+  const totalsOf = async (from: string, to: string, method: string) => {
+    const { totals } = await read(from, to, method);
+    return [totals.totalIncome, totals.totalExpenses, totals.netIncome];
+  };
+  assert.deepEqual(await totalsOf('2025-01-01', '2025-12-31', 'accrual'), [330, 90, 240]);
+  assert.deepEqual(await totalsOf('2025-01-01', '2025-12-31', 'cash'), [100, 30, 70]);
+  assert.deepEqual(await totalsOf('2026-01-01', '2026-12-31', 'cash'), [200, 0, 200]);
+  assert.deepEqual(await totalsOf('2025-12-01', '2026-12-31', 'cash'), [300, 30, 270], 'Periods add up to the cent');
+
+  for (const asOfDate of ['2025-11-30', '2025-12-31', '2026-01-31']) {
+    await readStatement(books.companyId, 'balance-sheet', { asOfDate });
+    await readStatement(books.companyId, 'balance-sheet', { asOfDate, accountingMethod: 'cash' });
+  }
+  const sheet = { asOfDate: '2025-12-31', accountingMethod: 'cash' };
+  assert.deepEqual(await readStatement(books.companyId, 'balance-sheet', sheet), {
+    'Business Checking': 70,
+    'Net Income': 70,
+    Total: 70,
+  });
+});
+
+test('a kept report is served until something changes, and only to its company', async () => {
+  const books = await owner.createCompany();
+  const other = await owner.createCompany();
+  const address = '/api/reports/income-statement?dateFrom=2025-01-01&dateTo=2025-12-31';
+  const [income, bank] = (
+    await query(
+      "SELECT min(id) AS id FROM accounts WHERE company_id = $1 AND account_type IN ('Income', 'Bank') GROUP BY account_type ORDER BY account_type DESC",
+      [books.companyId],
+    )
+  ).rows;
+  const sell = () =>
+    books.post('/api/transactions', {
+      transaction_date: '2025-05-05',
+      lines: [
+        { account_id: bank.id, debit: 10 },
+        { account_id: income.id, credit: 10 },
+      ],
+    });
+  const net = async (session = books) => (await session.get(address)).body.totals.netIncome;
+  assert.equal(await net(), 0);
+  assert.equal((await sell()).status, 201);
+  assert.equal(await net(), 10);
+  await query(
+    `UPDATE report_cache SET report_data = jsonb_set(report_data, '{totals,netIncome}', '-1') WHERE company_id = $1`,
+    [books.companyId],
+  );
+  assert.equal(await net(), -1, 'It comes from the cache');
+  assert.equal(await net(other), 0);
+  assert.equal((await books.post('/api/reports/invalidate-cache')).status, 200);
+  assert.equal(await net(), 10);
+});
