@@ -4,13 +4,16 @@ import { invalidateReportCache } from '../../ledger/server/journal/balances.ts';
 import type { ReportCall } from './engine/report-scope.ts';
 import { generalLedgerHandler, ledgerLinesHandler } from './ledger/general-ledger.ts';
 import { trialBalanceHandler } from './ledger/trial-balance.ts';
+import { datePresetRoutes } from './report-dates.ts';
 import { balanceSheetHandler } from './statements/balance-sheet.ts';
+import { comparisonHandler } from './statements/comparison.ts';
 import { incomeStatementHandler } from './statements/income-statement.ts';
 
 /** By the last part of their path. They read nothing of a call but its company, query and body. */
 const reports: Record<string, (call: ReportCall) => unknown> = {
   'income-statement': incomeStatementHandler,
   'balance-sheet': balanceSheetHandler,
+  comparison: comparisonHandler,
   'trial-balance': trialBalanceHandler,
   'general-ledger': generalLedgerHandler,
   'general-ledger/lines': ledgerLinesHandler,
@@ -26,6 +29,7 @@ export function findReportHandler(path: string): (call: ReportCall) => unknown {
 }
 
 export const routes: Route[] = [
+  ...datePresetRoutes,
   ...Object.entries(reports).map(([name, handle]): Route => ({ method: 'GET', path: base + name, handle })),
   {
     method: 'POST',

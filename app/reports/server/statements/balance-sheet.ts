@@ -44,9 +44,11 @@ export async function readBalanceSheets(
   const cashIncome = scope.basis === 'cash' ? await readCashIncome(client, scope, earnings, dates) : null;
   const accounts = await readReportAccounts(client, scope.companyId);
   return dates.map((date, index) => {
-    const debits = new Map([...sums].map(([id, ofAccount]) => [id, ofAccount[index]!]));
     const sheet = new SheetBuilder(scope.basis === 'cash');
-    for (const account of accounts) sheet.addAccount(account, debits.get(account.id) ?? 0);
+    for (const account of accounts) {
+      const ofAccount = sums.get(account.id);
+      if (account.isActive || ofAccount?.some((each) => each !== 0)) sheet.addAccount(account, ofAccount?.[index] ?? 0);
+    }
     const shown = sheet.addEarnings(earnings[index]!, cashIncome?.[index] ?? null, findRetainedEarnings(accounts));
     return {
       asOfDate: date,
@@ -101,9 +103,12 @@ class SheetBuilder {
     this.isCashBasis = isCashBasis;
   }
 
-  addAccount({ subtype, isActive, balance, ...account }: ReportAccount, debits: number): void {
+  addAccount(
+    { subtype: _subtype, isActive: _isActive, balance: _balance, ...account }: ReportAccount,
+    debits: number,
+  ): void {
     const section = sectionOf(account.accountType);
-    if (isIncomeSection(section) || (!isActive && debits === 0)) return;
+    if (isIncomeSection(section)) return;
     if (this.isCashBasis && ['Accounts Receivable', 'Accounts Payable'].includes(account.accountType)) {
       this.leftOut += debits;
       return;

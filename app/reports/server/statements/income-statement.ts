@@ -40,8 +40,9 @@ export async function readIncomeStatements(
     const totals = Object.fromEntries(Object.keys(incomeSections).map((section) => [section, 0])) as SectionCents;
     for (const { accountType, subtype, isActive, balance, ...account } of accounts) {
       const section = sectionOf(accountType);
-      const debits = sums.get(account.id)?.[index] ?? 0;
-      if (!isIncomeSection(section) || (!isActive && debits === 0)) continue;
+      const ofAccount = sums.get(account.id);
+      if (!isIncomeSection(section) || !(isActive || ofAccount?.some((each) => each !== 0))) continue;
+      const debits = ofAccount?.[index] ?? 0;
       const cents = isDebitIncreaseType(accountType) ? debits : 0 - debits;
       totals[section] += cents;
       sections[section].push({

@@ -149,6 +149,44 @@ test('on the cash basis, invoices, bills and credits count as far as they are pa
   });
 });
 
+test('each column of a comparison is the statement of its period', async () => {
+  const { companyId, book } = await newBooks('06-30');
+  await book('2024-08-01', 'Checking', 'Sales', 100);
+  await book('2025-08-01', 'Checking', 'Sales', 300);
+  await book('2025-09-01', 'Rent', 'Checking', 50);
+  const compared = await runReport(companyId, 'comparison', {
+    report: 'income-statement',
+    dateFrom: '2025-07-01',
+    dateTo: '2026-06-30',
+    compareMode: 'previous-year',
+  });
+  assert.deepEqual(
+    compared.summary.map((line: { values: number[] }) => line.values),
+    [
+      [300, 100],
+      [250, 100],
+    ],
+  );
+  const sheets = await runReport(companyId, 'comparison', {
+    report: 'balance-sheet',
+    asOfDate: '2025-09-10',
+    compareMode: 'years',
+    comparePeriods: '3',
+  });
+  const labels = sheets.periods.map((period: { label: string }) => period.label);
+  assert.deepEqual(labels, ['Sep 10, 2025', 'Jun 30, 2025', 'Jun 30, 2024']);
+  assert.deepEqual(sheets.summary[0].values, [350, 100, 0]);
+  assert.deepEqual(sheets.summary[2].values, [350, 100, 0]);
+  const equity = sheets.sections.at(-1).rows.filter((row: { values: number[] }) => row.values.some(Boolean));
+  assert.deepEqual(
+    equity.map((row: { accountName: string; values: number[] }) => [row.accountName, ...row.values]),
+    [
+      ['Retained Earnings', 100, 0, 0],
+      ['Net Income', 250, 100, 0],
+    ],
+  );
+});
+
 test('a kept report is served until something changes, and only to its company', async () => {
   const books = await owner.createCompany();
   const other = await owner.createCompany();
