@@ -26,6 +26,15 @@ export function isTextLine(type: LineType): boolean {
   return type === 'subtotal' || type === 'group_header' || type === 'info';
 }
 
+/** The lines that the journal tells of: those with an amount, or of a document over 0.00 the first that could have one. */
+export function postedLines<Line extends { line_type?: string | null; amount: number | string | null }>(
+  lines: readonly Line[],
+): Line[] {
+  const paid = lines.filter((line) => Number(line.amount) !== 0);
+  if (paid.length > 0) return paid;
+  return lines.filter((line) => !isTextLine(lineTypeOf(line.line_type))).slice(0, 1);
+}
+
 /** What a line of this type says when nobody has written anything into it. */
 export const usualTexts: Record<LineType, string> = {
   item: '',

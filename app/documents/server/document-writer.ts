@@ -13,6 +13,7 @@ import { type Columns, holdRecord, insertRow, updateRow } from '../../frame/serv
 import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
 import { type ClassAndLocation, readTags, saveTags } from '../../ledger/server/dimensions/tags.ts';
 import { auditPostings } from '../../ledger/server/journal/posting-audit.ts';
+import { postedLines } from '../common/line-types.ts';
 import { documentTotals, dollarCents } from '../common/totals.ts';
 import { readHeader } from './document-header.ts';
 import type { DocumentKind, DocumentLine, DocumentRow } from './document-kind.ts';
@@ -173,7 +174,7 @@ async function write(
 }
 
 function linesWithoutAccount({ posting }: DocumentKind, row: DocumentRow, lines: DocumentLine[]): DocumentLine[] {
-  return posting?.isIssued(row.status) ? lines.filter((line) => !line.account_id && Number(line.amount) !== 0) : [];
+  return posting?.isIssued(row.status) ? postedLines(lines).filter((line) => !line.account_id) : [];
 }
 
 /** Writes the header with the sums that its lines come to. */

@@ -1,5 +1,6 @@
 // What a bill posts: the company owes its total; costs, goods and taxes stand against it, and the vendor's discount.
 
+import { postedLines } from '../../../documents/common/line-types.ts';
 import { documentTaxes, type TaxedDocument } from '../../../documents/common/taxes.ts';
 import { dollarCents } from '../../../documents/common/totals.ts';
 import type { DocumentLine, DocumentRow, WrittenDocument } from '../../../documents/server/document-kind.ts';
@@ -26,9 +27,9 @@ export async function billJournalLines(
   { row, lines }: WrittenDocument,
 ): Promise<EntryLine[]> {
   const { totalCents, discountCents, lineCents, taxes } = inDollars(row, lines);
-  const costs = lines.flatMap(({ account_id, description }, index): Debit[] =>
-    lineCents[index] ? [{ account_id: account_id!, cents: lineCents[index], memo: description }] : [],
-  );
+  const costs = postedLines(lines).map((line): Debit => {
+    return { account_id: line.account_id!, cents: lineCents[lines.indexOf(line)]!, memo: line.description };
+  });
   const debits: Debit[] = [...costs, ...(await resolveBillTaxDebitLines(client, companyId, taxes))];
   if (discountCents !== 0) {
     const account_id = await getOrCreatePurchaseDiscountAccount(client, companyId);

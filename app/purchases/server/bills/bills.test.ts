@@ -147,5 +147,6 @@ test('the list filters, sums up and pages; a bill needs a vendor and a line', as
   assert.deepEqual(page.summary, { count: 3, owed: 200, paid: 0, overdue: 50 });
   assert.equal(page.bills.length, 3);
   assert.equal((await bill({ items: [] })).status, 400);
+  assert.equal((await bill({ items: [{ description: 'Sample', unit_price: 0 }] })).status, 201);
   assert.equal((await bill({ vendor_id: null, items })).status, 400);
 });

@@ -1,4 +1,5 @@
 // What a sale posts: the customer owes its total, or has paid it; income, taxes and the discount stand against it.
+import { postedLines } from '../../../documents/common/line-types.ts';
 import { documentTaxes } from '../../../documents/common/taxes.ts';
 import { dollarCents } from '../../../documents/common/totals.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
@@ -30,6 +31,7 @@ export interface PostedSale {
 }
 
 export interface PostedLine {
+  line_type?: string | null;
   description?: string | null;
   amount: Decimal;
   account_id?: number | null;
@@ -70,7 +72,7 @@ export async function saleLines(
   lines: PostedLine[],
   debitedAccountId: number,
 ): Promise<EntryLine[]> {
-  const moneyLines = lines.filter((line) => toCents(line.amount));
+  const moneyLines = postedLines(lines);
   await findIncomeAccounts(client, companyId, moneyLines);
   const income = moneyLines.map((line) => ({
     account_id: line.account_id!,

@@ -141,3 +141,19 @@ test('goods leave the shelf with the invoice that sells them, and return when it
   assert.deepEqual(await readStock(books.companyId), { Mug: [0, 0] });
   assert.deepEqual(await readBalances(books.companyId), {});
 });
+
+test('what is given away is invoiced over 0.00, and its goods leave the shelf', async () => {
+  const { books, invoice } = await shop();
+  const goods = { name: 'Mug', unit_price: 12, cost: 5, track_inventory: true, product_type: 'inventory' };
+  const mug = (await books.post('/api/products', goods)).body;
+  const gift = await invoice({ items: [{ product_id: mug.id, unit_price: 0 }] });
+  assert.deepEqual([gift.status, gift.body.total_amount], [201, '0.00'], gift.body.error);
+  const visit = (await invoice({ items: [{ description: 'Visit', unit_price: 50 }] })).body;
+  const { items } = (await books.get(`/api/invoices/${visit.id}`)).body;
+  const price = (unit_price: number) =>
+    books.put(`/api/invoices/${visit.id}`, { items: [{ ...items[0], unit_price }] });
+  assert.equal((await price(0)).body.total_amount, '0.00');
+  assert.deepEqual(await readBalances(books.companyId), { 'Cost of Goods Sold': 5, Inventory: -5 });
+  assert.equal((await price(60)).body.total_amount, '60.00');
+  assert.equal((await readBalances(books.companyId))['Accounts Receivable'], 60);
+});
