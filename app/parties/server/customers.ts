@@ -26,10 +26,27 @@ export async function readCustomers(client: Runner, companyId: number, includeIn
   return rows;
 }
 
-/** In US dollars, what an invoice comes to, and below it what is still owed. */
+/** What a row of `invoices` comes to, in US dollars. */
 export const invoiceDollarsSql =
   'COALESCE(base_currency_total, round(total_amount / COALESCE(NULLIF(exchange_rate, 0), 1), 2))';
-export const invoiceBalanceSql = `(${invoiceDollarsSql} - round(amount_paid / COALESCE(NULLIF(exchange_rate, 0), 1), 2))`;
+
+/**
+ * What is still owed of it. Each payment of an invoice in another currency was rounded by itself, so they are summed as they
+ * were booked; only what no such row tells of is converted.
+ */
+export const invoiceBalanceSql = `CASE WHEN COALESCE(exchange_rate, 1) IN (0, 1) THEN ${invoiceDollarsSql} - amount_paid ELSE (
+  SELECT ${invoiceDollarsSql} - COALESCE(sum(dollars), 0) - round((amount_paid - COALESCE(sum(amount), 0)) / exchange_rate, 2)
+  FROM (
+    SELECT amount_applied AS amount, base_currency_amount AS dollars FROM customer_payment_applications
+    WHERE invoice_id = invoices.id AND NOT is_reversed
+    UNION ALL
+    SELECT amount_applied, base_currency_amount FROM customer_credit_applications
+    WHERE invoice_id = invoices.id AND NOT is_reversed
+    UNION ALL
+    SELECT -refund_amount, -base_currency_amount FROM payment_refunds
+    WHERE invoice_id = invoices.id AND transaction_id IS NOT NULL
+  ) applied
+) END`;
 
 /** Invoices that somebody still owes. Drafts count as they are written. */
 const isOwed = "total_amount > amount_paid AND lower(status) NOT IN ('paid', 'void', 'voided', 'cancelled')";

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
 import { readBalances } from '../../../../tools/testing/books.ts';
+import { checkReceivables } from '../../../../tools/testing/receivables.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { query } from '../../../frame/server/database.ts';
 import { parseReportTrackingFilters } from '../../../ledger/server/dimensions/report-filters.ts';
@@ -126,7 +127,7 @@ test('nobody pays more than an invoice owes, another customer’s invoice, or in
 });
 
 test('euro invoices fall by the dollars that they were booked at, to the last cent', async () => {
-  const { books, bill, pay } = await shop();
+  const { books, customerId, bill, pay } = await shop();
   const euro = { currency: 'EUR', exchange_rate: 0.9 };
   const invoice = await bill(10, euro);
   assert.equal((await pay(20, [[invoice, 10]], { currency: 'EUR' })).status, 400);
@@ -138,6 +139,12 @@ test('euro invoices fall by the dollars that they were booked at, to the last ce
     'Accounts Receivable': -14.45,
     'Uncategorized Income': 11.11,
   });
+
+  // 111.11 dollars less twice 37.03, although 66.66 euros are 74.07.
+  const other = await bill(100, euro);
+  for (const part of [33.33, 33.33]) await pay(part, [[other, part]], { currency: 'EUR' });
+  assert.equal((await books.get(`/api/customers/${customerId}/balance`)).body.outstanding, 37.05);
+  await checkReceivables(books.companyId);
 });
 
 test('money from a gateway is booked once, on an open day, with its fee', async () => {
