@@ -60,6 +60,9 @@ test('a statement ends on what the ledger says, and the other kind on the same',
     ],
   );
   assert.deepEqual([activity.balance, open.balance, (await read('activity', '2026-03-01')).balance], [75, 75, 30]);
+  // What was paid later was open then.
+  for (const day of ['2026-02-05', '2026-02-10', '2026-03-15'])
+    assert.equal((await read('open', day)).balance, (await read('activity', day)).balance, day);
   assert.equal((await stranger.get(`/api/customers/${customer}/statement`)).status, 404);
 
   await add('Owes nothing');

@@ -105,19 +105,58 @@ async function readEntries(
   return rows;
 }
 
+/** Parts of invoices that the customer's payments and credits pay, in dollars, with both days. */
+const applicationsSql = `
+  SELECT application.invoice_id, payment_id, NULL::integer AS credit_id, application.base_currency_amount AS amount,
+    payment_date AS paid_on, invoice_date AS billed_on
+  FROM customer_payments payment JOIN customer_payment_applications application ON payment_id = payment.id
+    JOIN invoices invoice ON invoice.id = application.invoice_id
+  WHERE payment.company_id = $1 AND payment.customer_id = $2 AND NOT is_reversed
+  UNION ALL
+  SELECT application.invoice_id, NULL, credit_id, application.base_currency_amount, credit_date, invoice_date
+  FROM customer_credits credit JOIN customer_credit_applications application ON credit_id = credit.id
+    JOIN invoices invoice ON invoice.id = application.invoice_id
+  WHERE credit.company_id = $1 AND credit.customer_id = $2 AND NOT is_reversed`;
+
+/** Money that was paid back after the last day of the statement. */
+const refundsSql = `
+  SELECT invoice_id, NULL::integer AS payment_id, NULL::integer AS credit_id, -base_currency_amount AS amount
+  FROM payment_refunds refund JOIN transactions entry ON entry.id = refund.transaction_id
+  WHERE invoice_id IN (SELECT id FROM invoices WHERE company_id = $1 AND customer_id = $2) AND transaction_date > $3
+  UNION ALL
+  SELECT NULL, payment_id, credit_id, -refund_amount FROM customer_refunds
+  WHERE company_id = $1 AND customer_id = $2 AND refund_date > $3`;
+
+/**
+ * What was open on the last day, so that both kinds of statement end on the same sum: what was paid, used or paid back
+ * later is taken out again.
+ */
 async function readOpenItems(client: Runner, companyId: number, customerId: number, end: string): Promise<OpenItem[]> {
   const { rows } = await client.query<OpenItem>(
-    `SELECT type, date, due_date, reference, amount::float8 AS amount, GREATEST($4::date - due_date, 0) AS days_overdue
+    `WITH later AS MATERIALIZED (
+       SELECT CASE WHEN paid_on > $3 THEN invoice_id END AS invoice_id, CASE WHEN paid_on <= $3 THEN payment_id END AS payment_id,
+         CASE WHEN paid_on <= $3 THEN credit_id END AS credit_id, CASE WHEN paid_on > $3 THEN amount ELSE -amount END AS amount
+       FROM (${applicationsSql}) application WHERE (paid_on > $3) <> (billed_on > $3)
+       UNION ALL
+       ${refundsSql}
+     )
+     SELECT type, date, due_date, reference, amount::float8 AS amount, GREATEST($4::date - due_date, 0) AS days_overdue
      FROM (
-       SELECT 'invoice' AS type, id, invoice_date AS date, due_date, invoice_number AS reference, ${invoiceBalanceSql} AS amount
-       FROM invoices WHERE company_id = $1 AND customer_id = $2 AND total_amount <> amount_paid AND ${isOwedSql()}
+       SELECT 'invoice' AS type, id, invoice_date AS date, due_date, invoice_number AS reference,
+         ${invoiceBalanceSql} + COALESCE((SELECT sum(amount) FROM later WHERE invoice_id = invoices.id), 0) AS amount
+       FROM invoices WHERE company_id = $1 AND customer_id = $2 AND ${isOwedSql()}
+         AND (total_amount <> amount_paid OR id IN (SELECT invoice_id FROM later))
        UNION ALL
-       SELECT 'payment', id, payment_date, NULL, payment_number, -unapplied_amount FROM customer_payments
-       WHERE company_id = $1 AND customer_id = $2 AND unapplied_amount > 0 AND voided_at IS NULL
+       SELECT 'payment', id, payment_date, NULL, payment_number,
+         -unapplied_amount + COALESCE((SELECT sum(amount) FROM later WHERE payment_id = payment.id), 0)
+       FROM customer_payments payment WHERE company_id = $1 AND customer_id = $2 AND voided_at IS NULL
+         AND (unapplied_amount > 0 OR id IN (SELECT payment_id FROM later))
        UNION ALL
-       SELECT 'credit', id, credit_date, NULL, credit_number, -remaining_balance FROM customer_credits
-       WHERE company_id = $1 AND customer_id = $2 AND remaining_balance > 0 AND status IS DISTINCT FROM 'voided'
-     ) item WHERE date <= $3 ORDER BY date, type, id`,
+       SELECT 'credit', id, credit_date, NULL, credit_number,
+         -remaining_balance + COALESCE((SELECT sum(amount) FROM later WHERE credit_id = credit.id), 0)
+       FROM customer_credits credit WHERE company_id = $1 AND customer_id = $2 AND status IS DISTINCT FROM 'voided'
+         AND (remaining_balance > 0 OR id IN (SELECT credit_id FROM later))
+     ) item WHERE date <= $3 AND amount <> 0 ORDER BY date, type, id`,
     [companyId, customerId, end, todayLocal()],
   );
   return rows.map((item) => ({ ...item, days_overdue: item.days_overdue ?? 0 }));
