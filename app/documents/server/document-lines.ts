@@ -31,7 +31,7 @@ function readLine(item: Record<string, unknown>, index: number, kind: DocumentKi
     const value = item[name];
     if (value === undefined || value === null || value === '') return usual;
     const text = readDecimal(value, { digits: 15, decimals });
-    if (text === null) throw refuse(`${name.replaceAll('_', ' ')} is not a number`);
+    if (text === null) throw refuse(`${name.replaceAll('_', ' ')} must be a number with at most ${decimals} decimals`);
     return text;
   };
   const hasPrice = !isTextLine(type);

@@ -54,6 +54,7 @@ test('a credit memo takes its tax along, pays two invoices, and gives them back 
     [['credit', 'CM-0001', '-108.25', '121.75']],
   );
 
+  await expectRefusal(books.delete(`/api/invoices/${first}`), 400, /is paid by the credit of 30\.00 on 03\/10\/2026/);
   const voided = await books.post(`${credits}/${open.id}/void`, { void_reason: null });
   assert.equal(voided.body.message, 'Credit CM-0001 voided');
   assert.deepEqual([await owed(first), await owed(second)], ['30.00', '200.00']);

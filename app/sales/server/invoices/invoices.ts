@@ -115,13 +115,21 @@ export function createInvoices(caller: DocumentCaller, body: unknown): Promise<B
 /** Money that was received must not lose what it was received for. */
 async function refuseIfPaid(client: Transaction, invoice: DocumentRow): Promise<void> {
   const { rows } = await client.query<{ name: string }>(
-    `SELECT 'payment of ' || to_char(amount, 'FM999,999,999,990.00') || ' on ' || to_char(payment_date, 'MM/DD/YYYY') AS name
-     FROM invoice_payment_rows WHERE invoice_id = $1 ORDER BY payment_date, id LIMIT 3`,
+    `SELECT kind || ' of ' || to_char(amount, 'FM999,999,999,990.00') || ' on ' || to_char(day, 'MM/DD/YYYY') AS name
+     FROM (
+       SELECT 'payment' AS kind, amount, payment_date AS day, id FROM invoice_payment_rows WHERE invoice_id = $1
+       UNION ALL
+       SELECT 'credit', amount_applied, credit_date, application.id
+       FROM customer_credit_applications application JOIN customer_credits credit ON credit.id = credit_id
+       WHERE application.invoice_id = $1 AND NOT is_reversed
+     ) applied ORDER BY day, kind, id LIMIT 3`,
     [invoice.id],
   );
   if (rows.length === 0 && Number(invoice.amount_paid) === 0) return forgetReversed(client, invoice.id);
-  const named = rows.map((payment) => payment.name).join(', ') || `payments of ${invoice.amount_paid}`;
-  throw badRequest(`Invoice ${invoice.invoice_number} cannot be deleted: it has a ${named}. Remove the payment first.`);
+  const named = rows.map(({ name }) => `the ${name}`).join(', ') || `payments of ${invoice.amount_paid}`;
+  throw badRequest(
+    `Invoice ${invoice.invoice_number} cannot be deleted: it is paid by ${named}. Take that back first.`,
+  );
 }
 
 /** What once paid the invoice and was taken back says nothing without it. */
