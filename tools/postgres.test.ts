@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { cpSync, rmSync } from 'node:fs';
+import { chmodSync, cpSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { type PostgresServer, startPostgres, withMaintenanceClient } from './postgres.ts';
@@ -38,4 +38,22 @@ test('each start finds the data of the one before, also after a crash and while 
   await copy.stop();
   assert.equal(await countNotes(second), 4);
   await second.stop();
+});
+
+test('data that were moved without their password, rights or whole lock file are started again', async (context) => {
+  const parent = makeTestFolder();
+  context.after(() => rmSync(parent, { recursive: true, force: true }));
+  const first = await startPostgres(join(parent, 'first'));
+  assert.equal(await countNotes(first), 1);
+  await first.stop();
+
+  const folder = join(parent, 'moved');
+  cpSync(join(parent, 'first', 'data'), join(folder, 'data'), { recursive: true });
+  chmodSync(join(folder, 'data'), 0o755);
+  writeFileSync(join(folder, 'data', 'postmaster.pid'), '');
+  for (const count of [2, 3]) {
+    const moved = await startPostgres(folder);
+    assert.equal(await countNotes(moved), count);
+    await moved.stop();
+  }
 });

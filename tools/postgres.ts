@@ -62,6 +62,7 @@ export async function startPostgres(folder: string, parameters: Record<string, s
     await promisify(execFile)(join(programs, program), options, { ...user, cwd: home });
   };
   if (dataVersion(home) === null) await createData(home, user, run);
+  else await mendCopy(home, programs, user);
   const environment = (await findRunning(home)) ?? (await launch(home, parameters, run));
   return {
     environment,
@@ -74,6 +75,10 @@ type Run = (program: string, ...options: string[]) => Promise<void>;
 
 const dataFolder = (home: string) => join(home, 'data');
 const passwordFile = (home: string) => join(home, 'password');
+const newPassword = () => randomBytes(18).toString('base64url');
+/** It also says where the server listens. */
+const lockFileOf = (home: string) => join(dataFolder(home), 'postmaster.pid');
+const portOf = (lockFile: string) => readFileSync(lockFile, 'utf8').split('\n')[3];
 
 /** The major version that made the data; null when there are none yet. */
 function dataVersion(home: string): number | null {
@@ -102,13 +107,35 @@ function giveTo({ uid, gid }: ServerUser, folder: string): void {
 async function createData(home: string, user: ServerUser | undefined, run: Run): Promise<void> {
   const unfinished = join(home, 'unfinished');
   rmSync(unfinished, { recursive: true, force: true });
-  writeFileSync(passwordFile(home), randomBytes(18).toString('base64url'), { mode: 0o600 });
-  if (user) chownSync(passwordFile(home), user.uid, user.gid);
+  writePassword(home, user, newPassword());
   const access = ['--username', 'accounting', '--pwfile', passwordFile(home), '--auth', 'scram-sha-256'];
   // The same order and letter case on every machine, whatever languages are installed there.
   const language = ['--encoding', 'UTF8', '--locale', 'C', '--locale-provider', 'icu', '--icu-locale', 'en'];
   await run('initdb', '--pgdata', unfinished, ...access, ...language);
   renameSync(unfinished, dataFolder(home));
+}
+
+/** What data lose on their way from another disk, out of an archive or in a power cut, and PostgreSQL insists on. */
+async function mendCopy(home: string, programs: string, user: ServerUser | undefined): Promise<void> {
+  chmodSync(dataFolder(home), 0o700);
+  const lockFile = lockFileOf(home);
+  // Written in one go, so that only a power cut leaves it without the port.
+  if (existsSync(lockFile) && !portOf(lockFile)) rmSync(lockFile);
+  if (existsSync(passwordFile(home))) return;
+  const password = newPassword();
+  const changing = promisify(execFile)(
+    join(programs, 'postgres'),
+    ['--single', '-D', dataFolder(home), '-c', 'exit_on_error=on', 'postgres'],
+    { ...user, cwd: home },
+  );
+  changing.child.stdin?.end(`ALTER ROLE accounting PASSWORD '${password}'\n`);
+  await changing;
+  writePassword(home, user, password);
+}
+
+function writePassword(home: string, user: ServerUser | undefined, password: string): void {
+  writeFileSync(passwordFile(home), password, { mode: 0o600 });
+  if (user) chownSync(passwordFile(home), user.uid, user.gid);
 }
 
 async function launch(
@@ -155,12 +182,11 @@ async function launch(
  * nobody lets us in, PostgreSQL decides at its start whether the data are free.
  */
 async function findRunning(home: string): Promise<PostgresServer['environment'] | null> {
-  const lockFile = join(dataFolder(home), 'postmaster.pid');
+  const lockFile = lockFileOf(home);
   if (!existsSync(lockFile)) return null;
-  const port = readFileSync(lockFile, 'utf8').split('\n')[3];
   const environment = {
     DB_HOST: '127.0.0.1',
-    DB_PORT: port,
+    DB_PORT: portOf(lockFile) ?? '',
     DB_NAME: databaseName,
     DB_USER: 'accounting',
     DB_PASSWORD: readFileSync(passwordFile(home), 'utf8'),

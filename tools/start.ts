@@ -32,7 +32,7 @@ if (postgres && !(await postgres.isInUse())) await postgres.stop();
 process.exit(exitCode ?? 0);
 
 function describeProblem({ code, path, message }: NodeJS.ErrnoException): string {
-  if (code === 'ENOSPC') return 'The disk is full.';
+  if (code === 'ENOSPC' || /No space left|Check free disk space/.test(message)) return 'The disk is full.';
   if (code !== 'EACCES' && code !== 'EPERM') return message;
   return `${path} belongs to somebody else, perhaps because it was copied. Give it to yourself: sudo chown -R $(id -u) data`;
 }
