@@ -22,6 +22,17 @@ test('a new company can be worked in at once, with the default accounts or witho
   assert.equal(await countOf('accounts', bare.companyId), 2);
 });
 
+test('a company whose answer was lost is created once', async () => {
+  const body = { companyName: 'Lovelace Bakery', request_key: 'first-company' };
+  const answers = await Promise.all([1, 2, 3].map(() => owner.post('/api/companies/create', body)));
+  assert.equal(new Set(answers.map(({ status, body }) => `${status} ${body.companyId}`)).size, 1);
+  const stranger = await server.register();
+  const others = [owner.post('/api/companies/create', { ...body, companyName: 'Lovelace Mill' })];
+  others.push(stranger.post('/api/companies/create', body));
+  const ids = [answers[0], ...(await Promise.all(others))].map((answer) => answer!.body.companyId);
+  assert.equal(new Set(ids).size, 3);
+});
+
 test('a refused creation leaves nothing behind', async () => {
   const before = (await query('SELECT 1 FROM companies')).rowCount;
   for (const body of [

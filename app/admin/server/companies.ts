@@ -4,6 +4,7 @@ import type { CompanyRow } from '../../frame/server/access/callers.ts';
 import { type Actor, auditAfterCommit } from '../../frame/server/audit.ts';
 import { query, type Runner, transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../frame/server/refusal.ts';
+import { keepRequestKey, type RequestKey, requestKeyLock } from '../../frame/server/request-keys.ts';
 import { createDefaultChart } from '../../ledger/server/accounts/default-chart.ts';
 import { createMandatorySystemAccounts } from '../../ledger/server/accounts/posting-accounts.ts';
 import { createBuiltInDimensions } from '../../ledger/server/dimensions/built-in-dimensions.ts';
@@ -29,14 +30,21 @@ export async function createCompany(
   return company;
 }
 
-/** A company that can be worked in at once: with its dimensions, and with the default accounts unless declined. */
+/**
+ * A company that can be worked in at once: with its dimensions, and with the default accounts unless declined. A repeated
+ * request gets the company that the first one has created.
+ */
 export async function createCompanyWithBooks(
   details: CompanyDetails & { name: string },
   withDefaultChart: boolean,
   actor: Actor,
+  key: RequestKey | null = null,
 ): Promise<CompanyRow> {
   return transaction(async (client) => {
+    const known = key && (await findCreated(client, actor.id, key));
+    if (known) return known;
     const { id } = await createCompany(client, details.name, actor.id);
+    if (key) await keepRequestKey(client, id, key, { id });
     const company = await storeDetails(client, id, details);
     await createBuiltInDimensions(client, id);
     if (withDefaultChart) await createDefaultChart(client, id);
@@ -44,6 +52,17 @@ export async function createCompanyWithBooks(
     auditAfterCommit(client, id, actor, 'company', id, 'create', `Company ${details.name} created`);
     return company;
   });
+}
+
+/** Twins of one name would have people post into the wrong books. The key is kept with the company that it created. */
+async function findCreated(client: Runner, userId: number, key: RequestKey): Promise<CompanyRow | undefined> {
+  await client.query(`SELECT pg_advisory_xact_lock(${requestKeyLock('$1', '$2')})`, [userId, key.request_key]);
+  const { rows } = await client.query<CompanyRow>(
+    `SELECT c.* FROM companies c JOIN request_keys k ON k.company_id = c.id
+     WHERE c.created_by = $1 AND k.request_key = $2 AND k.content_digest = $3`,
+    [userId, key.request_key, key.content_digest],
+  );
+  return rows[0];
 }
 
 export async function updateCompany(companyId: number, details: CompanyDetails, actor: Actor): Promise<CompanyRow> {

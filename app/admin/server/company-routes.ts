@@ -5,6 +5,7 @@ import { isInstallationAdminRequest, memberCompanyIds, requireLocalPerson } from
 import { actorOf } from '../../frame/server/audit.ts';
 import { findCompany, getCompaniesByUser } from '../../frame/server/companies.ts';
 import { badRequest, forbidden, notFound } from '../../frame/server/refusal.ts';
+import { readRequestKey } from '../../frame/server/request-keys.ts';
 import { acceptedBody, created, pathId, type Route, readId, type SignedInCall } from '../../frame/server/routes.ts';
 import { checkCompanyDetails } from '../common/company-details.ts';
 import { archiveCompany, createCompanyWithBooks, listCompanies, restoreCompany, updateCompany } from './companies.ts';
@@ -68,12 +69,13 @@ export const companyRoutes: Route[] = [
     failure: 'Failed to create company',
     handle: async (call) => {
       requireLocalPerson(call);
-      const { companyName, createDefaultAccounts, ...others } = fieldsOf(call.body);
+      const { companyName, createDefaultAccounts, request_key, ...others } = fieldsOf(call.body);
       const details = acceptedBody(checkCompanyDetails({ ...others, name: companyName ?? '' }));
       const company = await createCompanyWithBooks(
         { ...details, name: String(details.name) },
         createDefaultAccounts !== false,
         actorOf(call),
+        readRequestKey({ request_key, content: call.body }),
       );
       return created({ success: true, companyId: company.id, companyName: company.name });
     },

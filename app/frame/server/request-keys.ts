@@ -2,7 +2,7 @@
 // they send carries a `request_key`, and the second request gets the first one's answer instead of a second record.
 import { hash } from 'node:crypto';
 import { fieldsOf, hasLength, isEmptyField } from '../common/field-rules.ts';
-import { database, type Transaction } from './database.ts';
+import { database, type Runner, type Transaction } from './database.ts';
 import type { Job } from './jobs.ts';
 import { badRequest, Refusal } from './refusal.ts';
 import type { SchemaSection } from './schema.ts';
@@ -64,14 +64,23 @@ export async function answerOnce<Answer extends object>(
     throw savedOtherwise(rows[0].answer);
   }
   const answer = await work();
-  await client.query(
-    'INSERT INTO request_keys (company_id, request_key, content_digest, answer) VALUES ($1, $2, $3, $4)',
-    [...place, key.content_digest, JSON.stringify(answer)],
-  );
+  await keepRequestKey(client, request.companyId, key, answer);
   return answer;
 }
 
-export function readRequestKey({ request_key: key, content }: KeyedRequest): RequestKey | null {
+export async function keepRequestKey(
+  client: Runner,
+  companyId: number,
+  key: RequestKey,
+  answer: object,
+): Promise<void> {
+  await client.query(
+    'INSERT INTO request_keys (company_id, request_key, content_digest, answer) VALUES ($1, $2, $3, $4)',
+    [companyId, key.request_key, key.content_digest, JSON.stringify(answer)],
+  );
+}
+
+export function readRequestKey({ request_key: key, content }: Omit<KeyedRequest, 'companyId'>): RequestKey | null {
   if (isEmptyField(key)) return null;
   if (!hasLength(key, 8, 100)) throw badRequest('request_key must be a text of 8 to 100 characters');
   const { request_key, ...asked } = fieldsOf(content);

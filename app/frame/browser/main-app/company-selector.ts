@@ -4,7 +4,7 @@ import { html } from '../draw.ts';
 import { friendlyFetchError, isServiceUnreachableError } from '../health/service-notices.ts';
 import { closeModal, mountModal, openModal } from '../modal.ts';
 import { showFailure, showNotice } from '../notice.ts';
-import { request } from '../request.ts';
+import { newRequestKey, request } from '../request.ts';
 import { withBusyButton } from '../requests/open-request.ts';
 import { logout } from '../requests/session.ts';
 import { showMessage, showScreen } from '../screens.ts';
@@ -125,12 +125,16 @@ function arrange({ title, subtitle, shows }: { title: string; subtitle: string; 
   updateCompanyModalLayout();
 }
 
+let requestKey = newRequestKey();
+
 async function createCompany(event: SubmitEvent): Promise<void> {
   event.preventDefault();
   showMessage('createCompanyMessage', null);
   await withBusyButton(event.currentTarget as HTMLFormElement, 'Creating...', async () => {
     try {
-      const created = await request('POST', '/api/companies/create', { companyName: newName().value.trim() });
+      const body = { companyName: newName().value.trim(), request_key: requestKey };
+      const created = await request('POST', '/api/companies/create', body);
+      requestKey = newRequestKey();
       newName().value = '';
       await selectCompany(created.companyId, created.companyName);
     } catch (error) {
