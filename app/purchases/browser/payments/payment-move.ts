@@ -77,18 +77,18 @@ function syncTarget(): void {
       : '';
 }
 
-async function save(): Promise<boolean> {
+async function save(request_key: string): Promise<boolean> {
   const path = `/api/bill-payments/${payment.id}`;
   if (isMoving()) {
     const amount = field('moveBillPaymentAmount');
     const cents = readAmountField(amount) ?? 0;
     if (cents <= 0 || cents > allocatedCents())
       return complainAbout(amount, `Enter an amount between $0.01 and ${formatMoney(allocatedCents())}`);
-    const target = { target_bill_id: Number(field('moveBillPaymentBill').value), amount: centsToDecimal(cents) };
-    await request('POST', `${path}/move`, target);
+    const target_bill_id = Number(field('moveBillPaymentBill').value);
+    await request('POST', `${path}/move`, { target_bill_id, amount: centsToDecimal(cents), request_key });
     showNotice('Payment moved', 'success');
   } else {
-    await request('POST', `${path}/unapply`, {});
+    await request('POST', `${path}/unapply`, { request_key });
     showNotice('Payment left unapplied on the vendor', 'success');
   }
   journalChanged();

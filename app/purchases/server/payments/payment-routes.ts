@@ -24,6 +24,15 @@ const paymentId = (call: CompanyCall, name = 'id') => pathId(call, 'Payment not 
 const save = <Saved>(call: CompanyCall, work: (client: Transaction, caller: DocumentCaller) => Promise<Saved>) =>
   journalTransaction((client) => work(client, callerOf(call)));
 
+/** Money that moves does so once for each form that is sent. */
+const moveOnce = <Saved extends object>(
+  call: CompanyCall,
+  work: (client: Transaction, caller: DocumentCaller) => Promise<Saved>,
+) => {
+  const request = keyedRequest(call.companyId, { ...fieldsOf(call.body), ...call.params });
+  return save(call, (client, caller) => answerOnce(client, request, () => work(client, caller)));
+};
+
 export const paymentRoutes: Route[] = [
   {
     method: 'GET',
@@ -48,13 +57,7 @@ export const paymentRoutes: Route[] = [
     path: '/api/bill-payments/batch',
     failure: 'Failed to record payment',
     handle: async (call) =>
-      created(
-        await save(call, (client, caller) =>
-          answerOnce(client, keyedRequest(call.companyId, call.body), () =>
-            recordBillPayment(client, caller, call.body),
-          ),
-        ),
-      ),
+      created(await moveOnce(call, (client, caller) => recordBillPayment(client, caller, call.body))),
   },
   {
     method: 'PUT',
@@ -88,7 +91,7 @@ export const paymentRoutes: Route[] = [
     method: 'POST',
     path: '/api/bill-payments/:id/unapply',
     failure: 'Failed to unapply payment',
-    handle: (call) => save(call, (client, caller) => releasePayment(client, caller, paymentId(call))),
+    handle: (call) => moveOnce(call, (client, caller) => releasePayment(client, caller, paymentId(call))),
   },
   {
     method: 'POST',
@@ -98,7 +101,7 @@ export const paymentRoutes: Route[] = [
       const targetId = readId(call.body?.target_bill_id);
       if (targetId === null) throw badRequest('Choose the bill to move the payment to');
       const cents = requireAmount(call.body?.amount);
-      return save(call, (client, caller) => movePayment(client, caller, paymentId(call), targetId, cents));
+      return moveOnce(call, (client, caller) => movePayment(client, caller, paymentId(call), targetId, cents));
     },
   },
   {
@@ -110,7 +113,7 @@ export const paymentRoutes: Route[] = [
       const transactionId = readId(call.body?.transaction_id);
       if (transactionId === null) throw badRequest('Choose the payment to apply');
       const cents = requireAmount(call.body?.amount);
-      return save(call, (client, caller) => applyUnappliedPayment(client, caller, billId, transactionId, cents));
+      return moveOnce(call, (client, caller) => applyUnappliedPayment(client, caller, billId, transactionId, cents));
     },
   },
 ];

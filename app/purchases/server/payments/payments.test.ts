@@ -89,9 +89,12 @@ test('a payment moves to the right bill without its check; whoever corrects it k
   const entry = (await pay({ amount: 110, allocations: [{ bill_id: first, amount: 100 }] })).body.transaction_id;
   const payments = async () => (await books.get(`/api/bill-payments?transaction_id=${entry}`)).body;
   const [{ id }] = await payments();
-  const move = (amount: number) => books.post(`/api/bill-payments/${id}/move`, { target_bill_id: second, amount });
+  const move = (amount: number, request_key?: string) =>
+    books.post(`/api/bill-payments/${id}/move`, { target_bill_id: second, amount, request_key });
   assert.equal((await move(60.01)).status, 400);
-  assert.equal((await move(60)).status, 200);
+  const [moved, repeated] = [await move(25, 'lost answer'), await move(25, 'lost answer')];
+  assert.deepEqual([repeated.status, repeated.body], [200, moved.body]);
+  assert.equal((await move(35)).status, 200);
   assert.deepEqual(
     [await state(first), await state(second)],
     [
