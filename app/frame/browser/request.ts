@@ -18,8 +18,16 @@ export class RequestError extends Error {
   }
 }
 
-/** No answer came to a write that the server recognises when it comes again. */
-export class UnansweredError extends TypeError {}
+/** No answer came to a write, so nobody knows whether it was done. */
+export class UnansweredError extends TypeError {
+  /** The server recognises the request when it comes again. */
+  readonly isRepeatable: boolean;
+
+  constructor(cause: TypeError, isRepeatable: boolean) {
+    super(cause.message, { cause });
+    this.isRepeatable = isRepeatable;
+  }
+}
 
 /** A key for the `request_key` of a body; `ModalBehaviour.save` gets one from the frame. */
 export function newRequestKey(): string {
@@ -35,8 +43,8 @@ export function newRequestKey(): string {
  */
 export async function request<Answer = any>(method: string, path: string, body?: unknown): Promise<Answer> {
   const text = await receive(method, path, body).catch((error) => {
-    const isRepeatable = (body as { request_key?: string } | undefined)?.request_key !== undefined;
-    throw isRepeatable && error instanceof TypeError ? new UnansweredError(error.message, { cause: error }) : error;
+    if (method.toUpperCase() === 'GET' || !(error instanceof TypeError)) throw error;
+    throw new UnansweredError(error, (body as { request_key?: string } | undefined)?.request_key !== undefined);
   });
   return (text === '' ? null : JSON.parse(text)) as Answer;
 }

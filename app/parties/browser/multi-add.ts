@@ -1,6 +1,7 @@
 // Puts several customers or vendors on file at once, typed in like a spreadsheet.
 import { type Content, html, nothing } from '../../frame/browser/draw.ts';
 import { complainAbout, readForm } from '../../frame/browser/form.ts';
+import { friendlyFetchError } from '../../frame/browser/health/service-notices.ts';
 import { type Line, LineTable, lineSheet } from '../../frame/browser/line-table.ts';
 import { requireCompanySelection } from '../../frame/browser/main-app/company-switch.ts';
 import { mountModal, openModal } from '../../frame/browser/modal.ts';
@@ -90,7 +91,7 @@ function mountMultiAdd(kind: PartyKind, word: string, noun: string, prefix: stri
       return null;
     } catch (error) {
       if (isAborted(error)) throw error;
-      return error instanceof Error ? error.message : String(error);
+      return friendlyFetchError(error);
     }
   }
 

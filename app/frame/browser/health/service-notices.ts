@@ -23,7 +23,10 @@ export function isServiceUnreachableError(error: unknown): boolean {
 
 /** Why a request failed, in words for the user. */
 export function friendlyFetchError(error: unknown): string {
-  if (error instanceof UnansweredError) return 'No answer came. Saving again is safe.';
+  if (error instanceof UnansweredError)
+    return error.isRepeatable
+      ? 'No answer came. Saving again is safe.'
+      : 'No answer came, so this may have been done or not. Look before you try again.';
   if (isServiceUnreachableError(error))
     return (
       "Corvanta can't reach its background service, so nothing was saved. " +

@@ -12,6 +12,8 @@ import { showMessage, showScreen } from '../screens.ts';
 import { setUser, state } from '../state.ts';
 
 let isForced = false;
+/** Whoever takes the old password for the valid one would lock themselves out. */
+const unanswered = 'No answer came. Try again; if your current password is refused then, the new one holds already.';
 
 mountModal({
   id: 'passwordChangeModal',
@@ -100,7 +102,7 @@ async function changePassword(event: SubmitEvent, messageId: string): Promise<bo
       isChanged = true;
     } catch (error) {
       const hasNoAnswer = isServiceUnreachableError(error) || error instanceof SyntaxError;
-      const sentence = hasNoAnswer ? 'Failed to change password. Please try again.' : (error as Error).message;
+      const sentence = hasNoAnswer ? unanswered : (error as Error).message;
       showMessage(messageId, sentence, 'error');
     }
   });

@@ -32,7 +32,7 @@ const usualDays = 7;
 
 /** The folder of the server's day files, among the program's own unless LOG_FOLDER names another. */
 export function logFolder(): string {
-  return process.env.LOG_FOLDER || join(import.meta.dirname, '../../logs');
+  return process.env.LOG_FOLDER || join(import.meta.dirname, '../../../logs');
 }
 
 /** Appends an error to today's file. Answers the entry's id, or null when it could not be written. */
