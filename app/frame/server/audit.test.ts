@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startTestServer } from '../../../tools/testing/server.ts';
-import { logAuditEvent } from './audit.ts';
-import { query } from './database.ts';
+import { auditAfterCommit, logAuditEvent } from './audit.ts';
+import { query, transaction } from './database.ts';
 
 const server = await startTestServer();
 const owner = await server.register('owner');
@@ -60,4 +60,19 @@ test('a long log comes in pages', async () => {
   assert.equal((await search('limit=0&entity_type=invoice')).entries.length, 100);
   assert.equal((await search('offset=590&entity_type=invoice')).entries.length, 10);
   assert.equal((await books.get('/api/audit-log/invoice/5')).body.length, 50);
+});
+
+test('a change and its record are there together or not at all', async () => {
+  const actor = { id: owner.userId, ip: '192.0.2.7' };
+  const rename = (name: string, companyId = books.companyId) =>
+    transaction(async (client) => {
+      await client.query('UPDATE companies SET name = $2 WHERE id = $1', [books.companyId, name]);
+      auditAfterCommit(client, companyId, actor, 'company', books.companyId, 'update', `Renamed to ${name}`);
+    });
+  await rename('Recorded');
+  // Nobody's company: this record can't be written, as when the database is lost at that moment.
+  await assert.rejects(rename('Unrecorded', 0), /foreign key/);
+  const { rows } = await query('SELECT name FROM companies WHERE id = $1', [books.companyId]);
+  assert.deepEqual(rows, [{ name: 'Recorded' }]);
+  assert.deepEqual(summaries((await search('entity_type=company')).entries), ['Renamed to Recorded']);
 });

@@ -1,6 +1,6 @@
 // The audit log: who changed what in a company's books, with a sentence for people.
 import { AsyncLocalStorage } from 'node:async_hooks';
-import { query, type Transaction } from './database.ts';
+import { database, type EndStep, type Runner, type Transaction } from './database.ts';
 import type { SignedInCall } from './routes.ts';
 
 /** `summary` is the sentence that the audit screen shows; `from` and `to` hold the values of a one-value change. */
@@ -33,7 +33,10 @@ export function currentActor(): Actor | null {
   return actors.getStore() ?? null;
 }
 
-/** Records a change of the transaction once it is committed. */
+/**
+ * Records a change with the commit of its transaction: whatever ends the server or the database then, there is no change
+ * without its record.
+ */
 export function auditAfterCommit(
   client: Transaction,
   companyId: number,
@@ -45,14 +48,33 @@ export function auditAfterCommit(
   details: AuditChanges = {},
 ): void {
   const changes = { summary, ...details };
-  client.afterCommit(() => logAuditEvent(companyId, actor.id, entityType, entityId, action, changes, actor.ip));
+  const { id, ip } = actor;
+  client.atEnd(auditing).push(recordOf(companyId, id, entityType, entityId, action, changes, ip));
 }
 
 /**
- * Records a change after it was committed, on a connection of its own. Never rejects: what the user did has
+ * Records what happened outside of a transaction, on a connection of its own. Never rejects: what the user did has
  * happened, whether or not it could be recorded.
  */
-export async function logAuditEvent(
+export async function logAuditEvent(...event: Parameters<typeof recordOf>): Promise<void> {
+  try {
+    await storeRecords(database, [recordOf(...event)]);
+  } catch (error) {
+    console.error('Error logging audit event:', error);
+  }
+}
+
+interface AuditRecord {
+  company_id: number;
+  user_id: number | null;
+  entity_type: string;
+  entity_id: number | null;
+  action: string;
+  changes: AuditChanges | null;
+  ip_address: string | null;
+}
+
+function recordOf(
   companyId: number,
   userId: number | null | undefined,
   entityType: string,
@@ -60,17 +82,37 @@ export async function logAuditEvent(
   action: string,
   changes?: AuditChanges | null,
   ipAddress?: string | null,
-): Promise<void> {
-  // A remote accountant works under -1, which is nobody's row in `users`.
-  const localUserId = Number.isInteger(userId) && Number(userId) > 0 ? userId : null;
-  const changesJson = changes ? JSON.stringify(changes) : null;
-  try {
-    await query(
-      `INSERT INTO accounting_audit_log (company_id, user_id, entity_type, entity_id, action, changes, ip_address)
-       VALUES ($1, $2, $3, $4, $5, $6, $7)`,
-      [companyId, localUserId, entityType, entityId ?? null, action, changesJson, ipAddress || null],
-    );
-  } catch (error) {
-    console.error('Error logging audit event:', error);
-  }
+): AuditRecord {
+  return {
+    company_id: companyId,
+    // A remote accountant works under -1, which is nobody's row in `users`.
+    user_id: Number.isInteger(userId) && Number(userId) > 0 ? Number(userId) : null,
+    entity_type: entityType,
+    entity_id: entityId ?? null,
+    action,
+    changes: changes ?? null,
+    ip_address: ipAddress || null,
+  };
+}
+
+/**
+ * Before the journal's end, so that the rows which all postings share are held no longer for it. The moment is that of
+ * writing: by the beginnings of their transactions, two changes of one record could be listed the wrong way round.
+ */
+const auditing: EndStep<AuditRecord[]> = {
+  order: 50,
+  create: () => [],
+  copy: (records) => [...records],
+  apply: storeRecords,
+};
+
+async function storeRecords(client: Runner, records: readonly AuditRecord[]): Promise<void> {
+  await client.query(
+    `INSERT INTO accounting_audit_log
+       (company_id, user_id, entity_type, entity_id, action, changes, ip_address, created_at)
+     SELECT company_id, user_id, entity_type, entity_id, action, changes, ip_address, clock_timestamp()
+     FROM json_to_recordset($1) AS record (company_id integer, user_id integer, entity_type text, entity_id integer,
+       action text, changes jsonb, ip_address text)`,
+    [JSON.stringify(records)],
+  );
 }

@@ -17,7 +17,7 @@ export interface EndStep<State> {
 export interface Transaction extends Runner {
   /** A failure undoes what the work did, its notes for the end included, and is thrown on; the rest stays. */
   savepoint<T>(work: () => Promise<T>): Promise<T>;
-  /** For audit rows, webhooks and notices: a failure there is logged and changes nothing. */
+  /** For webhooks and notices: a failure there is logged and changes nothing. */
   afterCommit(work: () => unknown): void;
   /** The transaction's one state of this step. */
   atEnd<State>(step: EndStep<State>): State;
