@@ -7,6 +7,7 @@ import {
   deleteDocument,
   type SavedDocument,
 } from '../../../documents/server/document-writer.ts';
+import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { holdRecord } from '../../../frame/server/rows.ts';
@@ -29,7 +30,11 @@ export async function insertBill(client: Transaction, caller: DocumentCaller, bo
 }
 
 export function changeBill(caller: DocumentCaller, id: number, body: unknown): Promise<SavedBill> {
-  return journalTransaction(async (client) => answerOf(await changeDocument(client, billKind, caller, id, body)));
+  return journalTransaction((client) =>
+    answerOnce(client, keyedRequest(caller.companyId, { ...fieldsOf(body), id }), async () =>
+      answerOf(await changeDocument(client, billKind, caller, id, body)),
+    ),
+  );
 }
 
 /** Money that was paid must not lose what it was paid for. */

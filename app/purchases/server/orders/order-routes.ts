@@ -39,7 +39,14 @@ export const orderRoutes: Route[] = [
     method: 'PUT',
     path: '/api/purchase-orders/:id',
     failure: 'Failed to save purchase order',
-    handle: (call) => transaction((client) => changeOrder(client, callerOf(call), orderId(call), call.body)),
+    handle: (call) => {
+      const id = orderId(call);
+      return transaction((client) =>
+        answerOnce(client, keyedRequest(call.companyId, { ...call.body, id }), () =>
+          changeOrder(client, callerOf(call), id, call.body),
+        ),
+      );
+    },
   },
   {
     method: 'DELETE',

@@ -6,6 +6,7 @@ import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
 import { database, type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
+import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { insertRow } from '../../../frame/server/rows.ts';
 import type { Installment, PaymentPlan } from '../../common/payment-plans.ts';
@@ -26,7 +27,7 @@ export function createPaymentPlan(
   if (!start) throw badRequest('A valid start date is required');
   const amount = centsToDecimal(amountOf(fields.installment_amount) ?? 0);
   const frequency = readText(fields.frequency);
-  return transaction(async (client) => {
+  return once(companyId, { ...fields, invoice_id: invoiceId }, async (client) => {
     const invoice = (await holdInvoices(client, companyId, [invoiceId])).get(invoiceId);
     if (!invoice) throw notFound('Invoice not found');
     refuseIfVoid(invoice);
@@ -54,6 +55,13 @@ export function createPaymentPlan(
     return plan;
   });
 }
+
+/** One transaction, whose work is done once for each form that is sent. */
+const once = <Answer extends object>(
+  companyId: number,
+  asked: object,
+  work: (client: Transaction) => Promise<Answer>,
+): Promise<Answer> => transaction((client) => answerOnce(client, keyedRequest(companyId, asked), () => work(client)));
 
 /** Nobody owes a void invoice. A draft may be planned ahead. */
 function refuseIfVoid(invoice: HeldInvoice): void {
@@ -112,7 +120,7 @@ export function payInstallment(companyId: number, planId: number, installmentId:
   if (cents === null) throw badRequest('Please enter the amount that was paid');
   const paidDate = readDate(fields.paid_date);
   if (!paidDate) throw badRequest('Please enter the day of the payment');
-  return transaction(async (client) => {
+  return once(companyId, { ...fields, installment_id: installmentId }, async (client) => {
     await client.query('SELECT FROM payment_plans WHERE id = $1 AND company_id = $2 FOR NO KEY UPDATE', [
       planId,
       companyId,

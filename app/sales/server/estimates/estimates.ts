@@ -31,14 +31,16 @@ export function createEstimate(caller: DocumentCaller, body: unknown): Promise<S
 /** Without `items` the lines stay, without `scheduleItems` the schedule. */
 export function changeEstimate(caller: DocumentCaller, id: number, body: unknown): Promise<SavedEstimate> {
   const { companyId } = caller;
-  return transaction(async (client) => {
-    const offered = await readOffer(client, companyId, id);
-    const saved = await changeDocument(client, estimateKind, caller, id, body);
-    await saveGivenSchedule(client, companyId, id, body);
-    if (offered !== (await readOffer(client, companyId, id)))
-      saved.row = await renewOffer(client, companyId, saved.row);
-    return answerOf(saved);
-  });
+  return transaction((client) =>
+    answerOnce(client, keyedRequest(companyId, { ...fieldsOf(body), id }), async () => {
+      const offered = await readOffer(client, companyId, id);
+      const saved = await changeDocument(client, estimateKind, caller, id, body);
+      await saveGivenSchedule(client, companyId, id, body);
+      if (offered !== (await readOffer(client, companyId, id)))
+        saved.row = await renewOffer(client, companyId, saved.row);
+      return answerOf(saved);
+    }),
+  );
 }
 
 export function removeEstimate(caller: DocumentCaller, id: number): Promise<void> {

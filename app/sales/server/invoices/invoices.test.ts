@@ -101,11 +101,18 @@ test('numbers follow the largest that ends in a counter, and are given once', as
   );
 });
 
-test('a form that is sent twice bills once; a batch names those it could not bill', async () => {
+test('a form that is sent twice saves once; a batch names those it could not bill', async () => {
   const { books, invoice, customerId } = await shop();
   const form = { request_key: 'form-1-of-today', items: [{ description: 'Room', unit_price: 5 }] };
   const answers = await Promise.all([invoice(form), invoice(form)]);
   assert.equal(answers[0]!.body.id, answers[1]!.body.id);
+  const { id, updated_at } = answers[0]!.body;
+  // Whoever corrects it after a lost answer is no colleague of theirs.
+  const correction = { request_key: 'form-2-of-today', updated_at, notes: 'Corrected' };
+  const corrected = [correction, correction, { ...correction, request_key: 'form-3-of-today' }];
+  const statuses = [];
+  for (const body of corrected) statuses.push((await books.put(`/api/invoices/${id}`, body)).status);
+  assert.deepEqual(statuses, [200, 200, 409]);
 
   const batch = { customer_ids: [customerId, 999_999], invoice_date: '2026-03-31', tax_rate: 10, items: form.items };
   const { body } = await books.post('/api/invoices/batch', batch);

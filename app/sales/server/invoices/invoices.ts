@@ -37,11 +37,13 @@ export async function insertInvoice(client: Transaction, caller: DocumentCaller,
 }
 
 export function changeInvoice(caller: DocumentCaller, id: number, body: unknown): Promise<SavedInvoice> {
-  return journalTransaction(async (client) => {
-    const saved = await changeDocument(client, invoiceKind, caller, id, body);
-    saved.row.status = await settleStatus(client, id);
-    return answerOf(saved);
-  });
+  return journalTransaction((client) =>
+    answerOnce(client, keyedRequest(caller.companyId, { ...fieldsOf(body), id }), async () => {
+      const saved = await changeDocument(client, invoiceKind, caller, id, body);
+      saved.row.status = await settleStatus(client, id);
+      return answerOf(saved);
+    }),
+  );
 }
 
 /** Puts a draft into the books as it stands. An invoice that is there already is only brought in line. */
