@@ -33,23 +33,32 @@ async function enterBill(vendor: string, number: string, price: number): Promise
   await notice(`Bill ${number} saved`);
 }
 
+const bill = dialog('billDetailModal');
+const books = await owner.createCompany();
+let mill: number;
+
 test('bills are entered by keyboard, paid together with credits, and a payment finds the right bill', async () => {
-  const books = await owner.createCompany();
   const { accounts } = await openBooks(books.companyId);
-  const mill = (await books.post('/api/vendors', { vendor_name: 'Portland Flour Mill', payment_terms: 'Net 20' })).body
-    .id;
-  await books.post('/api/vendors', { vendor_name: 'Casco Bay Dairy' });
+  mill = (await books.post('/api/vendors', { vendor_name: 'Portland Flour Mill', payment_terms: 'Net 20' })).body.id;
+  const dairy = (await books.post('/api/vendors', { vendor_name: 'Casco Bay Dairy' })).body.id;
   await signIn(books, '/?view=bills');
   await page.getByText('No bills yet').waitFor();
   await screenshot('bills-empty');
   await page.getByRole('button', { name: 'New bill' }).last().press('Enter');
-  for (let number = 1; number <= 20; number += 1)
-    await enterBill(number % 4 === 0 ? 'casco' : 'portland', `A-${number}`, number * 100);
+  for (const number of [1, 2, 3]) await enterBill('portland', `A-${number}`, number * 100);
+  for (let number = 4; number <= 20; number += 1)
+    await books.post('/api/bills', {
+      vendor_id: number % 4 === 0 ? dairy : mill,
+      bill_number: `A-${number}`,
+      bill_date: todayLocal(),
+      items: [{ description: 'Flour, 25 kg', unit_price: number * 100, account_id: accounts.Travel }],
+    });
   await opened('newBillModal');
   await screenshot('bill-form-new');
   await keyboard.press('Escape');
   await keyboard.press('Escape');
   await dialog('newBillModal').waitFor({ state: 'hidden' });
+  await page.reload();
   await page.locator('#billsTableBody tr').nth(19).waitFor();
   assert.equal(await text('billTotalOwed'), '$21,000.00');
   await screenshot('bills');
@@ -96,7 +105,6 @@ test('bills are entered by keyboard, paid together with credits, and a payment f
   await screenshot('vendor-paid');
 
   // The payment of A-7 was meant for A-9.
-  const bill = dialog('billDetailModal');
   await page.getByRole('row', { name: /A-7 / }).dblclick();
   await bill.getByText('2217').waitFor();
   await screenshot('bill-view');
@@ -113,8 +121,9 @@ test('bills are entered by keyboard, paid together with credits, and a payment f
   await screenshot('payment-form');
   await keyboard.press('Escape');
   assert.deepEqual(await readPayables(books.companyId), { 'Casco Bay Dairy': 6000, 'Portland Flour Mill': 12_600 });
+});
 
-  // Goods are ordered, arrive in two parts, and become stock with their bill.
+test('goods are ordered, arrive in two parts, and become stock with their bill; then everything agrees', async () => {
   const mug = { name: 'Mug', unit_price: 12, cost: 5, track_inventory: true, product_type: 'inventory' };
   await books.post('/api/products', mug);
   await page.getByRole('link', { name: 'Purchase Orders' }).last().click();
@@ -188,4 +197,68 @@ test('bills are entered by keyboard, paid together with credits, and a payment f
   await page.evaluate((id) => (window as any).viewVendorDetail(id), mill);
   await page.getByRole('heading', { name: 'Portland Flour Mill' }).waitFor();
   await screenshot('vendor-phone');
+});
+
+test('what was paid survives its bill, and the same bill is not entered twice by mistake', async () => {
+  await page.setViewportSize({ width: 1280, height: 900 });
+  const books = await owner.createCompany();
+  const { accounts } = await openBooks(books.companyId);
+  const vendor_id = (await books.post('/api/vendors', { vendor_name: 'Portland Flour Mill' })).body.id;
+  const enter = async (bill_number: string, fields: object) => {
+    const items = [{ description: 'Flour', quantity: 3, unit_price: 33.33, amount: 100, account_id: accounts.Travel }];
+    return (await books.post('/api/bills', { vendor_id, bill_number, bill_date: todayLocal(), items, ...fields })).body
+      .id;
+  };
+  const paid = await enter('A-1', {});
+  await books.post('/api/bill-payments/batch', {
+    vendor_id,
+    payment_date: todayLocal(),
+    payment_account_id: accounts.Checking,
+    reference_number: '2217',
+    allocations: [{ bill_id: paid, amount: 100 }],
+  });
+  await signIn(books, '/?view=bills');
+
+  // Copied, it keeps the vendor's own amount; its number is asked about.
+  const row = page.locator('#billsTableBody tr', { hasText: 'A-1' });
+  await row.getByRole('button', { name: 'A-1', exact: true }).click();
+  await bill.getByRole('button', { name: 'Copy' }).click();
+  await opened('newBillModal');
+  assert.equal(await text('billTotal'), '$100.00');
+  await page.locator('#billNumber').fill('a-1');
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  await page.getByText('Entered twice, it is paid twice.').waitFor();
+  await screenshot('bill-entered-before');
+  await page.getByRole('button', { name: 'Cancel' }).last().click();
+  await page.locator('#billNumber').fill('A-2');
+  await page.locator('#billItemsTable').getByLabel('Quantity').first().fill('2');
+  assert.equal(await text('billTotal'), '$66.66');
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  await notice('Bill A-2 saved');
+
+  // Deleting the paid one leaves its money with the vendor, who gets it for the other.
+  await row.getByRole('button', { name: 'A-1', exact: true }).click();
+  await bill.getByRole('button', { name: 'Delete', exact: true }).click();
+  await page.locator('#confirmModal').getByRole('button', { name: 'Delete' }).click();
+  await page.getByRole('button', { name: 'Leave unapplied and go on' }).click();
+  await notice('Bill deleted successfully');
+  assert.deepEqual(await readPayables(books.companyId), { 'Portland Flour Mill': -33.34 });
+  await page.getByRole('button', { name: 'A-2', exact: true }).click();
+  await bill.getByText('$100.00 unapplied').waitFor();
+  await screenshot('bill-unapplied-payment');
+  await bill.getByRole('button', { name: 'Apply $66.66' }).click();
+  await page.locator('#confirmModal').getByRole('button', { name: 'Apply' }).click();
+  await notice('Payment applied to the bill');
+  await bill.getByText('2217').waitFor();
+  assert.equal((await readBalances(books.companyId)).Checking, -100);
+
+  // The journal leads to the payment, which still has a rest.
+  await keyboard.press('Escape');
+  const { id } = (await books.get('/api/transactions?limit=50')).body.transactions.find(
+    (entry: any) => entry.transaction_type === 'Bill Payment',
+  );
+  await page.evaluate((id) => (window as any).openTransactionByType('Bill Payment', id), id);
+  await opened('editBillPaymentModal');
+  await dialog('editBillPaymentModal').getByRole('button', { name: 'Delete' }).click();
+  await page.getByText('$33.34 of the entry belong to no bill').waitFor();
 });

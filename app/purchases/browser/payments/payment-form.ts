@@ -4,6 +4,7 @@ import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { type IconName, icon } from '../../../frame/browser/icons.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
 import { LastUsedAccounts } from '../../../frame/browser/inputs/last-used-accounts.ts';
+import { accountList } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { confirmDialog, mountModal, openModal } from '../../../frame/browser/modal.ts';
@@ -94,6 +95,7 @@ async function fill(vendorId: number | null, billIds: readonly number[] = []): P
   field('billPaymentDate').value = todayLocal();
   field('billPaymentMethod').value = 'Check';
   field('paymentAccountId').value = '';
+  await accountList.load().catch(() => {});
   LastUsedAccounts.applyToSelect('paymentAccountId', rememberedAs);
   followMethod();
   vendor.set(vendorId, vendorId ? (await readVendor(vendorId)).vendor_name : null);
