@@ -73,11 +73,19 @@ export async function sendCompanyMail(
     console.log(`E-mail of company ${companyId} sent: "${mail.subject}" to ${mail.to}`);
     return refused.length > 0 ? { sent: true, refused } : { sent: true };
   } catch (error) {
-    const { message } = error as Error;
+    const { message, command } = error as Error & { command?: string };
     console.error(`E-mail of company ${companyId} to ${mail.to} failed: ${message}`);
-    return { sent: false, reason: message, cause: asksForAppPassword(error) ? 'appPassword' : 'failed' };
+    const reason = command === 'CONN' ? isOutOfReach : message;
+    return { sent: false, reason, cause: asksForAppPassword(error) ? 'appPassword' : 'failed' };
   }
 }
+
+/**
+ * Anybody may register and name any address as their mail server. What answers there, or doesn't, would tell them what else
+ * runs in this server's network; its log has the details.
+ */
+const isOutOfReach =
+  'The mail server could not be reached. Please check its name, its port and whether the connection is a secure one.';
 
 /** What the user is told when a message did not leave; the page explains how to get an app password. */
 export function mailRefusal(

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { type AddressInfo, createServer as createTcpServer } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { test } from 'node:test';
 import { SMTPServer } from 'smtp-server';
@@ -106,6 +106,15 @@ test('a company sends through its own server, and says why it could not', async 
   await storePassword('other');
   const refused = await send();
   assert.match(refused.sent ? '' : refused.reason, /Wrong password/);
+
+  const other = createTcpServer((socket) => socket.end('SSH-2.0-Server\r\n')).listen(0, '127.0.0.1');
+  releaseAfterTests(() => other.close());
+  await once(other, 'listening');
+  for (const smtp_port of [(other.address() as AddressInfo).port, 1]) {
+    await books.put(`/api/companies/${books.companyId}/email-settings`, { ...settings, smtp_port });
+    const answer = await send();
+    assert.match(answer.sent ? '' : answer.reason, /^The mail server could not be reached\. [^\d]+$/);
+  }
 });
 
 test('a secure connection is one on every port', () => {

@@ -89,12 +89,18 @@ export async function changeItemAccount(
 }
 
 const mostCustomers = 2000;
+/** Of all invoices together: the company's other invoices wait for these to get their numbers. */
+const mostLines = 100_000;
 
 /** One invoice for each customer, all of the same lines. A customer who can't be billed stops nobody else's invoice. */
 export function createInvoices(caller: DocumentCaller, body: unknown): Promise<BatchResult> {
   const { customer_ids: customerIds, request_key, ...invoice } = fieldsOf(body);
   if (!Array.isArray(customerIds) || customerIds.length === 0) throw badRequest('Please select at least one customer');
   if (customerIds.length > mostCustomers) throw badRequest(`At most ${mostCustomers} customers can be billed at once`);
+  if (Array.isArray(invoice.items) && invoice.items.length * customerIds.length > mostLines)
+    throw badRequest(
+      `At most ${mostLines.toLocaleString('en-US')} lines can be billed at once. Please choose fewer customers.`,
+    );
   return journalTransaction((client) =>
     answerOnce(client, keyedRequest(caller.companyId, body), async () => {
       const result: BatchResult = { created: [], failed: [], reopenedYears: [] };
