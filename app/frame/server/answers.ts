@@ -31,6 +31,8 @@ function refusalOf(error: unknown): Refusal | null {
   const { code = '', statusCode } = error as { code?: string; statusCode?: number };
   if (isConnectionError(error))
     return new Refusal(503, 'The database cannot be reached at the moment. Please try again in a few seconds.');
+  if (code === '53100' || code === 'ENOSPC')
+    return new Refusal(503, 'The disk of the server is full, so nothing was saved. Make room there and try again.');
   // Only the HTTP layer's own refusals: what another service answered to this server says nothing about the caller.
   if (code.startsWith('FST_') && statusCode && statusCode < 500) {
     // A 401 or 403 would end the session of somebody whose request was only damaged.

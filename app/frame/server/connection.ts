@@ -3,6 +3,7 @@
 // address when one is lost, and back to the primary when it answers again.
 import { availableParallelism } from 'node:os';
 import pg from 'pg';
+import { validatePort } from '../common/ports.ts';
 import { numberSetting } from './settings.ts';
 
 type Side = 'primary' | 'fallback';
@@ -159,7 +160,7 @@ function settingsOf(side: Side): pg.PoolConfig {
   const { DB_HOST, DB_NAME, DB_USER, DB_PASSWORD, DB_HOST_FALLBACK } = process.env;
   return {
     host: (side === 'primary' ? DB_HOST : DB_HOST_FALLBACK) || 'localhost',
-    port: numberSetting(side === 'primary' ? 'DB_PORT' : 'DB_PORT_FALLBACK', 5432),
+    port: portSetting(side === 'primary' ? 'DB_PORT' : 'DB_PORT_FALLBACK'),
     database: DB_NAME || 'corvanta_pro_db',
     user: DB_USER || 'corvanta_pro_user',
     password: DB_PASSWORD,
@@ -168,6 +169,13 @@ function settingsOf(side: Side): pg.PoolConfig {
     connectionTimeoutMillis: 10_000,
     types: { getTypeParser },
   };
+}
+
+/** Whoever mistypes it must not end up in the books of another server. */
+function portSetting(name: string): number {
+  const port = process.env[name];
+  if (!validatePort(port)) throw Object.assign(new Error(`${name} is no port`), { code: 'ERR_SOCKET_BAD_PORT' });
+  return Number(port || 5432);
 }
 
 /** Calendar dates stay text, so that no time zone moves them; counts and keys become numbers. */

@@ -29,6 +29,7 @@ test('each reason why the server can not start is one sentence', async () => {
     ['DB_NAME', 'former', /^PostgreSQL at 127.0.0.1:\d+ has no database "former"\.$/],
     ['DB_PASSWORD', 'wrong', /^PostgreSQL at .+ doesn't let the user "accounting" in: password authentication failed/],
     ['DB_PORT', '1', /^PostgreSQL at 127.0.0.1:1 doesn't answer\./],
+    ['DB_PORT', '543a2', /^DB_PORT is "543a2"\. A port is a number/],
     ['DB_HOST', 'office.invalid', /^The database server "office.invalid" can't be found\.$/],
   ];
   for (const [name, value, sentence] of sentences) match((await problemWith(name, value)) ?? '', sentence);

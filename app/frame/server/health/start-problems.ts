@@ -20,6 +20,10 @@ export function describeStartProblem(error: unknown, port: string): string | nul
   if (code === 'EADDRINUSE') return takenPort(port) + anotherPort(Number(port) + 1);
   if (code === 'EACCES' && syscall === 'listen') return `Port ${port} is for administrators only.${anotherPort(3000)}`;
 
+  if (message.startsWith('PAYROLL_ENCRYPTION_KEY')) return message;
+  if (/^(invalid IP address|invalid range)/.test(message))
+    return `TRUSTED_PROXIES is "${process.env.TRUSTED_PROXIES}". It takes addresses such as 10.0.0.5 or 10.0.0.0/8, with commas between.`;
+
   const { DB_HOST = 'localhost', DB_PORT = '5432', DB_NAME = 'corvanta_pro_db', DB_USER = '' } = process.env;
   const server = `PostgreSQL at ${DB_HOST}:${DB_PORT}`;
   const user = DB_USER || 'corvanta_pro_user';
