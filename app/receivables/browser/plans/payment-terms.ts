@@ -65,7 +65,7 @@ function termRow(term: PaymentTerm): Content {
     ${term.late_fee_enabled ? html`<p>Late fee: ${lateFeeText(term)}</p>` : nothing}</span></div>`;
 }
 
-async function save(): Promise<boolean> {
+async function save(request_key: string): Promise<boolean> {
   const fee = readLateFee('term');
   await request('POST', '/api/payment-terms', {
     term_name: field('termName').value.trim(),
@@ -75,6 +75,7 @@ async function save(): Promise<boolean> {
     late_fee_enabled: fee.late_fee_amount !== null,
     is_default: field('termDefault').checked,
     ...fee,
+    request_key,
   });
   showNotice('Payment term created successfully!', 'success');
   namedTerms.invalidate();

@@ -113,7 +113,7 @@ async function fillPayment(installment: Installment): Promise<void> {
   ]);
 }
 
-async function savePayment(): Promise<boolean> {
+async function savePayment(request_key: string): Promise<boolean> {
   const amount = field('installmentAmount');
   const cents = readAmountField(amount) ?? 0;
   if (cents <= 0) return complainAbout(amount, 'Enter the amount that was paid');
@@ -122,6 +122,7 @@ async function savePayment(): Promise<boolean> {
     payment_id: Number(field('installmentPayment').value) || null,
     amount_paid: centsToDecimal(cents),
     paid_date: field('installmentDate').value,
+    request_key,
   });
   showNotice('Installment payment recorded successfully!', 'success');
   displayPaymentPlanDetail(answer);

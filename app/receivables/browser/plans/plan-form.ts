@@ -59,7 +59,7 @@ export function calculateInstallmentAmount(): void {
   document.getElementById('planInstallment')!.textContent = formatMoney(installmentCents());
 }
 
-async function save(): Promise<boolean> {
+async function save(request_key: string): Promise<boolean> {
   const count = field('planCount');
   if (installmentCents() === 0) return complainAbout(count, 'Nothing would be due');
   await request('POST', `/api/invoices/${field('planInvoiceId').value}/payment-plans`, {
@@ -70,6 +70,7 @@ async function save(): Promise<boolean> {
     start_date: field('planStart').value,
     memo: field('planMemo').value,
     ...readLateFee('plan'),
+    request_key,
   });
   showNotice('Payment plan created successfully!', 'success');
   return true;

@@ -68,7 +68,7 @@ function showStripeField(): void {
   field('subscriptionStripeId').required = isStripe;
 }
 
-async function saveCustomerSubscription(): Promise<boolean> {
+async function saveCustomerSubscription(request_key: string): Promise<boolean> {
   const method = field('subscriptionBilling').value;
   const { message } = await request('POST', '/api/subscriptions', {
     customer_id: customerId,
@@ -77,6 +77,7 @@ async function saveCustomerSubscription(): Promise<boolean> {
     payment_method: method,
     gateway_subscription_id: method === 'stripe' ? field('subscriptionStripeId').value.trim() : undefined,
     notes: field('subscriptionNotes').value.trim(),
+    request_key,
   });
   showNotice(message, 'success');
   await loadCustomerSubscriptions(customerId);

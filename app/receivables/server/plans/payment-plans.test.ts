@@ -34,14 +34,16 @@ test('a plan covers what is open, and is done when its installments are paid', a
 
   const read = async () => (await books.get(`/api/payment-plans/${plan.id}`)).body;
   const { installments } = await read();
-  const pay = (index: number, amount_paid: number) =>
+  const pay = (index: number, amount_paid: number, request_key?: string) =>
     books.post(`/api/payment-plans/${plan.id}/installments/${installments[index].id}/pay`, {
       payment_id: null,
       amount_paid,
       paid_date: '2026-02-03',
+      request_key,
     });
   await expectRefusal(pay(0, 30.01), 400, /\$30\.00 of this installment/);
-  await pay(0, 30);
+  for (const _ of [1, 2]) assert.equal((await pay(0, 10, 'answer lost')).status, 200);
+  await pay(0, 20);
   assert.equal((await read()).plan.next_due_date, '2026-03-01');
   await pay(1, 30);
   assert.deepEqual([(await read()).plan.status, (await read()).plan.next_due_date], ['completed', null]);

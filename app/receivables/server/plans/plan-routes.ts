@@ -1,7 +1,8 @@
 import { callerOf } from '../../../documents/server/document-writer.ts';
 import { readDecimal, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
-import { database } from '../../../frame/server/database.ts';
+import { database, transaction } from '../../../frame/server/database.ts';
+import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
 import { insertRow } from '../../../frame/server/rows.ts';
 import type { PaymentTerm } from '../../common/payment-plans.ts';
@@ -48,7 +49,7 @@ async function listPaymentTerms(companyId: number): Promise<PaymentTerm[]> {
 function createPaymentTerm(companyId: number, body: unknown): Promise<PaymentTerm> {
   const fields = fieldsOf(body);
   const rate = (value: unknown) => readDecimal(value, { digits: 15, decimals: 4 });
-  return insertRow<PaymentTerm>(database, 'payment_terms', companyId, {
+  const term = {
     term_name: readText(fields.term_name),
     net_days: wholeNumber(fields.net_days),
     discount_percentage: rate(fields.discount_percentage),
@@ -58,5 +59,10 @@ function createPaymentTerm(companyId: number, body: unknown): Promise<PaymentTer
     late_fee_amount: rate(fields.late_fee_amount),
     grace_period_days: wholeNumber(fields.grace_period_days) ?? 0,
     is_default: fields.is_default === true,
-  });
+  };
+  return transaction((client) =>
+    answerOnce(client, keyedRequest(companyId, body), () =>
+      insertRow<PaymentTerm>(client, 'payment_terms', companyId, term),
+    ),
+  );
 }

@@ -61,7 +61,9 @@ test('each period that has ended is billed once and sent; trials and pauses are 
   const { books, mails, plan, member, subscribe, invoices, read } = await club();
   const monthly = await plan();
   const ann = await member('Ann', 'ann@example.org');
-  const behind = await subscribe(ann, monthly, addMonths(today, -2));
+  const annSubscribes = () => subscribe(ann, monthly, addMonths(today, -2), { request_key: 'answer lost' });
+  const behind = await annSubscribes();
+  assert.equal(await annSubscribes(), behind);
   await subscribe(await member('Ben'), monthly, addDays(today, -3));
   const trying = await subscribe(await member('Cem'), await plan({ trial_period_days: 14 }), addDays(today, -14));
   const leaving = await subscribe(await member('Dee'), monthly, addMonths(today, -1));
