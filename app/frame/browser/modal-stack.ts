@@ -87,6 +87,8 @@ export function watchDialogs(): void {
     pressed = event.target;
   });
   document.addEventListener('click', (event) => {
+    // Whoever double-clicks what opens a dialog doesn't mean to close it with the second click.
+    if (event.detail > 1) return;
     const dialog = stack.find(({ element }) => element === event.target);
     if (dialog && pressed === event.target && isBesideBox(dialog.element, event)) dialog.dismiss();
   });

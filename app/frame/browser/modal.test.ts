@@ -155,7 +155,7 @@ test('a form that is being saved is neither saved again nor asked about', async 
   assert.deepEqual(await saved(), ['Edsger']);
 });
 
-test('what is typed before a form is filled cannot be overwritten, since it is not taken', async () => {
+test('what is typed before a form is filled is not overwritten: it follows once the form takes it', async () => {
   await page.evaluate(() => {
     const page = window as any;
     page.opening = new Promise((resolve) => {
@@ -164,12 +164,13 @@ test('what is typed before a form is filled cannot be overwritten, since it is n
     page.opened = page.openModal('customerModal', 'Ada');
     document.getElementById('name')!.focus();
   });
-  await page.keyboard.type('lost');
+  await page.keyboard.type(' Lovelace');
+  await page.keyboard.press('Tab');
   assert.equal(await page.locator('#name').inputValue(), '');
   await page.evaluate(() => (window as any).finishOpening());
   assert.equal(await page.evaluate(() => (window as any).opened), true);
   await page.keyboard.type('!');
-  assert.equal(await page.locator('#name').inputValue(), 'Ada!');
+  assert.equal(await page.locator('#name').inputValue(), 'Ada Lovelace!');
 });
 
 test('dialogs lie on each other, and only the top one takes keys and clicks', async () => {
@@ -204,6 +205,8 @@ test('only a click that began and ended beside the box closes a dialog', async (
   assert.ok(await isOpen('detailsModal'));
   await page.mouse.click(box.x + box.width + 80, box.y + box.height + 80);
   assert.equal(await isOpen('detailsModal'), false);
+  await page.locator('#opener').dblclick();
+  assert.ok(await isOpen('customerModal'), 'the second click fell beside the box that the first one had opened');
 });
 
 test('a maximized dialog opens at its own size the next time, with one control', async () => {

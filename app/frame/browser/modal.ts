@@ -6,6 +6,7 @@ import { type Content, drawInto, html, nothing } from './draw.ts';
 import { findModal, loadModule } from './entries.ts';
 import { icon } from './icons.ts';
 import { checkAmounts } from './inputs/amount-field.ts';
+import { keepTyped } from './inputs/typed-ahead.ts';
 import { focusDialog, hideDialog, openDialogs, showDialog } from './modal-stack.ts';
 import { dropRefusals, showFailure } from './notice.ts';
 import { newRequestKey, RequestError } from './request.ts';
@@ -73,21 +74,24 @@ export function registerModal(id: string, behaviour: ModalBehaviour): void {
     if ((event.target as Element).closest('.modal-close, [data-close]')) void closeModal(id);
   });
   modal.addEventListener('beforeinput', (event) => {
-    // What is typed before the form is filled would be overwritten.
+    // What is pasted before the form is filled would be overwritten.
     if (modal.ariaBusy === 'true') event.preventDefault();
   });
 }
 
 /** Shows a modal and resolves once it is filled: true, or false when it could not be opened. */
 export async function openModal(id: string, ...args: unknown[]): Promise<boolean> {
+  const typeOn = keepTyped();
   try {
     const modal = await findElement(id);
     addMaximizeButton(modal);
     showDialog(modal, () => closeModal(id));
     await fill(modal, args);
     focusDialog(modal);
+    typeOn(modal.contains(document.activeElement));
     return true;
   } catch (error) {
+    typeOn(false);
     const modal = document.getElementById(id);
     if (modal) close(modal);
     showFailure(error);
