@@ -87,7 +87,7 @@ test('bank, receivables and the statements of ten subscribers are right after a 
     'Accounts Receivable': 40 - 15 + 300,
     'Merchant Fees': cardFee + linkFee,
     'Sales Returns & Allowances': -15,
-    'Uncategorized Income': 290 + 12 + 300,
+    'Sales Revenue': 290 + 12 + 300,
   });
   for (const customer of subscribers) {
     const statement = (await books.get(`/api/customers/${customer}/statement`)).body;

@@ -51,7 +51,7 @@ test('accounts that were imported become the system accounts under their own nam
   ]);
 });
 
-test('the default chart brings the system accounts and retained earnings', async () => {
+test('the default chart brings the system accounts, retained earnings and where sales go', async () => {
   const companyId = await newCompany();
   await transaction((client) => createDefaultChart(client, companyId));
   assert.equal(await ensureSystemAccounts(companyId), 0);
@@ -60,4 +60,9 @@ test('the default chart brings the system accounts and retained earnings', async
     [companyId],
   );
   assert.deepEqual(rows, [{ account_type: 'Equity' }]);
+  const sales = await query(
+    'SELECT account_name FROM companies JOIN accounts ON accounts.id = default_income_account_id WHERE companies.id = $1',
+    [companyId],
+  );
+  assert.deepEqual(sales.rows, [{ account_name: 'Sales Revenue' }]);
 });

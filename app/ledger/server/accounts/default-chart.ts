@@ -59,4 +59,10 @@ export async function createDefaultChart(client: Runner, companyId: number): Pro
      FROM jsonb_to_recordset($2) AS chart (number text, name text, type text, subtype text, tag text)`,
     [companyId, JSON.stringify(defaultChart)],
   );
+  // What is sold without a word on its account is a sale, and not "uncategorized".
+  await client.query(
+    `UPDATE companies SET default_income_account_id = account.id FROM accounts account
+     WHERE companies.id = $1 AND account.company_id = $1 AND account.account_name = 'Sales Revenue'`,
+    [companyId],
+  );
 }

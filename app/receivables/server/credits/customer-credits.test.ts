@@ -35,7 +35,7 @@ test('a credit memo takes its tax along, pays two invoices, and gives them back 
   assert.deepEqual([open.credit_number, open.credit_amount, open.available_amount], ['CM-0001', '108.25', '78.25']);
   assert.deepEqual(await readBalances(books.companyId), {
     'Accounts Receivable': 121.75,
-    'Uncategorized Income': 230,
+    'Sales Revenue': 230,
     'Sales Returns & Allowances': -100,
     'State Payable': -6.25,
     'City Payable': -2,
@@ -58,6 +58,6 @@ test('a credit memo takes its tax along, pays two invoices, and gives them back 
   const voided = await books.post(`${credits}/${open.id}/void`, { void_reason: null });
   assert.equal(voided.body.message, 'Credit CM-0001 voided');
   assert.deepEqual([await owed(first), await owed(second)], ['30.00', '200.00']);
-  assert.deepEqual(await readBalances(books.companyId), { 'Accounts Receivable': 230, 'Uncategorized Income': 230 });
+  assert.deepEqual(await readBalances(books.companyId), { 'Accounts Receivable': 230, 'Sales Revenue': 230 });
   await expectRefusal(apply(1), 400, /voided already/);
 });

@@ -128,7 +128,7 @@ test('a card pays once, however often its answer gets lost, and its payment is b
   assert.deepEqual(await readBalances(books.companyId), {
     'Business Checking': 96.8,
     'Merchant Fees': 3.2,
-    'Uncategorized Income': 100,
+    'Sales Revenue': 100,
   });
 });
 
@@ -151,7 +151,7 @@ test('a card whose answer nobody waits for is booked later, and what can’t be 
   await settleOpenCharges();
   const [receipt] = (await books.get('/api/sales-receipts')).body.receipts;
   assert.deepEqual([receipt.total_amount, receipt.payment_method], ['50.00', 'Credit Card']);
-  const afterWalkIn = { 'Business Checking': 48.25, 'Merchant Fees': 1.75, 'Uncategorized Income': 50 };
+  const afterWalkIn = { 'Business Checking': 48.25, 'Merchant Fees': 1.75, 'Sales Revenue': 50 };
   assert.deepEqual(await readBalances(books.companyId), afterWalkIn);
 
   // Somebody else pays the invoice while the card is being charged.
@@ -204,7 +204,7 @@ test('PayPal pays the invoice that its order names, once the money has arrived',
     'Undeposited Funds': 48.25,
     'Accounts Receivable': 50,
     'Merchant Fees': 1.75,
-    'Uncategorized Income': 100,
+    'Sales Revenue': 100,
   });
   const stranger = { api_key_public: null, api_key_secret: null, is_live_mode: false };
   await assert.rejects(createOrder(stranger, 5), { status: 400, message: /no client ID/ });

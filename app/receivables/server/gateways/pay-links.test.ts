@@ -86,7 +86,7 @@ test('the customer pays the fee where they agreed to, and it is no overpayment',
   assert.deepEqual(await readBalances(books.companyId), {
     'Undeposited Funds': 99.91,
     'Merchant Fees': 0.09,
-    'Uncategorized Income': 100,
+    'Sales Revenue': 100,
   });
 });
 

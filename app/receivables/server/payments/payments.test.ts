@@ -46,7 +46,7 @@ test('a check for two invoices is applied later in full, corrected and taken bac
   assert.deepEqual(await readBalances(books.companyId), {
     'Business Checking': 130,
     'Accounts Receivable': 20,
-    'Uncategorized Income': 150,
+    'Sales Revenue': 150,
   });
 
   // Lists and reports find it by its customer, and by who sold what it pays.
@@ -87,7 +87,7 @@ test('a check for two invoices is applied later in full, corrected and taken bac
   assert.equal((await books.delete(`/api/customer-payments/${paid.body.id}`)).body.message, 'Payment PMT-0001 deleted');
   assert.equal((await books.delete(`/api/customer-payments/${paid.body.id}`)).status, 400);
   assert.equal(await state(first), '0.00 100.00 unpaid sent');
-  assert.deepEqual(await readBalances(books.companyId), { 'Accounts Receivable': 170, 'Uncategorized Income': 170 });
+  assert.deepEqual(await readBalances(books.companyId), { 'Accounts Receivable': 170, 'Sales Revenue': 170 });
   assert.equal((await books.delete(`/api/invoices/${first}`)).status, 200);
 });
 
@@ -137,7 +137,7 @@ test('euro invoices fall by the dollars that they were booked at, to the last ce
   assert.deepEqual(await readBalances(books.companyId), {
     'Business Checking': 25.56,
     'Accounts Receivable': -14.45,
-    'Uncategorized Income': 11.11,
+    'Sales Revenue': 11.11,
   });
 
   // 111.11 dollars less twice 37.03, although 66.66 euros are 74.07.
@@ -180,7 +180,7 @@ test('money from a gateway is booked once, on an open day, with its fee', async 
   assert.deepEqual(await readBalances(books.companyId), {
     'Business Checking': 116.22,
     'Accounts Receivable': -20,
-    'Uncategorized Income': 100,
+    'Sales Revenue': 100,
     'Merchant Fees': 3.78,
   });
   const [listed] = (await books.get(`/api/invoices/${invoice}/payments`)).body;

@@ -80,7 +80,7 @@ test('a card gets back what it paid, never more, and the invoice is owed again',
     'Undeposited Funds': 96.8,
     'Accounts Receivable': 100,
     'Merchant Fees': 6.4,
-    'Uncategorized Income': 200,
+    'Sales Revenue': 200,
   });
   const [last] = (await books.get(`/api/invoices/${id}/refunds`)).body;
   assert.deepEqual(

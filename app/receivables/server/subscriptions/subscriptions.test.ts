@@ -93,7 +93,7 @@ test('each period that has ended is billed once and sent; trials and pauses are 
   await processSubscriptionBilling();
   assert.equal((await invoices()).length, 3);
   assert.ok((await read(behind)).current_period_end > today);
-  assert.deepEqual(await readBalances(books.companyId), { 'Accounts Receivable': 90, 'Uncategorized Income': 90 });
+  assert.deepEqual(await readBalances(books.companyId), { 'Accounts Receivable': 90, 'Sales Revenue': 90 });
 });
 
 test('a plan keeps its name for itself, and stays while somebody pays for it', async () => {
@@ -141,7 +141,7 @@ test('what Stripe bills and collects is read back once, and Stripe hears of ever
     payment_method: 'stripe',
     gateway_subscription_id: stripe.id,
   });
-  const booked = { 'Undeposited Funds': 28.83, 'Merchant Fees': 1.17, 'Uncategorized Income': 30 };
+  const booked = { 'Undeposited Funds': 28.83, 'Merchant Fees': 1.17, 'Sales Revenue': 30 };
   assert.deepEqual(await readBalances(books.companyId), booked);
   assert.deepEqual(charge.metadata, { corvanta: '1' });
 

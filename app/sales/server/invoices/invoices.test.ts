@@ -28,7 +28,7 @@ test('an invoice is numbered, totalled and posted; an edit moves its entry, a de
   assert.equal(saved.body.total_amount, '128.26');
   assert.deepEqual(await readBalances(books.companyId), {
     'Accounts Receivable': 128.26,
-    'Uncategorized Income': 120.01,
+    'Sales Revenue': 120.01,
     'Sales Tax Payable': 8.25,
   });
 
@@ -43,7 +43,7 @@ test('an invoice is numbered, totalled and posted; an edit moves its entry, a de
   );
   assert.deepEqual(await readBalances(books.companyId), {
     'Accounts Receivable': 52.75,
-    'Uncategorized Income': 53.34,
+    'Sales Revenue': 53.34,
     'Sales Tax Payable': 2.75,
     'Sales Discounts': -3.34,
   });
@@ -64,7 +64,7 @@ test('a draft posts nothing until it is finalized, and never becomes one again',
   const path = `/api/invoices/${draft.body.id}`;
   assert.equal((await books.post(`${path}/send`, {})).body.status, 'sent');
   assert.equal((await books.post(`${path}/send`, {})).status, 200);
-  assert.deepEqual(await readBalances(books.companyId), { 'Accounts Receivable': 80, 'Uncategorized Income': 80 });
+  assert.deepEqual(await readBalances(books.companyId), { 'Accounts Receivable': 80, 'Sales Revenue': 80 });
   assert.equal((await books.put(path, { status: 'draft' })).status, 400);
 
   const income = (await books.get('/api/accounts')).body.find((each: any) => each.account_type === 'Income');
@@ -81,7 +81,7 @@ test('a euro invoice is booked in dollars, and its last cent goes to the largest
   assert.equal(saved.body.total_amount, '30.01');
   assert.deepEqual(await readBalances(books.companyId), {
     'Accounts Receivable': 33.34,
-    'Uncategorized Income': 33.34,
+    'Sales Revenue': 33.34,
   });
 });
 
