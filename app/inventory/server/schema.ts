@@ -260,6 +260,21 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS inventory_stock_by_location ON inventory_stock (location_id);`,
   },
   {
+    // Goods that come in correct what others had cost that were sold before them. The entries of these sales that do so
+    // are known by the document that brought the goods, and stand on its day.
+    name: 'corrections of costs',
+    run: `
+      CREATE TABLE IF NOT EXISTS inventory_cost_corrections (
+        transaction_id INTEGER PRIMARY KEY REFERENCES transactions ON DELETE CASCADE,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        reference_type TEXT NOT NULL,
+        reference_id INTEGER NOT NULL
+      );
+      CREATE INDEX IF NOT EXISTS inventory_cost_corrections_by_company ON inventory_cost_corrections (company_id);
+      CREATE INDEX IF NOT EXISTS inventory_cost_corrections_by_document
+        ON inventory_cost_corrections (reference_id, reference_type);`,
+  },
+  {
     name: 'receipts and adjustments of stock',
     run: `
       CREATE TABLE IF NOT EXISTS inventory_receipts (

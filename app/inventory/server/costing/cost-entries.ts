@@ -4,8 +4,15 @@ import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { Refusal } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
-import { type EntryHeader, type Posting, postEntries } from '../../../ledger/server/journal/journal.ts';
+import {
+  type EntryHeader,
+  type PostedEntry,
+  type Posting,
+  postEntries,
+} from '../../../ledger/server/journal/journal.ts';
 import { deleteEntries } from '../../../ledger/server/journal/journal-delete.ts';
+import { editEntry } from '../../../ledger/server/journal/journal-edit.ts';
+import { linesOf, type StoredEntry } from '../../../ledger/server/journal/stored-entries.ts';
 import { readGoods } from './goods.ts';
 import type { OpenShelf } from './shelf-store.ts';
 import { costHeaderOf, markOf, type StockDocument } from './stock-document.ts';
@@ -33,7 +40,7 @@ export async function replaceCostEntry(
   const usual = costCents < 0 ? 'Cost of goods returned' : 'Cost of goods sold';
   const header = { ...costHeaderOf(markOf(document)), description: description ?? usual };
   const posted = await postCosts(client, document, [{ header, amounts }]);
-  return { costCents, reopenedYears: [...deleted, ...posted] };
+  return { costCents, reopenedYears: [...deleted, ...yearsOf(posted)] };
 }
 
 async function sumUpCosts(
@@ -86,7 +93,42 @@ export async function postCorrections(
     addTo(entry.amounts, movement.costAccountId!, cents);
     addTo(entry.amounts, assetAccountId, -cents);
   }
-  return postCosts(client, document, [...entries.values(), ...(await settleAverages(client, document, shelves))]);
+  const averages = await settleAverages(client, document, shelves);
+  const posted = await postCosts(client, document, [...entries.values(), ...averages]);
+  if (posted.length === 0) return [];
+  const { referenceType, referenceId } = markOf(document);
+  await client.query(
+    `INSERT INTO inventory_cost_corrections (transaction_id, company_id, reference_type, reference_id)
+     SELECT unnest($1::integer[]), $2, $3, $4`,
+    [posted.map((entry) => entry.id), document.companyId, referenceType, referenceId],
+  );
+  return yearsOf(posted);
+}
+
+/** The document has another day now. What its goods corrected follows, but not to before the day of its sale. */
+export async function redateCorrections(client: Transaction, document: StockDocument): Promise<ReopenedYear[]> {
+  const { companyId, date } = document;
+  const { referenceType, referenceId } = markOf(document);
+  const { rows } = await client.query<StoredEntry & { day: string }>(
+    `SELECT entry.*, day
+     FROM inventory_cost_corrections correction JOIN transactions entry ON entry.id = correction.transaction_id
+     CROSS JOIN LATERAL (
+       SELECT GREATEST($4::date, min(movement_date)) AS day FROM inventory_movements movement
+       WHERE movement.reference_id = owner_id AND movement.reference_type = replace(owner_type, ' ', '_')
+         AND movement.company_id = $1
+     ) sale
+     WHERE correction.reference_id = $3 AND correction.reference_type = $2 AND correction.company_id = $1
+       AND transaction_date <> day
+     ORDER BY entry.id`,
+    [companyId, referenceType, referenceId, date],
+  );
+  const reopened: ReopenedYear[] = [];
+  for (const { day, ...entry } of rows) {
+    const owner = { type: entry.owner_type!, id: entry.owner_id! };
+    const lines = await linesOf(client, entry);
+    reopened.push(...(await editEntry(client, companyId, entry.id, { transaction_date: day }, lines, owner)));
+  }
+  return reopened;
 }
 
 /**
@@ -122,7 +164,7 @@ async function postCosts(
   client: Transaction,
   { companyId, userId }: StockDocument,
   entries: readonly CostEntry[],
-): Promise<ReopenedYear[]> {
+): Promise<PostedEntry[]> {
   const postings = entries.map(({ header, amounts }): Posting => {
     const lines = [...amounts].filter(([, cents]) => cents !== 0);
     return {
@@ -136,11 +178,13 @@ async function postCosts(
     client,
     postings.filter(({ lines }) => lines.length > 0),
   );
-  return results.flatMap((result) => {
+  return results.map((result) => {
     if (result instanceof Refusal) throw result;
-    return result.reopenedYears;
+    return result;
   });
 }
+
+const yearsOf = (posted: readonly PostedEntry[]) => posted.flatMap((entry) => entry.reopenedYears);
 
 function addTo(amounts: Amounts, accountId: number, cents: number): void {
   amounts.set(accountId, (amounts.get(accountId) ?? 0) + cents);

@@ -126,6 +126,14 @@ test('goods sold before they came in cost what the next ones do, in the books of
     ['2025-03-01', 'INVOICE-7', '55.00', shop],
     ['2025-04-01', 'INVOICE-7', '4.00', shop],
   ]);
+  // The bill was dated wrongly: what it corrects moves along, never to before the sale.
+  for (const [billed, corrected] of [
+    ['2025-05-10', '2025-05-10'],
+    ['2025-02-10', '2025-03-01'],
+  ] as const) {
+    await buy(2, [['Mug', 2, 24]], billed);
+    assert.equal((await costEntries())[1]![0], corrected);
+  }
   await sell(7, [['Mug', '5.5']], '2025-03-02', online);
   assert.deepEqual(await costEntries(), [['2025-03-02', 'INVOICE-7', '59.00', online]]);
   await sell(7, []);

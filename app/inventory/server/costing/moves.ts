@@ -6,7 +6,7 @@ import { badRequest, type Refusal } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { localUserId } from '../../../ledger/server/year-end/period-lock.ts';
 import { quantityText } from '../../common/quantities.ts';
-import { postCorrections } from './cost-entries.ts';
+import { postCorrections, redateCorrections } from './cost-entries.ts';
 import { type Goods, worthOf } from './goods.ts';
 import type { Layer, Movement } from './shelf.ts';
 import { holdStock, openShelves, type Place, placeKey, writeShelves } from './shelf-store.ts';
@@ -50,7 +50,9 @@ export async function moveGoods(
 
   await holdStock(client, document.companyId, [...added, ...undone, ...remarked]);
   if (remarked.length > 0) await remarkMovements(client, remarked, mark);
-  if (added.length + undone.length === 0) return { isChanged: true, missing, reopenedYears: [] };
+  const isRedated = remarked.some((movement) => movement.date !== mark.date);
+  const redated = isRedated ? await redateCorrections(client, document) : [];
+  if (added.length + undone.length === 0) return { isChanged: true, missing, reopenedYears: redated };
   const shelves = await openShelves(client, added, undone);
   const shelfOf = (place: Place) => shelves.get(placeKey(place))!.shelf;
   const sold = refusesSoldGoods ? undone.find((each) => shelfOf(each).isTouched(each)) : undefined;
@@ -65,7 +67,7 @@ export async function moveGoods(
   await writeShelves(client, document.companyId, [...shelves.values()], undone);
   await noteLastCosts(client, added);
   const reopenedYears = await postCorrections(client, document, [...shelves.values()]);
-  return { isChanged: true, missing, reopenedYears };
+  return { isChanged: true, missing, reopenedYears: [...redated, ...reopenedYears] };
 }
 
 function compare(moves: readonly Move[], stored: readonly Movement[], mark: DocumentMark) {
