@@ -58,6 +58,11 @@ export const invoiceKind: DocumentKind = {
     return 'sent';
   },
   refuseChange,
+  settle: async (_client, _companyId, { row }, stored) => {
+    // Nothing could use up what such an invoice owes the customer. Imported ones stay as they are.
+    if (Number(row.total_amount) < 0 && !(Number(stored?.total_amount) < 0))
+      throw badRequest('An invoice cannot come to less than zero. Please write a credit memo instead.');
+  },
   posting: {
     entryType: 'Invoice',
     goods: 'sold',

@@ -161,6 +161,7 @@ test('what is given away is invoiced over 0.00, and its goods leave the shelf', 
     books.put(`/api/invoices/${visit.id}`, { items: [{ ...items[0], unit_price }] });
   assert.equal((await price(0)).body.total_amount, '0.00');
   assert.deepEqual(await readBalances(books.companyId), { 'Cost of Goods Sold': 5, Inventory: -5 });
+  assert.match((await price(-1)).body.error, /credit memo/);
   assert.equal((await price(60)).body.total_amount, '60.00');
   assert.equal((await readBalances(books.companyId))['Accounts Receivable'], 60);
 });
