@@ -14,6 +14,7 @@ import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { auditPostings } from '../../../ledger/server/journal/posting-audit.ts';
 import { voidEntry } from '../../../ledger/server/journal/void.ts';
 import { lockDateCovering } from '../../../ledger/server/year-end/period-lock.ts';
+import { DEAD_REFUND_STATUSES } from '../refunds/refund-source.ts';
 import {
   type Application,
   currencyOf,
@@ -224,7 +225,7 @@ async function reapply(
   const kept = live.filter((each) => asked.some(isSame(each)));
   const dropped = live.filter((each) => !kept.includes(each));
   const added = asked.filter((each) => !kept.some(isSame(each)));
-  if (dropped.length > 0 && stored.gateway_status)
+  if (dropped.length > 0 && (stored.gateway_status || (await isRefunded(client, stored.id))))
     throw badRequest('Part of this payment was refunded, so it stays with the invoices that it paid');
   const ids = [...live, ...added].map((each) => each.invoice_id);
   const invoices = await holdInvoices(client, stored.company_id, ids);
@@ -237,6 +238,15 @@ async function reapply(
   const state = stateOf(dollars, dollarsOf(applications), before);
   await storeApplications(client, stored.company_id, payer, priced, money.payment_date);
   return { applications, invoices, dollars, state };
+}
+
+/** Also while the gateway's answer is awaited: the invoice will be owed again by what comes back. */
+async function isRefunded(client: Transaction, paymentId: number): Promise<boolean> {
+  const { rowCount } = await client.query(
+    `SELECT FROM payment_refunds WHERE payment_id = $1 AND lower(COALESCE(gateway_status, '')) <> ALL ($2) LIMIT 1`,
+    [paymentId, DEAD_REFUND_STATUSES],
+  );
+  return rowCount > 0;
 }
 
 /** Takes a payment back: its invoices are owed again and its entry is reversed, but both stay on record. */

@@ -95,12 +95,13 @@ test('a card gets back what it paid, never more, and the invoice is owed again',
 
 test('a refund whose answer got lost is made once; a refused one changes nothing', async () => {
   const { books, sell } = await shop();
-  const { refund, state } = await sell();
+  const { payment, refund, state } = await sell();
   const request_key = 'key-of-the-refund';
   gateways.fate = ({ path, method }) => (path === '/v1/refunds' && method === 'POST' ? 'lost' : undefined);
   await expectRefusal(refund(30, { request_key }), 502, /paid once only/);
   assert.equal(await state(), '100.00 0.00 paid');
   await expectRefusal(refund(71), 400, /^70\.00 .* left/);
+  await expectRefusal(books.put(`/api/payments/${payment.payment_id}`, { applications: [] }), 400, /stays with/);
   gateways.fate = () => undefined;
   await query("UPDATE payment_refunds SET refunded_at = refunded_at - interval '5 minutes'");
   await settleOpenRefunds();
