@@ -20,7 +20,7 @@ import type {
   VendorCreditItem,
   VendorCreditRefund,
 } from '../../common/vendor-credits.ts';
-import { readAmount } from '../payments/allocations.ts';
+import { holdBills, readAmount } from '../payments/allocations.ts';
 import { getVendorCreditOffsetAccount } from './credit-relief.ts';
 import { type CreditRow, creditOwner, holdCredits, takeBackApplications } from './credit-uses.ts';
 
@@ -86,8 +86,18 @@ export async function deleteVendorCredit(
   const credit = (await holdCredits(client, companyId, [id])).get(id)!;
   const { rowCount: refunds } = await client.query('SELECT FROM vendor_credit_refunds WHERE credit_id = $1', [id]);
   if (refunds > 0) throw badRequest('The vendor has paid back a part of this credit. Remove the refund first.');
-  const reopened = await takeBackApplications(client, companyId, credit);
+  const applications = await client.query<{ bill_id: number }>(
+    'SELECT bill_id FROM vendor_credit_applications WHERE credit_id = $1',
+    [id],
+  );
+  // Bills, then goods, then the journal: whoever opens a closed year there keeps it from others who hold goods.
+  await holdBills(
+    client,
+    companyId,
+    applications.rows.map((each) => each.bill_id),
+  );
   const { reopenedYears } = await returnGoods(client, caller, credit, []);
+  const reopened = await takeBackApplications(client, companyId, credit);
   await client.query('DELETE FROM vendor_credits WHERE id = $1', [id]);
   const summary = `Vendor credit ${credit.credit_number ?? ''} of ${formatMoney(toCents(credit.amount)!)} deleted`;
   auditAfterCommit(client, companyId, actor, 'vendor_credit', id, 'delete', summary);
