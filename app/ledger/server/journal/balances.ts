@@ -15,16 +15,18 @@ import { lockRefusal, type PostingVerb } from '../year-end/period-lock.ts';
 
 /**
  * A transaction for changes of the journal. When a fiscal year is closed under it, it is done once more, and then opens
- * the year again like everybody who comes after the closing.
+ * the year again like everybody who comes after the closing. So is one that PostgreSQL has given up to end a deadlock.
  */
 export async function journalTransaction<T>(work: (client: Transaction) => Promise<T>): Promise<T> {
   try {
     return await transaction(work);
   } catch (error) {
-    if (error instanceof Overtaken) return transaction(work);
+    if (error instanceof Overtaken || (error as { code?: string }).code === deadlock) return transaction(work);
     throw error;
   }
 }
+
+const deadlock = '40P01';
 
 /** Adds an amount to an account's balance: debits above 0, credits below. */
 export function noteBalanceChange(client: Transaction, accountId: number, cents: number): void {

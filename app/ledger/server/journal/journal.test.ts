@@ -4,7 +4,12 @@ import { type AccountName, openBooks, readBalances } from '../../../../tools/tes
 import { useTestDatabase } from '../../../../tools/testing/database.ts';
 import { query, transaction } from '../../../frame/server/database.ts';
 import { Refusal } from '../../../frame/server/refusal.ts';
-import { applyBalanceChanges, recalculateAllAccountBalances, recomputeAccountBalances } from './balances.ts';
+import {
+  applyBalanceChanges,
+  journalTransaction,
+  recalculateAllAccountBalances,
+  recomputeAccountBalances,
+} from './balances.ts';
 import { createTransaction, postEntries, writeCreditJournalEntry } from './journal.ts';
 import { deleteEntriesOf } from './journal-delete.ts';
 import { balanceLines, type EntryLine } from './journal-lines.ts';
@@ -69,6 +74,24 @@ test('postings to one account at the same moment all count', async () => {
   );
   await Promise.all(postings);
   assert.deepEqual(await balances(), { Checking: 280, Savings: 80, Sales: 400, Rent: 40 });
+});
+
+test('a deadlock costs nobody their entry', async () => {
+  const { companyId, accounts, move, balances } = await newBooks();
+  const both = Promise.withResolvers<void>();
+  let holders = 0;
+  const post = (...order: AccountName[]) =>
+    journalTransaction(async (client) => {
+      for (const name of order) {
+        await client.query('SELECT FROM accounts WHERE id = $1 FOR NO KEY UPDATE', [accounts[name]]);
+        holders += 1;
+        if (holders === 2) both.resolve();
+        await both.promise;
+      }
+      await writeCreditJournalEntry(client, companyId, null, header, move('Checking', 'Sales', 10));
+    });
+  await Promise.all([post('Rent', 'Travel'), post('Travel', 'Rent')]);
+  assert.deepEqual(await balances(), { Checking: 20, Sales: 20 });
 });
 
 test('of many entries a bad one is refused alone', async () => {
