@@ -2,6 +2,7 @@
 import { jobs as adminJobs } from './admin/server/jobs.ts';
 import { routes as adminRoutes } from './admin/server/routes.ts';
 import { schema as adminSchema } from './admin/server/schema.ts';
+import { schema as automationSchema } from './automation/server/schema.ts';
 import { apiKeyRules } from './connectors/server/api-keys.ts';
 import { routes as connectorRoutes } from './connectors/server/routes.ts';
 import { schema as connectorSchema } from './connectors/server/schema.ts';
@@ -17,6 +18,7 @@ import { routes as ledgerRoutes } from './ledger/server/routes.ts';
 import { schema as ledgerSchema } from './ledger/server/schema.ts';
 import { routes as partyRoutes } from './parties/server/routes.ts';
 import { schema as partySchema } from './parties/server/schema.ts';
+import { schema as payrollSchema } from './payroll/server/schema.ts';
 import { remoteCallerRules } from './practice/server/remote-callers.ts';
 import { schema as practiceSchema } from './practice/server/schema.ts';
 import { routes as purchasesRoutes } from './purchases/server/routes.ts';
@@ -48,6 +50,8 @@ export const areas: Area[] = [
   { name: 'purchases', schema: purchasesSchema, routes: purchasesRoutes },
   { name: 'reconciliation', routes: reconciliationRoutes },
   { name: 'reports', schema: reportSchema, routes: reportRoutes },
+  { name: 'payroll', schema: payrollSchema },
+  { name: 'automation', schema: automationSchema },
   { name: 'time', schema: timeSchema, routes: timeRoutes },
   { name: 'travel', schema: travelSchema },
   { name: 'connectors', schema: connectorSchema, routes: connectorRoutes, callers: apiKeyRules },

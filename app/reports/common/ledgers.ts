@@ -83,3 +83,52 @@ export interface JournalPage {
   totals: { transactionCount: number; debit: number; credit: number } | null;
   next: string | null;
 }
+
+/** What may keep a trial balance from balancing. Lists hold at most 100 findings. */
+export interface BalanceDiagnosis {
+  asOfDate: string;
+  totals: { debit: number; credit: number; difference: number };
+  unbalancedTransactions: {
+    id: number;
+    date: string;
+    description: string | null;
+    number: string | null;
+    debit: number;
+    credit: number;
+    difference: number;
+  }[];
+  /** Some of their lines count on another day than the entry. */
+  misdatedTransactions: {
+    id: number;
+    date: string;
+    lineDate: string;
+    description: string | null;
+    number: string | null;
+  }[];
+  /** Accounts whose kept balance isn't the sum of their lines. */
+  staleBalances: { id: number; accountName: string; balance: number; balanceOfLines: number }[];
+}
+
+export interface CustomReport {
+  startDate: string | null;
+  endDate: string | null;
+  /** In the order of the chart. */
+  accounts: (LedgerAccount & { debit: number; credit: number; netChange: number })[];
+  totals: { debit: number; credit: number };
+  /** Only where they are asked for; a part of them, oldest first. */
+  transactions?: CustomReportLine[];
+  next?: string | null;
+}
+
+export interface CustomReportLine {
+  id: number;
+  transaction_id: number;
+  transaction_date: string;
+  account_id: number;
+  account_name: string;
+  account_type: string;
+  description: string | null;
+  memo: string | null;
+  debit: number;
+  credit: number;
+}

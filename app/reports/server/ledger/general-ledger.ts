@@ -86,12 +86,12 @@ export function ledgerLinesHandler(call: ReportCall): Promise<LedgerLinePage> {
 }
 
 /** Where a part ended: the day and the id of its last line. */
-interface Place {
+export interface Place {
   day: string;
   id: number;
 }
 
-function readPlace(after: string | undefined): Place | null {
+export function readPlace(after: string | undefined): Place | null {
   if (!after) return null;
   const [, day, id] = /^(\d{4}-\d\d-\d\d)_(\d{1,10})$/.exec(after) ?? [];
   if (!day || !id) throw badRequest('after is no place in a ledger');

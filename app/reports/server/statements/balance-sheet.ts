@@ -16,7 +16,7 @@ import {
   readReportDate,
   readScope,
 } from '../engine/report-scope.ts';
-import { type BalanceSheetEarnings, computeBalanceSheetEarnings, profitOf } from './earnings.ts';
+import { type BalanceSheetEarnings, computeBalanceSheetEarnings, findRetainedEarnings, profitOf } from './earnings.ts';
 
 export function balanceSheetHandler(call: ReportCall): Promise<BalanceSheet> {
   const named = readReportDate(call, 'asOfDate');
@@ -74,15 +74,6 @@ async function readCashIncome(
   }));
   const sums = await sumAccounts(client, scope, { spans, accounts: 'income' });
   return dates.map((_, index) => profitOf(sums, index));
-}
-
-/** The account that closings credit. */
-function findRetainedEarnings(accounts: readonly ReportAccount[]): ReportAccount | undefined {
-  const equity = accounts.filter((account) => account.accountType === 'Equity').sort((a, b) => a.id - b.id);
-  return (
-    equity.find((account) => account.subtype === 'retained_earnings') ??
-    equity.find((account) => account.accountName.toLowerCase() === 'retained earnings')
-  );
 }
 
 class SheetBuilder {

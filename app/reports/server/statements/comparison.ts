@@ -72,7 +72,7 @@ const monthOf = (date: string) => ({ from: `${date.slice(0, 8)}01`, to: date });
 
 type Compared = Pick<Comparison, 'sections' | 'summary'>;
 
-function compareIncome(statements: Awaited<ReturnType<typeof readIncomeStatements>>): Compared {
+export function compareIncome(statements: Awaited<ReturnType<typeof readIncomeStatements>>): Compared {
   const totals = statements.map((statement) => statement.totals);
   const section = (name: keyof typeof incomeSections, total: keyof (typeof totals)[0]) =>
     alignRows(

@@ -3,6 +3,7 @@
 import type { Runner } from '../../../frame/server/database.ts';
 import { fiscalYearContaining } from '../../../ledger/common/fiscal-years.ts';
 import { type AccountSums, type SummedSpan, sumAccounts } from '../engine/account-sums.ts';
+import type { ReportAccount } from '../engine/report-accounts.ts';
 import type { ReportScope } from '../engine/report-scope.ts';
 
 /** Amounts are cents, profits above 0. */
@@ -59,4 +60,13 @@ export async function computeBalanceSheetEarnings(
 /** Credits less debits over all accounts of one column. */
 export function profitOf(sums: AccountSums, column: number): number {
   return [...sums.values()].reduce((profit, ofAccount) => profit - ofAccount[column]!, 0);
+}
+
+/** The account that closings credit. */
+export function findRetainedEarnings(accounts: readonly ReportAccount[]): ReportAccount | undefined {
+  const equity = accounts.filter((account) => account.accountType === 'Equity').sort((a, b) => a.id - b.id);
+  return (
+    equity.find((account) => account.subtype === 'retained_earnings') ??
+    equity.find((account) => account.accountName.toLowerCase() === 'retained earnings')
+  );
 }

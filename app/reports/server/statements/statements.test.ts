@@ -6,6 +6,8 @@ import { startTestServer } from '../../../../tools/testing/server.ts';
 import { query } from '../../../frame/server/database.ts';
 import { createTransaction } from '../../../ledger/server/journal/journal.ts';
 import { closeFiscalYear } from '../../../ledger/server/year-end/year-end.ts';
+import type { TrendPeriod } from '../../common/trends.ts';
+import { findReportHandler } from '../routes.ts';
 
 const server = await startTestServer();
 const owner = await server.register();
@@ -185,6 +187,64 @@ test('each column of a comparison is the statement of its period', async () => {
       ['Net Income', 250, 100, 0],
     ],
   );
+});
+
+test('cash changes by income and by what moved between the other accounts', async () => {
+  const { companyId, book } = await newBooks();
+  await book('2024-12-01', 'Checking', 'Equity', 1000);
+  await book('2025-02-01', 'Receivable', 'Sales', 500);
+  await book('2025-03-01', 'Checking', 'Receivable', 300);
+  await book('2025-04-01', 'Rent', 'Card', 80);
+  await book('2025-05-01', 'Equity', 'Savings', 50);
+  await closeFiscalYear(companyId, actor, '2025-12-31');
+  const year = { dateFrom: '2025-01-01', dateTo: '2025-12-31' };
+  const { totals, operatingActivities, financingActivities } = await runReport(companyId, 'cash-flow', year);
+  const impacts = (rows: { accountName: string; cashFlowImpact: number }[]) =>
+    rows.map((row) => [row.accountName, row.cashFlowImpact]);
+  assert.deepEqual(impacts(operatingActivities), [
+    ['Net Income', 420],
+    ['Card', 80],
+    ['Receivable', -200],
+  ]);
+  assert.deepEqual(impacts(financingActivities), [['Equity', -50]], 'A closing moves no cash');
+  const { netOperating, netFinancing, netCashChange, beginningCash, endingCash } = totals;
+  assert.deepEqual([netOperating, netFinancing, netCashChange, beginningCash, endingCash], [300, -50, 250, 1000, 1250]);
+});
+
+test('classes stand beside what has none, and add up to the income statement', async () => {
+  const { companyId, book } = await newBooks();
+  const { rows } = await query(
+    "INSERT INTO classes (company_id, name) VALUES ($1, 'Retail'), ($1, 'Unused') RETURNING id",
+    [companyId],
+  );
+  await book('2025-02-01', 'Checking', 'Sales', 100, { class_id: rows[0].id });
+  await book('2025-02-02', 'Checking', 'Sales', 30);
+  const report = await runReport(companyId, 'profit-loss-by-class', {
+    start_date: '2025-01-01',
+    end_date: '2025-12-31',
+  });
+  assert.deepEqual(
+    report.columns.map((column: { label: string }) => column.label),
+    ['Retail', 'Not specified', 'Total'],
+  );
+  assert.deepEqual(report.summary.at(-1).values, [100, 30, 130]);
+});
+
+test('trends compare periods in the order of their ends', async () => {
+  const { companyId, book } = await newBooks();
+  await book('2024-02-01', 'Checking', 'Sales', 100);
+  await book('2025-02-01', 'Checking', 'Sales', 150);
+  await book('2025-03-01', 'Rent', 'Checking', 30);
+  const period = (year: number) => ({ label: `${year}`, startDate: `${year}-01-01`, endDate: `${year}-12-31` });
+  const body = { periods: [period(2025), period(2024)], accountType: null };
+  const [first, last] = (await findReportHandler('/api/reports/trend-analysis')({
+    companyId,
+    query: {},
+    body,
+  })) as TrendPeriod[];
+  assert.deepEqual([first!.label, last!.label, first!.growth], ['2024', '2025', undefined]);
+  assert.deepEqual(last!.metrics, { revenue: 150, expenses: 30, netIncome: 120, profitMargin: 80, assets: 220 });
+  assert.deepEqual(last!.growth, { revenueGrowth: 50, expenseGrowth: 0, netIncomeGrowth: 20, assetGrowth: 120 });
 });
 
 test('a kept report is served until something changes, and only to its company', async () => {

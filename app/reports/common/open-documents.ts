@@ -1,0 +1,81 @@
+// The answers of open invoices and bills, and of their aging. Amounts are in US dollars, as the books are kept.
+
+export interface OpenInvoice {
+  invoiceId: number;
+  invoiceNumber: string;
+  invoiceDate: string;
+  dueDate: string | null;
+  totalAmount: number;
+  amountPaid: number;
+  balanceDue: number;
+  /** Below 0 when it isn't due yet. */
+  daysOverdue: number;
+  customerId: number | null;
+  customerName: string | null;
+  customerEmail: string | null;
+  customerPhone: string | null;
+}
+
+export interface OpenBill {
+  /** Null for a payment that pays no bill yet. */
+  billId: number | null;
+  billNumber: string | null;
+  billDate: string;
+  dueDate: string | null;
+  totalAmount: number;
+  amountPaid: number;
+  balanceDue: number;
+  daysOverdue: number;
+  vendorId: number | null;
+  vendorName: string | null;
+  vendorEmail: string | null;
+  vendorPhone: string | null;
+}
+
+export const agingBuckets = {
+  current: 'Current',
+  days1_30: '1–30 days',
+  days31_60: '31–60 days',
+  days61_90: '61–90 days',
+  days90Plus: 'Over 90 days',
+} as const;
+
+export type AgingBucket = keyof typeof agingBuckets;
+
+export interface Aging<Document> {
+  asOfDate: string;
+  agingBuckets: Record<AgingBucket, Document[]>;
+  totals: Record<AgingBucket | 'total', number>;
+}
+
+export interface AgedInvoice {
+  invoiceId: number;
+  customerId: number | null;
+  customerName: string | null;
+  invoiceNumber: string;
+  invoiceDate: string;
+  dueDate: string | null;
+  daysOverdue: number;
+  amountDue: number;
+}
+
+export interface AgedBill {
+  /** Null for a payment that pays no bill yet, whose amount is below 0. */
+  billId: number | null;
+  /** Of such a payment. */
+  transactionId: number | null;
+  vendorId: number | null;
+  vendorName: string | null;
+  billNumber: string | null;
+  billDate: string;
+  dueDate: string | null;
+  daysOverdue: number;
+  amountDue: number;
+}
+
+export function bucketOf(daysOverdue: number): AgingBucket {
+  if (daysOverdue <= 0) return 'current';
+  if (daysOverdue <= 30) return 'days1_30';
+  if (daysOverdue <= 60) return 'days31_60';
+  return daysOverdue <= 90 ? 'days61_90' : 'days90Plus';
+}

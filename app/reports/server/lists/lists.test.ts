@@ -1,0 +1,172 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { runReport } from '../../../../tools/testing/reports.ts';
+import { startTestServer } from '../../../../tools/testing/server.ts';
+import { addDays } from '../../../frame/common/dates.ts';
+import { query } from '../../../frame/server/database.ts';
+import { todayLocal } from '../../../frame/server/today.ts';
+import { runReportHandlerInternally } from '../engine/report-runner.ts';
+import { findReportHandler } from '../routes.ts';
+
+const server = await startTestServer();
+const owner = await server.register();
+const books = await owner.createCompany();
+const { companyId } = books;
+const today = todayLocal();
+
+async function done(answer: Promise<{ status: number; body: any }>): Promise<any> {
+  const { status, body } = await answer;
+  assert.ok(status < 300, JSON.stringify(body));
+  return body;
+}
+
+const accounts = (await books.get('/api/accounts')).body as {
+  id: number;
+  account_name: string;
+  account_type: string;
+}[];
+const bank = accounts.find((account) => account.account_name === 'Business Checking')!.id;
+const customer_id = (await done(books.post('/api/customers', { customer_name: 'Harbour Hotel' }))).id;
+const vendor_id = (await done(books.post('/api/vendors', { vendor_name: 'Casco Bay Power' }))).id;
+
+const invoice = async (daysAgo: number, unit_price: number, more = {}) => {
+  const invoice_date = addDays(today, -daysAgo);
+  const body = { customer_id, invoice_date, due_date: invoice_date, items: [{ unit_price }], ...more };
+  return (await done(books.post('/api/invoices', body))).id as number;
+};
+
+test('what is owed stands in its age, and agrees with the ledger', async () => {
+  await invoice(0, 10);
+  const old = await invoice(45, 200);
+  await invoice(100, 8, { currency: 'EUR', exchange_rate: 0.8 });
+  await invoice(5, 999, { status: 'draft' });
+  await invoice(30, 0.01);
+  await done(
+    books.post(`/api/customers/${customer_id}/payments`, {
+      payment_date: today,
+      payment_amount: 50,
+      payment_method: 'Check',
+      deposit_to_account_id: bank,
+      applications: [{ invoice_id: old, amount_applied: 50 }],
+    }),
+  );
+  const aging = await runReport(companyId, 'ar-aging');
+  assert.deepEqual(aging.totals, {
+    current: 10,
+    days1_30: 0,
+    days31_60: 150,
+    days61_90: 0,
+    days90Plus: 10,
+    total: 170,
+  });
+  const open = await runReport(companyId, 'open-invoices');
+  assert.deepEqual(open.totals, { totalAmount: 220, totalPaid: 50, totalDue: 170 });
+  assert.equal((await runReport(companyId, 'open-invoices', { asOfDate: addDays(today, -50) })).invoices.length, 1);
+  const sales = await runReport(companyId, 'sales-by-customer', { dateFrom: addDays(today, -200), dateTo: today });
+  assert.deepEqual(sales.totals, { totalSales: 220.01, totalPaid: 50, totalOutstanding: 170.01, invoiceCount: 4 });
+  const summary = await runReport(companyId, 'payment-summary', { date_from: today, date_to: today });
+  assert.deepEqual(summary.byMethod, [{ method: 'Check', count: 1, total: 50 }]);
+  const [owing] = (await runReport(companyId, 'ar-aging-with-payments')).customers;
+  assert.deepEqual([owing.buckets.total, owing.lastPaymentAmount, owing.paidLastYear], [170, 50, 50]);
+});
+
+test('money that pays no bill yet lowers what is owed to vendors', async () => {
+  const items = [{ unit_price: 90, account_id: accounts.find((account) => account.account_type === 'Expense')!.id }];
+  await done(books.post('/api/bills', { vendor_id, bill_date: today, due_date: today, bill_number: 'A1', items }));
+  const payment = { vendor_id, payment_date: today, payment_account_id: bank, amount: 30, allocations: [] };
+  await done(books.post('/api/bill-payments/batch', payment));
+  const { agingBuckets, totals } = await runReport(companyId, 'ap-aging');
+  assert.deepEqual(
+    agingBuckets.current.map((row: { amountDue: number }) => row.amountDue),
+    [90, -30],
+  );
+  assert.equal(totals.total, 60);
+  const { bills, totals: open } = await runReport(companyId, 'open-bills');
+  assert.deepEqual([bills.length, open.totalDue], [1, 90]);
+  assert.equal((await runReport(companyId, 'expenses-by-vendor')).totals.totalExpenses, 90);
+});
+
+test('entries of a party are listed for its own company only', async () => {
+  const other = await owner.createCompany();
+  const run = (id: number | undefined, inCompany = companyId) =>
+    runReportHandlerInternally(
+      findReportHandler('/api/reports/customer-transactions'),
+      { companyId: inCompany, query: {}, body: undefined },
+      { customerId: id?.toString() },
+    );
+  const { customer, transactions, summary } = await run(customer_id);
+  assert.equal(customer.customer_name, 'Harbour Hotel');
+  assert.equal(summary.transactionCount, transactions.length);
+  assert.match(transactions[0].accounts_involved, /Accounts Receivable/);
+  await assert.rejects(run(undefined), { message: 'Customer ID is required', statusCode: 400 });
+  await assert.rejects(run(customer_id, other.companyId), { message: 'Customer not found', statusCode: 404 });
+  assert.throws(() => findReportHandler('/api/reports/constructor'), /is not registered/);
+});
+
+test('stock is counted where it lies, and valued at cost', async () => {
+  const { rows } = await query(
+    `WITH place AS (
+       INSERT INTO inventory_locations (company_id, location_name, is_active) VALUES ($1, 'Cellar', TRUE), ($1, 'Closed', FALSE)
+       RETURNING id, location_name
+     ), good AS (
+       INSERT INTO products (company_id, name, unit_price, cost, track_inventory, reorder_point)
+       VALUES ($1, 'Flour', 5, 2.5, TRUE, 10), ($1, 'Salt', 1, 1, TRUE, 0) RETURNING id, name
+     )
+     INSERT INTO inventory_stock (company_id, product_id, location_id, quantity_on_hand)
+     SELECT $1, good.id, place.id, 4 FROM good, place WHERE name = 'Flour' RETURNING location_id`,
+    [companyId],
+  );
+  assert.equal(rows.length, 2);
+  const { locations, totalValue } = await runReport(companyId, 'inventory-valuation', { asOfDate: today });
+  const cellar = locations.find((location: { locationName: string }) => location.locationName === 'Cellar');
+  assert.deepEqual([locations.length, cellar.subtotal, totalValue], [1, 10, 10]);
+  const { products, summary } = await runReport(companyId, 'stock-status', { locationId: String(cellar.locationId) });
+  assert.deepEqual(
+    products.map((product: { productName: string; quantityOnHand: number }) => [
+      product.productName,
+      product.quantityOnHand,
+    ]),
+    [
+      ['Flour', 4],
+      ['Salt', 0],
+    ],
+  );
+  assert.deepEqual(summary, { totalProducts: 2, productsNeedingReorder: 1 });
+  assert.equal((await runReport(companyId, 'stock-status', { locationId: '99999' })).locationName, 'Unknown');
+  await assert.rejects(runReport(companyId, 'inventory-valuation'), /asOfDate/);
+});
+
+test('exports hold what the books do, and pay only for those who may see it', async () => {
+  const { trialBalance } = await done(books.get(`/api/export/trial-balance?asOfDate=${today}`));
+  const sum = (side: 'debit' | 'credit') =>
+    trialBalance.reduce((total: number, row: Record<string, string>) => total + Math.round(Number(row[side]) * 100), 0);
+  assert.ok(sum('debit') > 0);
+  assert.equal(sum('debit'), sum('credit'));
+  const lines = await done(books.get(`/api/export/transactions?startDate=${today}&endDate=${today}`));
+  assert.ok(lines.transactions.length > 0);
+  assert.equal((await books.get('/api/export/transactions')).body.message, 'Start and end dates required');
+  const viewer = await books.addMember('viewer');
+  for (const kind of ['accounts', 'customers', 'vendors', 'invoices', 'bills'])
+    assert.ok((await done(viewer.get(`/api/export/${kind}`)))[kind].length > 0, kind);
+  assert.equal((await viewer.get('/api/export/employees')).status, 403);
+  assert.deepEqual((await done(books.get('/api/export/employees'))).employees, []);
+  assert.equal((await viewer.post('/api/reports/custom-report', { accountIds: [bank] })).status, 200);
+});
+
+test('loans and estimates are summed up', async () => {
+  await query(
+    `INSERT INTO loans (company_id, loan_name, original_amount, current_balance, annual_interest_rate, term_months, start_date,
+       first_payment_date, status, monthly_payment)
+     VALUES ($1, 'Oven', 1000, 400, 5, 12, now(), now(), 'active', 90), ($1, 'Van', 500, 20, 5, 12, now(), now(), 'paid_off', 50)`,
+    [companyId],
+  );
+  const { summary } = await runReport(companyId, 'loan-summary');
+  assert.deepEqual(
+    [summary.total_original, summary.total_outstanding, summary.total_paid_down, summary.total_monthly_payments],
+    [1500, 400, 1100, 90],
+  );
+  const estimate = { customer_id, estimate_date: today, items: [{ unit_price: 1000 }] };
+  await done(books.post('/api/estimates', estimate));
+  const progress = await runReport(companyId, 'progress-invoicing');
+  assert.deepEqual([progress.estimates[0].remaining, progress.estimates[0].pct_invoiced], [1000, '0.0']);
+});

@@ -1,0 +1,99 @@
+// What is left of loans, and how far estimates are billed and paid.
+import { centsToNumber, shareCents, toCents } from '../../../frame/common/money.ts';
+import { database } from '../../../frame/server/database.ts';
+import { totalInvoicedSql } from '../../../sales/server/estimates/estimate-reads.ts';
+import { isOwedSql } from '../../../sales/server/invoices/invoice-kind.ts';
+import type { ReportCall } from '../engine/report-scope.ts';
+
+interface LoanRow {
+  status: string | null;
+  original_amount: string;
+  current_balance: string;
+  monthly_payment: string | null;
+  interest_paid: number;
+  total_interest: number;
+}
+
+export async function loanSummaryHandler({ companyId }: ReportCall) {
+  const { rows: loans } = await database.query<LoanRow>(
+    `SELECT loan.*, liability.account_name AS liability_account_name, interest.account_name AS interest_expense_account_name,
+       payment.account_name AS payment_account_name, schedule.*
+     FROM loans loan
+     LEFT JOIN accounts liability ON liability.id = liability_account_id
+     LEFT JOIN accounts interest ON interest.id = interest_expense_account_id
+     LEFT JOIN accounts payment ON payment.id = payment_account_id
+     CROSS JOIN LATERAL (
+       SELECT count(*) FILTER (WHERE is_paid)::integer AS payments_made, count(*)::integer AS total_payments,
+         COALESCE(sum(interest_amount) FILTER (WHERE is_paid), 0)::float8 AS interest_paid,
+         COALESCE(sum(interest_amount), 0)::float8 AS total_interest
+       FROM loan_amortization WHERE loan_id = loan.id
+     ) schedule
+     WHERE loan.company_id = $1 ORDER BY loan.status, loan_name, loan.id`,
+    [companyId],
+  );
+  const active = loans.filter((loan) => loan.status === 'active');
+  const original = sumCents(loans.map((loan) => loan.original_amount));
+  const outstanding = sumCents(active.map((loan) => loan.current_balance));
+  const interestPaid = sumCents(loans.map((loan) => loan.interest_paid));
+  return {
+    loans,
+    summary: {
+      total_loans: loans.length,
+      active_loans: active.length,
+      total_original: centsToNumber(original),
+      total_outstanding: centsToNumber(outstanding),
+      total_paid_down: centsToNumber(original - outstanding),
+      total_interest_paid: centsToNumber(interestPaid),
+      total_interest_remaining: centsToNumber(sumCents(loans.map((loan) => loan.total_interest)) - interestPaid),
+      total_monthly_payments: centsToNumber(sumCents(active.map((loan) => loan.monthly_payment))),
+    },
+  };
+}
+
+interface EstimateRow {
+  total_amount: number;
+  total_invoiced: number;
+  total_collected: number;
+}
+
+export async function progressInvoicingHandler({ companyId }: ReportCall) {
+  const { rows } = await database.query<EstimateRow>(
+    `SELECT estimates.id, estimate_number, estimate_date, estimates.total_amount::float8 AS total_amount, estimates.status,
+       ${totalInvoicedSql}::float8 AS total_invoiced, retainage_percent::float8 AS retainage_percent, customer_name, (
+         SELECT COALESCE(sum(billed.amount_paid), 0)::float8
+         FROM estimate_invoices link JOIN invoices billed ON billed.id = link.invoice_id
+         WHERE link.estimate_id = estimates.id AND ${isOwedSql('billed')}
+       ) AS total_collected
+     FROM estimates LEFT JOIN customers customer ON customer.id = customer_id
+     WHERE estimates.company_id = $1 ORDER BY estimate_date DESC, estimates.id DESC`,
+    [companyId],
+  );
+  const estimates = rows.map((row) => ({
+    ...row,
+    remaining: difference(row.total_amount, row.total_invoiced),
+    pct_invoiced: percentOf(row.total_invoiced, row.total_amount),
+    pct_collected: percentOf(row.total_collected, row.total_invoiced),
+  }));
+  const sum = (name: keyof EstimateRow) => centsToNumber(sumCents(rows.map((row) => row[name])));
+  const [estimated, invoiced, collected] = [sum('total_amount'), sum('total_invoiced'), sum('total_collected')];
+  return {
+    estimates,
+    summary: {
+      total_estimates: rows.length,
+      total_estimated: estimated,
+      total_invoiced: invoiced,
+      total_collected: collected,
+      total_remaining: difference(estimated, invoiced),
+      total_uncollected: difference(invoiced, collected),
+    },
+  };
+}
+
+const sumCents = (amounts: readonly (string | number | null)[]) =>
+  amounts.reduce((sum: number, amount) => sum + (toCents(amount) ?? 0), 0);
+
+const difference = (amount: number, less: number) => centsToNumber(toCents(amount)! - toCents(less)!);
+
+/** '62.5', or 0 where there is no whole. */
+const percentOf = (part: number, whole: number): string | 0 =>
+  whole > 0 ? (shareCents(1000, part, whole) / 10).toFixed(1) : 0;

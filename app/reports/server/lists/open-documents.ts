@@ -1,0 +1,146 @@
+// What customers and vendors are owed: open invoices and bills, and both by age. What is open counts as it is by now, also
+// under a date that is past.
+import { centsToNumber, toCents } from '../../../frame/common/money.ts';
+import { database, type Runner, readSnapshot } from '../../../frame/server/database.ts';
+import { todayLocal } from '../../../frame/server/today.ts';
+import { parseReportBillFilters, parseReportInvoiceFilters } from '../../../ledger/server/dimensions/report-filters.ts';
+import { invoiceBalanceSql, invoiceDollarsSql } from '../../../parties/server/customers.ts';
+import { unappliedVendorPaymentsAllSql } from '../../../parties/server/unapplied-payments.ts';
+import { billBalanceSql } from '../../../parties/server/vendors.ts';
+import { isPayableSql } from '../../../purchases/server/bills/bill-kind.ts';
+import { isOwedSql } from '../../../sales/server/invoices/invoice-kind.ts';
+import {
+  type AgedBill,
+  type AgedInvoice,
+  type Aging,
+  type AgingBucket,
+  agingBuckets,
+  bucketOf,
+  type OpenBill,
+  type OpenInvoice,
+} from '../../common/open-documents.ts';
+import { type ReportCall, readReportDate } from '../engine/report-scope.ts';
+
+const withoutFilters = (call: ReportCall): ReportCall => ({ ...call, query: {}, body: undefined });
+const dateOf = (call: ReportCall) => readReportDate(call, 'asOfDate') ?? todayLocal();
+
+export async function openInvoicesHandler(call: ReportCall) {
+  const asOfDate = dateOf(call);
+  const invoices = await readOpenInvoices(database, withoutFilters(call), asOfDate);
+  return { asOfDate, invoices, totals: totalsOf(invoices), summary: { totalInvoices: invoices.length } };
+}
+
+export async function openBillsHandler(call: ReportCall) {
+  const asOfDate = dateOf(call);
+  const bills = await readOpenBills(database, withoutFilters(call), asOfDate);
+  return { asOfDate, bills, totals: totalsOf(bills), summary: { totalBills: bills.length } };
+}
+
+export async function receivablesAgingHandler(call: ReportCall): Promise<Aging<AgedInvoice>> {
+  const asOfDate = dateOf(call);
+  const open = await readOpenInvoices(database, call, asOfDate);
+  return age(
+    asOfDate,
+    open.map(
+      ({ invoiceId, customerId, customerName, invoiceNumber, invoiceDate, dueDate, daysOverdue, balanceDue }) => ({
+        ...{ invoiceId, customerId, customerName, invoiceNumber, invoiceDate, dueDate, daysOverdue },
+        amountDue: balanceDue,
+      }),
+    ),
+  );
+}
+
+/** Payments that pay no bill yet stand beside the bills, below 0: otherwise the sum isn't what the ledger says. */
+export function payablesAgingHandler(call: ReportCall): Promise<Aging<AgedBill>> {
+  const asOfDate = dateOf(call);
+  return readSnapshot(async (client) => {
+    const open = await readOpenBills(client, call, asOfDate);
+    const bills = open.map(
+      ({ billId, vendorId, vendorName, billNumber, billDate, dueDate, daysOverdue, balanceDue }) => ({
+        ...{ billId, transactionId: null, vendorId, vendorName, billNumber, billDate, dueDate, daysOverdue },
+        amountDue: balanceDue,
+      }),
+    );
+    const isFiltered = parseReportBillFilters(call).hasFilters;
+    const payments = isFiltered ? [] : await readUnappliedPayments(client, call.companyId, asOfDate);
+    return age<AgedBill>(asOfDate, [...bills, ...payments]);
+  });
+}
+
+export async function readOpenInvoices(client: Runner, call: ReportCall, asOfDate: string): Promise<OpenInvoice[]> {
+  const filter = parseReportInvoiceFilters(call, 'invoices', 3);
+  const { rows } = await client.query<OpenInvoice>(
+    `SELECT open.*, customer_name AS "customerName", email AS "customerEmail", phone AS "customerPhone"
+     FROM (
+       SELECT id AS "invoiceId", invoice_number AS "invoiceNumber", invoice_date AS "invoiceDate", due_date AS "dueDate",
+         ${invoiceDollarsSql}::float8 AS "totalAmount", (${invoiceDollarsSql} - ${invoiceBalanceSql})::float8 AS "amountPaid",
+         ${invoiceBalanceSql}::float8 AS "balanceDue", $2::date - COALESCE(due_date, invoice_date) AS "daysOverdue",
+         customer_id AS "customerId"
+       FROM invoices
+       WHERE company_id = $1 AND invoice_date <= $2 AND total_amount > amount_paid AND total_amount - amount_paid > 0.01
+         AND status <> 'paid' AND ${isOwedSql()} ${filter.sql}
+     ) open LEFT JOIN customers ON customers.id = open."customerId"
+     ORDER BY "dueDate", "customerName", "invoiceId"`,
+    [call.companyId, asOfDate, ...filter.params],
+  );
+  return rows;
+}
+
+export async function readOpenBills(client: Runner, call: ReportCall, asOfDate: string): Promise<OpenBill[]> {
+  const filter = parseReportBillFilters(call, 'bills', 3);
+  const { rows } = await client.query<OpenBill>(
+    `SELECT "billId", "billNumber", "billDate", "dueDate", total::float8 AS "totalAmount", (total - balance)::float8 AS "amountPaid",
+       balance::float8 AS "balanceDue", "daysOverdue", "vendorId", vendor_name AS "vendorName", email AS "vendorEmail",
+       phone AS "vendorPhone"
+     FROM (
+       SELECT id AS "billId", bill_number AS "billNumber", bill_date AS "billDate", due_date AS "dueDate",
+         COALESCE(base_currency_total, round(total_amount / COALESCE(NULLIF(exchange_rate, 0), 1), 2)) AS total,
+         ${billBalanceSql} AS balance, $2::date - COALESCE(due_date, bill_date) AS "daysOverdue", vendor_id AS "vendorId"
+       FROM bills
+       WHERE company_id = $1 AND bill_date <= $2 AND total_amount - amount_paid > 0.01 AND status <> 'paid'
+         AND ${isPayableSql()} ${filter.sql}
+     ) open LEFT JOIN vendors ON vendors.id = open."vendorId"
+     ORDER BY "dueDate", "vendorName", "billId"`,
+    [call.companyId, asOfDate, ...filter.params],
+  );
+  return rows;
+}
+
+async function readUnappliedPayments(client: Runner, companyId: number, asOfDate: string): Promise<AgedBill[]> {
+  const { rows } = await client.query<AgedBill>(
+    `SELECT NULL AS "billId", transaction_id AS "transactionId", vendor_id AS "vendorId", vendor_name AS "vendorName",
+       concat_ws(' ', 'Unapplied payment', reference_number) AS "billNumber", transaction_date AS "billDate", NULL AS "dueDate",
+       0 AS "daysOverdue", -unapplied::float8 AS "amountDue"
+     FROM (${unappliedVendorPaymentsAllSql('$2::date')}) payment JOIN vendors ON vendors.id = vendor_id
+     ORDER BY transaction_date, transaction_id`,
+    [companyId, asOfDate],
+  );
+  return rows;
+}
+
+interface Aged {
+  daysOverdue: number;
+  amountDue: number;
+}
+
+function age<Document extends Aged>(asOfDate: string, documents: readonly Document[]): Aging<Document> {
+  const buckets = Object.fromEntries(Object.keys(agingBuckets).map((key) => [key, [] as Document[]]));
+  for (const document of documents) buckets[bucketOf(document.daysOverdue)]!.push(document);
+  const totals = Object.entries(buckets).map(([key, list]) => [key, sumOf(list.map((each) => each.amountDue))]);
+  return {
+    asOfDate,
+    agingBuckets: buckets as Record<AgingBucket, Document[]>,
+    totals: { ...Object.fromEntries(totals), total: sumOf(documents.map((each) => each.amountDue)) },
+  };
+}
+
+const sumOf = (amounts: readonly number[]): number =>
+  centsToNumber(amounts.reduce((sum, amount) => sum + toCents(amount)!, 0));
+
+function totalsOf(documents: readonly { totalAmount: number; amountPaid: number; balanceDue: number }[]) {
+  return {
+    totalAmount: sumOf(documents.map((each) => each.totalAmount)),
+    totalPaid: sumOf(documents.map((each) => each.amountPaid)),
+    totalDue: sumOf(documents.map((each) => each.balanceDue)),
+  };
+}
