@@ -100,5 +100,5 @@ test('a refused request leaves the list as it was; answers come bare or wrapped'
     (window as any).showInactiveCustomers = true;
   });
   assert.deepEqual(await run(() => (window as any).ensureCustomersLoaded()), [{ id: 5 }]);
-  assert.equal(asked.at(-1), `${companyId} /api/customers/summary?includeInactive=true`);
+  assert.equal(asked.at(-1), `${companyId} /api/customers/summary?brief=true&includeInactive=true`);
 });

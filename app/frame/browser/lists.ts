@@ -36,6 +36,8 @@ const freshMs = 60_000;
 
 interface ListAddress {
   path: string;
+  /** What is asked for each time. */
+  query?: string;
   /** The query that also brings inactive records. */
   inactiveQuery?: string;
   /** The member that holds the rows when the answer is no bare list. */
@@ -110,10 +112,11 @@ export class SharedList<Row> {
   }
 
   private async read(): Promise<Row[]> {
-    const { path, inactiveQuery, member } = this.address;
+    const { path, query, inactiveQuery, member } = this.address;
     const turn = this.turn;
     try {
-      const answer = await request('GET', this.showsInactive && inactiveQuery ? `${path}?${inactiveQuery}` : path);
+      const queries = [query, this.showsInactive && inactiveQuery].filter(Boolean);
+      const answer = await request('GET', queries.length > 0 ? `${path}?${queries.join('&')}` : path);
       if (turn !== this.turn) return this.load();
       this.lastLoaded = Date.now();
       this.replace(Array.isArray(answer) ? answer : ((member && answer?.[member]) ?? []));
@@ -132,19 +135,24 @@ export class SharedList<Row> {
   }
 }
 
+/** Choosing from a list needs no balances, which take longer to add up than all else. */
+const withoutSums = 'brief=true';
+
 export const accountList = new SharedList<Account>({ path: '/api/accounts', inactiveQuery: 'includeInactive=true' });
 export const customerList = new SharedList<Customer>({
   path: '/api/customers/summary',
+  query: withoutSums,
   inactiveQuery: 'includeInactive=true',
   member: 'customers',
 });
 export const vendorList = new SharedList<Vendor>({
   path: '/api/vendors',
+  query: withoutSums,
   inactiveQuery: 'includeInactive=true',
   member: 'vendors',
 });
 /** Products and services. */
-export const itemList = new SharedList<Item>({ path: '/api/products?active_only=true' });
+export const itemList = new SharedList<Item>({ path: '/api/products', query: 'active_only=true' });
 
 const dataCache = { accounts: accountList, customers: customerList, vendors: vendorList } as const;
 

@@ -207,3 +207,18 @@ test('a customer may have reminders of its own', async () => {
   assert.deepEqual(off.body.settings, { enabled: false, days_before_due: null, days_after_due: null });
   await expectRefusal(elsewhere.put(path, {}), 404, 'Customer not found');
 });
+
+test('forms get customers and vendors without sums, and without fields that are empty', async () => {
+  const books = await user.createCompany();
+  await books.post('/api/customers', { customerName: 'Zuse', email: 'zuse@example.com' });
+  await books.post('/api/customers', { customerName: 'Ada' });
+  const { body } = await books.get('/api/customers/summary?brief=true');
+  assert.deepEqual(
+    body.map(({ customer_name, email }: Record<string, string>) => [customer_name, email]),
+    [
+      ['Ada', undefined],
+      ['Zuse', 'zuse@example.com'],
+    ],
+  );
+  assert.deepEqual((await books.get('/api/vendors?brief=true')).body, []);
+});

@@ -183,3 +183,21 @@ export async function readEntities(
   const { compare } = new Intl.Collator('en');
   return rows.sort((a, b) => compare(a.name, b.name) || compare(a.type, b.type));
 }
+
+/**
+ * All customers or vendors with what their records hold, but without sums: what forms choose from. The database writes
+ * the JSON, in which empty fields are left out; twenty thousand rows would keep the server busy for a second otherwise.
+ */
+export async function writeBriefParties(
+  client: Runner,
+  companyId: number,
+  { table, nameColumn }: PartyKind,
+  includeInactive: boolean,
+): Promise<string> {
+  const { rows } = await client.query<{ parties: string }>(
+    `SELECT COALESCE(json_agg(json_strip_nulls(row_to_json(party)) ORDER BY ${nameColumn}), '[]')::text AS parties
+     FROM ${table} party WHERE company_id = $1 AND (is_active OR $2)`,
+    [companyId, includeInactive],
+  );
+  return rows[0]!.parties;
+}

@@ -30,6 +30,7 @@ import {
   readPartnerCompany,
   saveParty,
   setPartiesActive,
+  writeBriefParties,
 } from './parties.ts';
 import { readVendors, vendorColumns } from './vendors.ts';
 
@@ -41,6 +42,12 @@ const filterOf = (call: CompanyCall): PartyFilter => ({
 });
 const pagingOf = (call: CompanyCall) => (call.query.page === undefined ? null : readPaging(call.query));
 
+async function answerBrief(call: CompanyCall, kind: PartyKind): Promise<string> {
+  const parties = await writeBriefParties(database, call.companyId, kind, includeInactive(call));
+  call.reply.type('application/json; charset=utf-8');
+  return parties;
+}
+
 export const partyRoutes: Route[] = [
   {
     method: 'GET',
@@ -51,6 +58,7 @@ export const partyRoutes: Route[] = [
     method: 'GET',
     path: '/api/customers/summary',
     handle: (call) => {
+      if (call.query.brief === 'true') return answerBrief(call, customerKind);
       const paging = pagingOf(call);
       return paging
         ? readSnapshot((client) => readCustomerPage(client, call.companyId, filterOf(call), paging))
@@ -77,6 +85,7 @@ export const partyRoutes: Route[] = [
     method: 'GET',
     path: '/api/vendors',
     handle: async (call) => {
+      if (call.query.brief === 'true') return answerBrief(call, vendorKind);
       const page = await readVendors(database, call.companyId, filterOf(call), pagingOf(call));
       return page.pagination ? page : page.vendors;
     },
