@@ -25,6 +25,8 @@ export async function run(): Promise<void> {
   await measure('5,000 vendors with their balances', '/api/vendors', 200);
   await measure('A page of vendors with their balances', '/api/vendors?page=1&pageSize=100', 200);
   await measure('Unapplied payments of a vendor with 10,000 bills', `/api/vendors/${largeVendorId}/unapplied-payments`);
+  await measure('That vendor: what is owed and due', `/api/vendors/${largeVendorId}/balance`, 200);
+  await measure('The first page of what has changed it', `/api/vendors/${largeVendorId}/history`, 200);
   const openBills = `/api/bills?status=open&vendor_id=${largeVendorId}`;
   await measure('Open bills of that vendor, for the payment form', openBills, 100);
 
