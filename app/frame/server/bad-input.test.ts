@@ -104,12 +104,16 @@ test("another company's records look like missing ones, wherever they are named"
   assert.deepEqual(differences, []);
 });
 
+/** The others say of themselves that they only read, such as one that has reports worked out anew. */
+const isForWriters = (route: Route) =>
+  route.method !== 'GET' && route.access !== 'public' && !('writes' in route && route.writes === 'viewersToo');
+
 test('a viewer changes nothing, whatever they send', async () => {
   const books = await (await server.register()).createCompany();
   const viewer = await books.addMember('viewer');
   const { body: customer } = await books.post('/api/customers', { customerName: 'Harbour Hotel' });
   const before = await everythingOf(books.companyId);
-  for (const { method, path } of routes.filter((route) => route.method !== 'GET' && route.access !== 'public'))
+  for (const { method, path } of routes.filter(isForWriters))
     await send(viewer, method, path.replace(':companyId', String(books.companyId)).replaceAll(/:\w+/g, customer.id), 1);
   assert.deepEqual(await everythingOf(books.companyId), before);
 });
