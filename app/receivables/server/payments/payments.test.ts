@@ -83,6 +83,8 @@ test('a check for two invoices is applied later in full, corrected and taken bac
   const invoice = (await books.get(`/api/invoices/${second}`)).body;
   await books.put(`/api/invoices/${second}`, { items: [{ ...invoice.items[0], unit_price: 70 }] });
   assert.equal(await state(second), '50.00 20.00 partial partial');
+  const less = await books.put(`/api/invoices/${second}`, { items: [{ ...invoice.items[0], unit_price: 49 }] });
+  assert.match(less.body.error, /cannot come to less than the 50\.00 that were paid/);
 
   assert.equal((await books.delete(`/api/customer-payments/${paid.body.id}`)).body.message, 'Payment PMT-0001 deleted');
   assert.equal((await books.delete(`/api/customer-payments/${paid.body.id}`)).status, 400);

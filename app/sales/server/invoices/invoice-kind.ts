@@ -58,11 +58,7 @@ export const invoiceKind: DocumentKind = {
     return 'sent';
   },
   refuseChange,
-  settle: async (_client, _companyId, { row }, stored) => {
-    // Nothing could use up what such an invoice owes the customer. Imported ones stay as they are.
-    if (Number(row.total_amount) < 0 && !(Number(stored?.total_amount) < 0))
-      throw badRequest('An invoice cannot come to less than zero. Please write a credit memo instead.');
-  },
+  settle: async (_client, _companyId, { row }, stored) => refuseSurplus(row, stored),
   posting: {
     entryType: 'Invoice',
     goods: 'sold',
@@ -88,6 +84,17 @@ function refuseChange(stored: DocumentRow, fields: Record<string, unknown>): voi
   const isForeign = stored.currency && stored.currency !== 'USD';
   if (isForeign && !isEmptyField(fields.exchange_rate) && Number(fields.exchange_rate) !== Number(stored.exchange_rate))
     throw badRequest('An invoice with payments keeps its exchange rate. Remove the payments first.');
+}
+
+/** What an invoice owes its customer, no payment could ever use up. Imported ones that do so already may stay as they are. */
+function refuseSurplus(row: DocumentRow, stored: DocumentRow | null): void {
+  const [total, paid] = [Number(row.total_amount), Number(row.amount_paid)];
+  if (total >= paid || (stored && total >= Number(stored.total_amount))) return;
+  if (paid === 0) throw badRequest('An invoice cannot come to less than zero. Please write a credit memo instead.');
+  throw badRequest(
+    `Invoice ${row.invoice_number} cannot come to less than the ${row.amount_paid} that were paid on it. ` +
+      'Apply less of the payment to it first, or write a credit memo.',
+  );
 }
 
 /** Columns of JSON, such as the values of a company's own fields. */
