@@ -26,6 +26,18 @@ await page.route('https://js.stripe.com/**', (route) =>
   route.fulfill({ contentType: 'text/javascript', body: cardScript }),
 );
 
+/** Stands for PayPal's buttons: whoever presses one has approved the order. */
+const buttonsScript = `window[document.currentScript.dataset.namespace] = { Buttons: (handlers) => ({
+  async render(place) {
+    place.innerHTML = '<button type="button">PayPal</button>';
+    place.firstChild.onclick = () =>
+      handlers.createOrder().then((orderID) => handlers.onApprove({ orderID }), handlers.onError);
+  },
+}) };`;
+await page.route('https://www.paypal.com/**', (route) =>
+  route.fulfill({ contentType: 'text/javascript', body: buttonsScript }),
+);
+
 beforeEach(async () => {
   books = await owner.createCompany();
   const name = 'Harbour Hotel and Conference Centre, Portland Waterfront Holdings';
@@ -169,4 +181,25 @@ test('a payment that came too high is credited, corrected, paid back and deleted
   await screenshot('customer-funds');
   const { 'Accounts Receivable': receivable } = await readBalances(books.companyId);
   assert.equal(receivable, 500 - 20 - 20);
+});
+
+test('PayPal takes the money of one invoice and records it', async () => {
+  const keys = { gateway_provider: 'paypal', api_key_public: 'client', api_key_secret: 'paypal-secret' };
+  assert.equal((await books.post('/api/payment-gateways', keys)).status, 201);
+  await bill(60);
+  await bill(40);
+  await signIn(books, `/?view=customer&id=${customer}`);
+  await button('Receive payment').click();
+  await opened('customerPaymentModal');
+  await page.locator('#custPayAmount').fill('100');
+  await page.getByLabel('Take it by PayPal now').check();
+  await button('PayPal').click();
+  await form.getByText('PayPal pays one invoice at a time. Apply the payment to exactly one invoice.').waitFor();
+  await page.getByLabel('Pay invoice INV-0002').uncheck();
+  await page.locator('#custPayAmount').fill('60');
+  await button('PayPal').click();
+  await notice('PayPal payment PMT-0001 recorded ($60.00, PayPal fee $2.04)');
+  await form.waitFor({ state: 'hidden' });
+  const { 'Undeposited Funds': waiting, 'Accounts Receivable': receivable } = await readBalances(books.companyId);
+  assert.deepEqual([waiting, receivable], [57.96, 40]);
 });

@@ -11,14 +11,23 @@ import { paperSizeOf, partiesOf } from '../../documents/common/paper/parties.ts'
 import { formatDateOnPaper } from '../../frame/common/dates.ts';
 import { Markup, markup } from '../../frame/common/markup.ts';
 import { formatMoney, toCents } from '../../frame/common/money.ts';
-import { statementRows } from './statement-rows.ts';
-import type { CustomerStatement } from './statements.ts';
+import { openAmountsByAge, statementRows } from './statement-rows.ts';
+import type { CustomerStatement, OpenItem } from './statements.ts';
 
 /** The date, the amounts and the text between them. */
-const styles = `.lines { table-layout: fixed; } .lines col.date { width: 76pt; } .lines col.figure { width: 80pt; }
-.lines td:nth-child(2), .lines th:nth-child(2) { text-align: left; } .lines td:nth-child(n + 3) { text-align: right; }`;
+const styles = `.lines { table-layout: fixed; } .lines col.date { width: 88pt; } .lines col.figure { width: 80pt; }
+.lines td:nth-child(2), .lines th:nth-child(2) { text-align: left; } .lines td:nth-child(n + 3) { text-align: right; }
+.invoice-number { font-size: 10pt; white-space: nowrap; }
+.ages { display: flex; gap: 14pt; margin: 20pt 12pt 0 10pt; break-inside: avoid; font-size: 9pt; }
+.ages > div { flex: 1; padding-top: 4pt; border-top: 0.5pt solid #bbb; } .ages b { display: block; font-size: 10pt; }
+h2 { margin: 24pt 10pt -12pt; font-size: 10pt; }`;
 
-export function printableStatement(statement: CustomerStatement, given: Partial<InvoiceBranding>): string {
+/** `openItems` are what the customer has to pay today, whatever the statement lists. */
+export function printableStatement(
+  statement: CustomerStatement,
+  given: Partial<InvoiceBranding>,
+  openItems: readonly OpenItem[],
+): string {
   const branding = { ...defaultBranding, ...given };
   const record = recordOf(statement);
   const { firm, firmLines, customer, customerLines } = partiesOf(record, branding);
@@ -46,7 +55,14 @@ export function printableStatement(statement: CustomerStatement, given: Partial<
 <tbody>${rows.map((cells) => markup`<tr>${cells.map((cell) => markup`<td>${cell}</td>`)}</tr>`)}</tbody></table>
 <section class="result"><div class="notes">${branding.payment_instructions && markup`<div><strong>How to pay</strong><p>${branding.payment_instructions}</p></div>`}</div>
 <div class="totals"><div class="due"><span>Balance Due</span><span>${balance}</span></div></div></section>
+${openItems.length > 0 && agesMarkup(openItems)}
 </main></body></html>`.text;
+}
+
+function agesMarkup(items: readonly OpenItem[]): Markup {
+  return markup`<h2>Open amounts by days overdue</h2><div class="ages">${openAmountsByAge(items).map(
+    ({ title, cents }) => markup`<div>${title}<b>${cents === 0 ? '–' : formatMoney(cents)}</b></div>`,
+  )}</div>`;
 }
 
 function recordOf({ company, customer }: CustomerStatement) {

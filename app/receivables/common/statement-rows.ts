@@ -48,3 +48,20 @@ function openRows({ items }: CustomerStatement, showDate: (date: string) => stri
     ]),
   };
 }
+
+const ages: [title: string, days: number][] = [
+  ['Not yet due', 0],
+  ['1–30 days', 30],
+  ['31–60 days', 60],
+  ['61–90 days', 90],
+  ['Over 90 days', Number.POSITIVE_INFINITY],
+];
+
+/** How late what is open is. Money that the customer hasn't used counts as not yet due. */
+export function openAmountsByAge(items: readonly OpenItem[]): { title: string; cents: number }[] {
+  const ageOf = ({ days_overdue: days }: OpenItem) => ages.findIndex(([, most]) => days <= most);
+  return ages.map(([title], age) => {
+    const ofAge = items.filter((item) => ageOf(item) === age);
+    return { title, cents: ofAge.reduce((sum, item) => sum + (toCents(item.amount) ?? 0), 0) };
+  });
+}

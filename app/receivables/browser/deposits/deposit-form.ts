@@ -38,7 +38,7 @@ const modal = mountModal({
     <div class="table-wrap deposit-payments"><table class="table"><thead><tr>
         <th class="col-tick"><input type="checkbox" id="selectAllPayments" aria-label="Deposit all payments"
           @change=${({ target }: Event) => ((target as HTMLInputElement).checked ? selectAllPayments() : deselectAllPayments())}></th>
-        <th class="col-date">Date</th><th>Customer</th><th class="roomy">Method</th><th class="roomy">Reference</th>
+        <th class="col-date roomy">Date</th><th>Customer</th><th class="roomy">Method</th><th class="roomy">Reference</th>
         <th class="col-number roomy">Payment</th><th class="col-amount amount">Amount</th></tr></thead>
       <tbody id="depositPaymentsBody"></tbody></table></div>`,
   footer: html`<button type="button" class="btn btn-quiet text-danger writes" id="deleteDepositBtn" @click=${remove}>Delete</button>
@@ -157,7 +157,7 @@ function rowTemplate(payment: WaitingPayment): Content {
   const follow = ({ target }: Event) => togglePaymentSelection(id, (target as HTMLInputElement).checked);
   return html`<tr class=${isTicked ? 'selected' : ''}><td class="col-tick"><input type="checkbox" id="payment${id}"
       aria-label="Deposit payment ${number}" .checked=${isTicked} @change=${follow}></td>
-    <td class="date">${formatDateDisplay(payment.payment_date)}</td>
+    <td class="date roomy">${formatDateDisplay(payment.payment_date)}</td>
     <td class="clip" title=${customer ?? ''}><label for="payment${id}">${customer ?? 'Walk-in'}</label></td>
     <td class="clip roomy">${payment.payment_method}</td>
     <td class="clip roomy" title=${payment.reference_number ?? ''}>${payment.reference_number}</td>

@@ -193,7 +193,6 @@ async function fill({ payment, viewOnly = false, start = {} }: FormContent = {})
   edited = payment ?? null;
   isViewOnly = viewOnly || Boolean(payment?.voided_at) || !mayWrite();
   isAmountGiven = edited !== null;
-  areInvoicesChosen = edited !== null;
   if (payment) form.dataset.paymentId = String(payment.id);
   else delete form.dataset.paymentId;
   field('custPayDate').value = payment?.payment_date ?? todayLocal();
@@ -202,12 +201,12 @@ async function fill({ payment, viewOnly = false, start = {} }: FormContent = {})
   fillMethod(payment ? payment.payment_method : (start.method ?? 'Check'));
   writeAmountField(amount, payment ? toCents(payment.payment_amount) : null);
   lockFields();
+  const { customer_id: customerId = start.customerId ?? null, customer_name: name } = payment ?? {};
   await Promise.all([
     gateway.open(edited === null && !isViewOnly),
     fillDepositAccount(),
-    fillCustomerChoice(customer, payment ? payment.customer_id : (start.customerId ?? null), payment?.customer_name),
+    fillCustomerChoice(customer, customerId, name).then(() => loadCustomerUnpaidInvoices(start.invoiceId)),
   ]);
-  await loadCustomerUnpaidInvoices(start.invoiceId);
   if (edited === null && customer.value) amount.focus();
 }
 
@@ -271,6 +270,7 @@ export async function loadCustomerUnpaidInvoices(invoiceId?: number | null): Pro
   if (ownTurn !== latestCustomer) return;
   const isStored = edited !== null && id === (edited.customer_id ?? 0);
   owed = payableInvoices(unpaid, isStored ? edited!.applications : []);
+  areInvoicesChosen = isStored;
   fillCurrencies(owed.find((invoice) => invoice.id === invoiceId)?.currency);
   showInvoices(invoiceId);
 }
@@ -298,8 +298,8 @@ function showInvoices(invoiceId?: number | null): void {
   const nothing = edited ? 'This payment has not been applied to any invoices' : 'This customer owes nothing';
   const emptyText = customer.value ? nothing : noCustomer;
   invoices.fill(offered, { currency: code, emptyText, isLocked: isViewOnly });
-  if (asked && !isAmountGiven) writeAmountField(amount, invoices.appliedCents());
-  else if (isAmountGiven && !areInvoicesChosen) invoices.spread(readAmountField(amount) ?? 0);
+  if (!isAmountGiven) writeAmountField(amount, invoices.appliedCents() || null);
+  else if (!areInvoicesChosen) invoices.spread(readAmountField(amount) ?? 0);
   updatePaymentSummary();
 }
 

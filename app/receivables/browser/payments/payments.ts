@@ -18,7 +18,7 @@ const paymentList = mountRecordList<CustomerPayment, PaymentSummary>('payments',
   columns: [
     { title: 'Number', className: 'col-number', show: (payment) => payment.payment_number },
     { title: 'Customer', show: (payment) => payment.customer_name ?? '' },
-    { title: 'Date', className: 'col-date', show: (payment) => payment.payment_date },
+    { title: 'Date', className: 'col-date roomy', show: (payment) => payment.payment_date },
     { title: 'Method', className: 'col-type roomy', show: (payment) => payment.payment_method ?? '' },
     { title: 'Reference', className: 'spare', show: (payment) => payment.reference_number ?? '' },
     { title: 'Put into', className: 'spare', show: (payment) => payment.deposit_account_name ?? '' },

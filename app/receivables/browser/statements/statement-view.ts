@@ -25,6 +25,7 @@ mountModal({
 });
 
 let shown: CustomerStatement;
+let shownCustomer: number;
 
 /** Opens the statement of a period; without one, of the last year. */
 export async function viewCustomerStatement(customerId: number, query = new URLSearchParams()): Promise<void> {
@@ -34,6 +35,7 @@ export async function viewCustomerStatement(customerId: number, query = new URLS
     showFailure(error, 'Error generating statement: ');
     return;
   }
+  shownCustomer = customerId;
   document.getElementById('stmtModalTitle')!.textContent = `Statement — ${shown.customer.name}`;
   renderStatement(shown);
   await openModal(modalId);
@@ -61,9 +63,13 @@ function renderStatement(statement: CustomerStatement): void {
 async function printStatement(): Promise<void> {
   const paper = openPaper();
   if (!paper) return;
-  const statement = shown;
-  const page = request<InvoiceBranding>('GET', '/api/invoice-branding').then((branding) =>
-    printableStatement(statement, branding),
-  );
-  await printPage(paper, page);
+  await printPage(paper, makePage(shown, shownCustomer));
+}
+
+async function makePage(statement: CustomerStatement, customerId: number): Promise<string> {
+  const [branding, open] = await Promise.all([
+    request<InvoiceBranding>('GET', '/api/invoice-branding'),
+    request<CustomerStatement>('GET', `/api/customers/${customerId}/statement?statement_type=open`),
+  ]);
+  return printableStatement(statement, branding, open.items);
 }
