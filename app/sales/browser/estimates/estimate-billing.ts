@@ -27,6 +27,7 @@ const progressModal = mountModal({
   saveText: 'Create invoice',
   body: html`<label class="field"><span>Percent of the total</span>
       <input class="form-input" id="progressPercent" inputmode="decimal" autocomplete="off" @input=${updateProgressAmount}></label>
+    <label class="checkbox"><input type="checkbox" id="progressRest" @change=${updateProgressAmount}> All that is left</label>
     <label class="field"><span>Text on the invoice</span><input class="form-input" id="progressDescription" autocomplete="off"></label>
     <dl class="facts" id="progressSums"></dl>
     <p>This invoice: <strong id="progressAmountDisplay" role="status"></strong></p>`,
@@ -65,9 +66,12 @@ export function openProgressInvoice(estimate: StoredEstimate, progress: Estimate
 /** What is shown is what will be billed. */
 function updateProgressAmount(): void {
   const { estimate, progress } = billed;
+  const openCents = toCents(progress.remaining) ?? 0;
+  const takesRest = field('progressRest').checked;
+  field('progressPercent').disabled = takesRest;
   const percent = figureOf(field('progressPercent')) ?? '0';
-  const askedCents = sumPercentages([{ cents: toCents(estimate.total_amount) ?? 0, percent }]);
-  const cents = askedCents > 0 ? partToBill(askedCents, toCents(progress.remaining) ?? 0, owedInvoices(progress)) : 0;
+  const askedCents = takesRest ? openCents : sumPercentages([{ cents: toCents(estimate.total_amount) ?? 0, percent }]);
+  const cents = askedCents > 0 ? partToBill(askedCents, openCents, owedInvoices(progress)) : 0;
   document.getElementById('progressAmountDisplay')!.textContent = formatCents(cents, estimate.currency);
 }
 
@@ -78,12 +82,13 @@ function owedInvoices({ invoices }: EstimateProgress): number {
 
 async function submitProgressInvoice(requestKey: string): Promise<boolean> {
   const { id } = billed.estimate;
+  const rest = field('progressRest').checked;
   const percent = Number(figureOf(field('progressPercent')));
-  if (!(percent > 0)) return complainAbout(field('progressPercent'), 'Please enter a valid percentage');
+  if (!rest && !(percent > 0)) return complainAbout(field('progressPercent'), 'Please enter a valid percentage');
   const description = field('progressDescription').value.trim();
-  const invoice = await billEstimate(id, 'progress-invoice', { request_key: requestKey, percent, description });
+  const invoice = await billEstimate(id, 'progress-invoice', { request_key: requestKey, percent, rest, description });
   if (!invoice) return false;
-  showNotice(`Progress invoice created: ${percent}% → ${invoice.invoice_number}`, 'success');
+  showNotice(`Progress invoice created: ${rest ? 'the rest' : `${percent}%`} → ${invoice.invoice_number}`, 'success');
   await openEstimateDetailModal(id);
   return true;
 }

@@ -107,6 +107,9 @@ test('an estimate is written, signed behind its link, and billed by draws and pe
   // 28.586 % are 272.996…
   await page.locator('#progressPercent').fill('28.586');
   assert.equal(await text('progressAmountDisplay'), '$273.00');
+  await page.locator('#progressPercent').fill('');
+  await page.getByLabel('All that is left').check();
+  assert.equal(await text('progressAmountDisplay'), '$273.00');
   await press('Create invoice');
   await notice('INV-0003');
   assert.equal((await readBalances(books.companyId)).Receivable, 955);

@@ -54,14 +54,16 @@ export function convertEstimate(caller: DocumentCaller, id: number, body: unknow
   });
 }
 
-/** Bills `percent` of the estimate's total. */
+/** Bills `percent` of the estimate's total, or with `rest` all that is left of it. */
 export function billPercentage(caller: DocumentCaller, id: number, body: unknown): Promise<EstimateInvoice> {
   const fields = fieldsOf(body);
   const percent = readDecimal(fields.percent, { digits: 9, decimals: 4 });
-  if (percent === null || !(Number(percent) > 0)) throw badRequest('Please enter a valid percentage');
+  const takesRest = fields.rest === true;
+  if (!takesRest && !(Number(percent) > 0)) throw badRequest('Please enter a valid percentage');
   return bill(caller, id, body, async (client, open) => {
-    const cents = sumPercentages([{ cents: open.totalCents, percent }]);
-    const note = readText(fields.description) ?? `${percent}% of estimate ${open.estimate.estimate_number}`;
+    const cents = takesRest ? open.openCents : sumPercentages([{ cents: open.totalCents, percent: percent! }]);
+    const part = takesRest ? 'Rest' : `${percent}%`;
+    const note = readText(fields.description) ?? `${part} of estimate ${open.estimate.estimate_number}`;
     const invoice = await insertPart(client, caller, open, cents, note);
     return { ...invoice, message: `Progress invoice created: ${invoice.invoice_number}` };
   });
