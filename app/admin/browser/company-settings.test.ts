@@ -43,6 +43,35 @@ test('reminders are usual until somebody changes them, and only who may can save
   assert.equal((await stored()).days_before_due, 3);
 });
 
+test('a company says where it is, how its invoices begin, and which server sends them', async () => {
+  const books = await owner.createCompany();
+  const info = async () => (await books.get(`/api/companies/${books.companyId}/info`)).body;
+  await books.put(`/api/companies/${books.companyId}/email-settings`, { reply_to_email: 'office@bakery.example' });
+  await openSettings(books, 'company-information');
+  await page.getByLabel('Address', { exact: true }).fill('Hafenstraße 12');
+  await page.getByLabel('City').fill('Portland');
+  await screenshot('company-information');
+  await page.keyboard.press('Enter');
+  await page.getByText('Saved', { exact: true }).waitFor();
+  const { address, city } = await info();
+  assert.deepEqual([address, city], ['Hafenstraße 12', 'Portland']);
+
+  await openSettings(books, 'preferences');
+  await page.getByLabel('Enter in a new invoice').selectOption('Saves and finalizes');
+  await button('Save').first().click();
+  await page.getByText('Saved', { exact: true }).waitFor();
+  await page.getByLabel('Send invoices and estimates with').selectOption('smtp');
+  await page.getByLabel('Mail server').fill('mail.example');
+  await screenshot('company-preferences');
+  await button('Save').last().click();
+  await page.getByText('Saved', { exact: true }).nth(1).waitFor();
+  const saved = await info();
+  assert.deepEqual(
+    [saved.default_invoice_status, saved.email_method, saved.smtp_host, saved.smtp_secure, saved.reply_to_email],
+    ['sent', 'smtp', 'mail.example', true, 'office@bakery.example'],
+  );
+});
+
 test('the audit log is searched page by page', async () => {
   const books = await owner.createCompany();
   await query('DELETE FROM accounting_audit_log WHERE company_id = $1', [books.companyId]);
