@@ -1,6 +1,6 @@
 // What reports answer. Those with a path below `/api/reports/` can also be run from within the server, see `report-runner.ts`.
 import type { Route } from '../../frame/server/routes.ts';
-import { invalidateReportCache } from '../../ledger/server/journal/balances.ts';
+import { forgetReports } from './engine/report-cache.ts';
 import type { ReportCall } from './engine/report-scope.ts';
 import { exportRoutes } from './exports/export-routes.ts';
 import { customReportHandler } from './ledger/custom-report.ts';
@@ -24,6 +24,7 @@ import {
   salesByCustomerHandler,
   vendorTransactionsHandler,
 } from './lists/record-reports.ts';
+import { memorizedReportRoutes } from './memorized/memorized-report-routes.ts';
 import { datePresetRoutes } from './report-dates.ts';
 import { balanceSheetHandler } from './statements/balance-sheet.ts';
 import { incomeByClassHandler, incomeByLocationHandler } from './statements/by-tag.ts';
@@ -84,6 +85,7 @@ export function findReportHandler(path: string): ReportHandler {
 export const routes: Route[] = [
   ...datePresetRoutes,
   ...exportRoutes,
+  ...memorizedReportRoutes,
   ...Object.entries(reports).map(([name, handle]): Route => ({ method: 'GET', path: base + name, handle })),
   ...Object.entries(postedReports).map(([name, handle]): Route => {
     return { method: 'POST', path: base + name, writes: 'viewersToo', handle };
@@ -93,7 +95,7 @@ export const routes: Route[] = [
     path: `${base}invalidate-cache`,
     writes: 'viewersToo',
     handle: async ({ companyId }) => {
-      await invalidateReportCache(companyId);
+      await forgetReports(companyId);
       return { message: 'Reports will be computed anew' };
     },
   },

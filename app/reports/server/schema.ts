@@ -21,4 +21,41 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS transactions_between_years ON transactions (company_id, transaction_date)
         WHERE transaction_type IN ('Year-End Close', 'Opening Balance');`,
   },
+  {
+    name: 'memorized reports',
+    run: `
+      -- Rows of nobody are shared with the whole company. A user's own go with the user, or they would become shared.
+      CREATE TABLE IF NOT EXISTS memorized_report_folders (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        user_id INTEGER REFERENCES users ON DELETE CASCADE,
+        name TEXT NOT NULL,
+        display_order INTEGER NOT NULL DEFAULT 0,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        updated_at TIMESTAMPTZ NOT NULL DEFAULT now()
+      );
+      CREATE UNIQUE INDEX IF NOT EXISTS memorized_report_folders_by_name
+        ON memorized_report_folders (company_id, COALESCE(user_id, 0), name);
+      CREATE INDEX IF NOT EXISTS memorized_report_folders_by_user ON memorized_report_folders (user_id)
+        WHERE user_id IS NOT NULL;
+
+      CREATE TABLE IF NOT EXISTS memorized_reports (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        user_id INTEGER REFERENCES users ON DELETE CASCADE,
+        folder_id INTEGER REFERENCES memorized_report_folders ON DELETE SET NULL,
+        name TEXT NOT NULL,
+        description TEXT,
+        report_type TEXT NOT NULL,
+        config JSONB NOT NULL,
+        display_order INTEGER NOT NULL DEFAULT 0,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        updated_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        last_run_at TIMESTAMPTZ
+      );
+      CREATE UNIQUE INDEX IF NOT EXISTS memorized_reports_by_name
+        ON memorized_reports (company_id, COALESCE(user_id, 0), COALESCE(folder_id, 0), name);
+      CREATE INDEX IF NOT EXISTS memorized_reports_by_folder ON memorized_reports (folder_id) WHERE folder_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS memorized_reports_by_user ON memorized_reports (user_id) WHERE user_id IS NOT NULL;`,
+  },
 ];

@@ -53,6 +53,11 @@ export async function setCachedReport(
   await storeReport(companyId, type, key, report, elapsedMs, null);
 }
 
+/** For whoever wants to see the books computed anew. Their version stays: nothing in them has changed. */
+export async function forgetReports(companyId: number): Promise<void> {
+  await database.query('DELETE FROM report_cache WHERE company_id = $1', [companyId]);
+}
+
 async function findReport<Answer>(
   client: Runner,
   companyId: number,
