@@ -235,6 +235,8 @@ async function offerSaved(id: string, sentence: string, open: () => unknown): Pr
 
 /** Searching and filtering inside a modal changes nothing that could be lost. */
 function noteEdit(modal: HTMLElement, event: Event): void {
+  // Lists that are read anew with the books still change the fields of a form that was dropped.
+  if (!isModalOpen(modal.id)) return;
   const field = event.target as HTMLElement;
   const isForm = behaviours.get(modal.id)?.save !== undefined || field.closest('form') !== null;
   if (!isForm || modal.ariaBusy === 'true' || field.closest('[type="search"], [data-unguarded]')) return;

@@ -17,6 +17,7 @@ import {
   type User,
 } from '../state.ts';
 import { readStored, storage, windowStorage, writeStored } from '../storage.ts';
+import { unsavedChanges } from '../unsaved-changes.ts';
 import { connectEvents, disconnectEvents, isConnected } from './event-socket.ts';
 import { leaveRemoteClient } from './remote-client.ts';
 
@@ -166,6 +167,8 @@ export function forgetSession(): void {
   disconnectEvents();
   for (const key of sessionKeys) windowStorage.write(key, null);
   clearSentryUserContext();
+  // Nobody can save them any more, so the next session isn't asked about them.
+  for (const form of unsavedChanges.dirtyForms()) unsavedChanges.markClean(form);
   clearState();
 }
 

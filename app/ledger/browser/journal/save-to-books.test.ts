@@ -4,6 +4,7 @@ import { beforeEach, test } from 'node:test';
 import { openBooks, readBalances } from '../../../../tools/testing/books.ts';
 import { openBrowser } from '../../../../tools/testing/browser.ts';
 import { type CompanySession, startTestServer } from '../../../../tools/testing/server.ts';
+import { query } from '../../../frame/server/database.ts';
 
 const owner = await (await startTestServer()).register();
 const { page, signIn, notice } = await openBrowser();
@@ -140,4 +141,18 @@ test('where a class is required, a new row of the register goes on in the form, 
     transactions.map(async (entry: any) => (await books.get(`/api/transactions/${entry.id}`)).body.class_id),
   );
   assert.deepEqual(classes, [north.id, north.id]);
+});
+
+test('whoever signs in again is not asked about the forms of the session before', async () => {
+  await call('openAccountRegister', accounts.Checking, 'Checking');
+  await row.last().locator('.excel-edit-payment').fill('7');
+  await fillTransfer('40');
+  await query('UPDATE active_sessions SET is_active = false');
+  await keyboard.press('Enter');
+  await page.locator('#loginUsername').fill(owner.username);
+  await page.locator('#loginPassword').fill('correct horse');
+  await keyboard.press('Enter');
+  await page.locator(`#companyModal [data-company-id="${books.companyId}"]`).click();
+  await page.locator('#companyModal').waitFor({ state: 'hidden', timeout: 15_000 });
+  assert.deepEqual(await readBalances(books.companyId), {});
 });
