@@ -3,13 +3,13 @@ import { test } from 'node:test';
 import { readBalances } from '../../../tools/testing/books.ts';
 import { openBrowser } from '../../../tools/testing/browser.ts';
 import { startGateways } from '../../../tools/testing/gateways.ts';
+import { checkReceivables } from '../../../tools/testing/receivables.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
 
 await startGateways();
 const owner = await (await startTestServer()).register();
 const { page, signIn, screenshot, notice } = await openBrowser({ width: 1280 });
 
-page.setDefaultTimeout(15_000);
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const text = (id: string) => page.locator(`#${id}`).innerText();
 const opened = (id: string) => page.locator(`#${id}:not([aria-busy])`).waitFor();
@@ -91,6 +91,7 @@ test('a shop sets up Stripe, charges cards at the counter, sells for cash and ma
   const balances = await readBalances(books.companyId);
   // The card company has kept 2.04 and 0.66.
   assert.deepEqual([balances['Business Checking'], balances['Accounts Receivable']], [72.5 - 2.04 - 0.66, undefined]);
+  await checkReceivables(books.companyId);
 
   await page.goto('/?view=checkout-links');
   await button('New link').first().click();

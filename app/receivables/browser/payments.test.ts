@@ -3,6 +3,7 @@ import { beforeEach, test } from 'node:test';
 import { readBalances } from '../../../tools/testing/books.ts';
 import { openBrowser } from '../../../tools/testing/browser.ts';
 import { addGateways, startGateways } from '../../../tools/testing/gateways.ts';
+import { checkReceivables } from '../../../tools/testing/receivables.ts';
 import { type CompanySession, startTestServer } from '../../../tools/testing/server.ts';
 
 const gateways = await startGateways();
@@ -123,6 +124,7 @@ test('a check for two invoices, a card for the rest, a deposit and a refund leav
   await screenshot('deposits');
   const { 'Business Checking': bank, 'Accounts Receivable': receivable } = await readBalances(books.companyId);
   assert.deepEqual([bank, receivable], [1_250_250, 40.2]);
+  await checkReceivables(books.companyId);
 
   await page.goto('/?view=payments');
   await button('PMT-0001').click();
@@ -140,8 +142,11 @@ test('a payment that came too high is credited, corrected, paid back and deleted
   await opened('customerPaymentModal');
   await page.locator('#custPayAmount').fill('150');
   await form.getByText('Stays with the customer').waitFor();
-  await button('Save payment').click();
+  await button('Save & new').click();
   await notice('Payment PMT-0001 of $150.00 recorded');
+  await form.getByText('Select a customer above to see unpaid invoices').waitFor();
+  await opened('customerPaymentModal');
+  await form.getByRole('button', { name: 'Cancel' }).click();
   const funds = page.locator('#customerFunds');
   await funds.getByText('$50.00').waitFor();
 
@@ -181,6 +186,7 @@ test('a payment that came too high is credited, corrected, paid back and deleted
   await screenshot('customer-funds');
   const { 'Accounts Receivable': receivable } = await readBalances(books.companyId);
   assert.equal(receivable, 500 - 20 - 20);
+  await checkReceivables(books.companyId);
 });
 
 test('PayPal takes the money of one invoice and records it', async () => {
