@@ -1,6 +1,7 @@
 // Vendors: from whom the company buys.
 import { type BodyColumns, readColumns, readText } from '../../frame/common/body-columns.ts';
 import { textOrNull } from '../../frame/common/field-rules.ts';
+import { centsToNumber, toCents } from '../../frame/common/money.ts';
 import type { Runner } from '../../frame/server/database.ts';
 import { type Pagination, type Paging, paginationOf } from '../../frame/server/paging.ts';
 import { readId } from '../../frame/server/routes.ts';
@@ -8,24 +9,26 @@ import type { Columns } from '../../frame/server/rows.ts';
 import { todayLocal } from '../../frame/server/today.ts';
 import type { PartyTotals } from '../common/party-account.ts';
 import { vendorKind } from '../common/party-kinds.ts';
-import { contactColumns, countParties, type PartyFilter, type PartyRow, partyFilterSql, rangeOf } from './parties.ts';
+import { contactColumns, type PartyFilter, type PartyRow, partyFilterSql, rangeOf } from './parties.ts';
 
 /**
  * By vendor, over the company as $1: what the payable account says, which is the open bills less payments that pay no bill
  * yet. Imported bills and payments may have no journal entry, and count by themselves.
  */
 const owedSql = `
-  SELECT vendor_id, sum(amount) AS balance
+  WITH payable AS MATERIALIZED (
+    SELECT entity_type, entity_id, CASE WHEN entity_type IS NULL THEN transaction_id END AS transaction_id,
+      sum(credit - debit) AS amount
+    FROM accounts account JOIN transaction_entries line ON line.account_id = account.id
+    WHERE account.company_id = $1 AND system_account_type = 'accounts_payable'
+    GROUP BY 1, 2, 3
+  )
+  SELECT vendor_id, sum(amount) AS balance, 0 AS overdue
   FROM (
-    SELECT CASE WHEN payable.entity_type = 'vendor' THEN payable.entity_id ELSE entry.entity_id END AS vendor_id, amount
-    FROM (
-      SELECT entity_type, entity_id, CASE WHEN entity_type IS NULL THEN transaction_id END AS transaction_id,
-        sum(credit - debit) AS amount
-      FROM accounts account JOIN transaction_entries line ON line.account_id = account.id
-      WHERE account.company_id = $1 AND system_account_type = 'accounts_payable'
-      GROUP BY 1, 2, 3
-    ) payable LEFT JOIN transactions entry ON entry.id = payable.transaction_id
-    WHERE COALESCE(payable.entity_type, entry.entity_type) = 'vendor'
+    SELECT entity_id AS vendor_id, amount FROM payable WHERE entity_type = 'vendor'
+    UNION ALL
+    SELECT entry.entity_id, amount FROM payable JOIN transactions entry ON entry.id = payable.transaction_id
+    WHERE payable.entity_type IS NULL AND entry.entity_type = 'vendor'
     UNION ALL
     SELECT vendor_id, total_amount - amount_paid FROM bills
     WHERE company_id = $1 AND transaction_id IS NULL AND lower(status) NOT IN ('paid', 'void', 'voided', 'cancelled')
@@ -62,32 +65,50 @@ export async function readVendors(
   filter: PartyFilter,
   paging: Paging | null,
 ): Promise<VendorPage> {
-  const pagination = paging && paginationOf(paging, await countParties(client, vendorKind, companyId, filter));
+  const sums = await readSums(client, companyId);
   const { rows } = await client.query<PartyRow>(
-    `SELECT *, sum(balance) OVER () AS total_balance, sum(overdue) OVER () AS total_overdue
-     FROM (
-       SELECT vendors.*, COALESCE(owed.balance, 0)::float8 AS balance, COALESCE(late.overdue, 0)::float8 AS overdue
-       FROM vendors LEFT JOIN (${owedSql}) owed ON owed.vendor_id = vendors.id
-         LEFT JOIN (
-           SELECT vendor_id, sum(${billBalanceSql}) AS overdue FROM bills
-           WHERE company_id = $1 AND due_date < $6 AND status <> 'paid' AND ${isOwedBillSql}
-           GROUP BY vendor_id
-         ) late ON late.vendor_id = vendors.id
-       WHERE ${partyFilterSql(vendorKind)}
-     ) vendor
-     ORDER BY vendor_name LIMIT $4 OFFSET $5`,
-    [companyId, filter.includeInactive, filter.search, ...rangeOf(paging), todayLocal()],
+    `SELECT * FROM vendors WHERE ${partyFilterSql(vendorKind)} ORDER BY vendor_name LIMIT $4 OFFSET $5`,
+    [companyId, filter.includeInactive, filter.search, ...rangeOf(paging)],
   );
-  const { total_balance, total_overdue } = rows[0] ?? {};
+  const vendors = rows.map((vendor) => ({ ...vendor, balance: 0, overdue: 0, ...sums.get(vendor.id as number) }));
+  if (!paging) return { vendors, pagination: null, summary: null };
+  const { rows: matching } = await client.query<{ id: number }>(
+    `SELECT id FROM vendors WHERE ${partyFilterSql(vendorKind)}`,
+    [companyId, filter.includeInactive, filter.search],
+  );
+  const total = (column: keyof VendorSums) =>
+    matching.reduce((sum, { id }) => sum + (toCents(sums.get(id)?.[column]) ?? 0), 0);
   return {
-    vendors: rows.map(({ total_balance: _, total_overdue: __, ...vendor }) => vendor as PartyRow),
-    pagination,
-    summary: pagination && {
-      count: pagination.totalCount,
-      outstanding: Number(total_balance ?? 0),
-      overdue: Number(total_overdue ?? 0),
+    vendors,
+    pagination: paginationOf(paging, matching.length),
+    summary: {
+      count: matching.length,
+      outstanding: centsToNumber(total('balance')),
+      overdue: centsToNumber(total('overdue')),
     },
   };
+}
+
+interface VendorSums {
+  balance: number;
+  overdue: number;
+}
+
+/** Joined to the vendors here: PostgreSQL can't know how many rows the sums have, and would compare each with each. */
+async function readSums(client: Runner, companyId: number): Promise<Map<number, VendorSums>> {
+  const { rows } = await client.query<VendorSums & { vendor_id: number }>(
+    `SELECT vendor_id, sum(balance)::float8 AS balance, sum(overdue)::float8 AS overdue
+     FROM (
+       (${owedSql})
+       UNION ALL
+       SELECT vendor_id, 0, sum(${billBalanceSql}) FROM bills
+       WHERE company_id = $1 AND due_date < $2 AND status <> 'paid' AND ${isOwedBillSql}
+       GROUP BY vendor_id
+     ) part
+     WHERE vendor_id IS NOT NULL GROUP BY vendor_id`,
+    [companyId, todayLocal()],
+  );
+  return new Map(rows.map(({ vendor_id, balance, overdue }) => [vendor_id, { balance, overdue }]));
 }
 
 /**
