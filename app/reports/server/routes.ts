@@ -1,5 +1,8 @@
 // What reports answer. Those with a path below `/api/reports/` can also be run from within the server, see `report-runner.ts`.
 import type { Route } from '../../frame/server/routes.ts';
+import { boardRoutes } from './board/board-routes.ts';
+import { dashboardHandler } from './dashboard/dashboard.ts';
+import { insightsHandler } from './dashboard/insights.ts';
 import { forgetReports } from './engine/report-cache.ts';
 import type { ReportCall } from './engine/report-scope.ts';
 import { exportRoutes } from './exports/export-routes.ts';
@@ -86,6 +89,9 @@ export const routes: Route[] = [
   ...datePresetRoutes,
   ...exportRoutes,
   ...memorizedReportRoutes,
+  ...boardRoutes,
+  { method: 'GET', path: '/api/dashboard', handle: dashboardHandler },
+  { method: 'GET', path: '/api/dashboard/ai-insights', handle: insightsHandler },
   ...Object.entries(reports).map(([name, handle]): Route => ({ method: 'GET', path: base + name, handle })),
   ...Object.entries(postedReports).map(([name, handle]): Route => {
     return { method: 'POST', path: base + name, writes: 'viewersToo', handle };

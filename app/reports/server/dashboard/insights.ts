@@ -1,0 +1,129 @@
+// What needs somebody this morning. Each finding comes from a rule over the books and leads to the screen that deals with it.
+import { addDays, formatDateOnPaper } from '../../../frame/common/dates.ts';
+import { formatMoney, toCents } from '../../../frame/common/money.ts';
+import { type Runner, readSnapshot } from '../../../frame/server/database.ts';
+import { todayLocal } from '../../../frame/server/today.ts';
+import { cmpAddMonths } from '../../common/comparison-periods.ts';
+import type { Insight } from '../../common/dashboard.ts';
+import { sumAccounts } from '../engine/account-sums.ts';
+import { readReportAccounts } from '../engine/report-accounts.ts';
+import { type ReportCall, type ReportScope, readScope } from '../engine/report-scope.ts';
+import { readOpenBills, readOpenInvoices } from '../lists/open-documents.ts';
+
+/** Bills that are due within so many days need money now. */
+const daysAhead = 7;
+const daysUnreconciled = 45;
+/** An expense is unusual when it is twice the usual and so much more. */
+const noticedCents = 50_000;
+
+export function insightsHandler(call: ReportCall): Promise<{ insights: Insight[] }> {
+  const plain = { companyId: call.companyId, query: {}, body: undefined };
+  const scope = readScope(plain, 'accrual');
+  const today = todayLocal();
+  return readSnapshot(async (client) => ({
+    insights: [
+      ...(await findOverdueInvoices(client, plain, today)),
+      ...(await findDueBills(client, plain, scope, today)),
+      ...(await findUnusualExpenses(client, scope, today)),
+      ...(await findUnreconciled(client, call.companyId, today)),
+    ],
+  }));
+}
+
+async function findOverdueInvoices(client: Runner, call: ReportCall, today: string): Promise<Insight[]> {
+  const late = (await readOpenInvoices(client, call, today)).filter((invoice) => invoice.daysOverdue > 0);
+  if (late.length === 0) return [];
+  const owed = new Map<string, number>();
+  for (const { customerName, balanceDue } of late) {
+    const name = customerName ?? 'Somebody without a name';
+    owed.set(name, (owed.get(name) ?? 0) + toCents(balanceDue)!);
+  }
+  const [name, cents] = [...owed].reduce((most, each) => (each[1] > most[1] ? each : most));
+  return [
+    {
+      id: `overdue-invoices-${late.length}`,
+      type: 'alert',
+      icon: 'warning',
+      title: late.length === 1 ? '1 invoice is overdue' : `${late.length} invoices are overdue`,
+      message:
+        owed.size === 1 ? `${name} owes ${formatMoney(cents)}.` : `${name} owes the most: ${formatMoney(cents)}.`,
+      action: { view: 'invoices', label: 'Show invoices' },
+    },
+  ];
+}
+
+async function findDueBills(client: Runner, call: ReportCall, scope: ReportScope, today: string): Promise<Insight[]> {
+  const due = (await readOpenBills(client, call, today)).filter((bill) => bill.daysOverdue >= -daysAhead);
+  if (due.length === 0) return [];
+  const needed = due.reduce((sum, bill) => sum + toCents(bill.balanceDue)!, 0);
+  const sums = await sumAccounts(client, scope, { spans: [{ from: null, to: today }], accounts: 'balance' });
+  const banks = (await readReportAccounts(client, scope.companyId)).filter((account) => account.accountType === 'Bank');
+  const cash = banks.reduce((sum, { id }) => sum + (sums.get(id)?.[0] ?? 0), 0);
+  const isShort = cash < needed;
+  const count = due.length === 1 ? '1 bill is' : `${due.length} bills are`;
+  return [
+    {
+      id: `due-bills-${due.length}-${isShort ? 'short' : 'covered'}`,
+      type: isShort ? 'alert' : 'warning',
+      icon: 'bill',
+      title: `${count} due by ${formatDateOnPaper(addDays(today, daysAhead))}`,
+      message: isShort
+        ? `They come to ${formatMoney(needed)}, and the bank accounts hold ${formatMoney(cash)}.`
+        : `They come to ${formatMoney(needed)}. The bank accounts hold enough.`,
+      action: { view: 'bills', label: 'Show bills' },
+    },
+  ];
+}
+
+/** The last full month against the average of the three before it. */
+async function findUnusualExpenses(client: Runner, scope: ReportScope, today: string): Promise<Insight[]> {
+  const thisMonth = `${today.slice(0, 8)}01`;
+  const lastMonth = cmpAddMonths(thisMonth, -1);
+  const spans = [
+    { from: lastMonth, to: addDays(thisMonth, -1), without: ['Year-End Close'] as const },
+    { from: cmpAddMonths(lastMonth, -3), to: addDays(lastMonth, -1), without: ['Year-End Close'] as const },
+  ];
+  const sums = await sumAccounts(client, scope, { spans, accounts: 'income' });
+  const accounts = await readReportAccounts(client, scope.companyId);
+  const unusual = accounts.flatMap(({ id, accountName, accountType }) => {
+    if (!['Expense', 'Expenses', 'Other Expense'].includes(accountType)) return [];
+    const [last, before] = sums.get(id) ?? [0, 0];
+    const usual = Math.round(before! / 3);
+    return usual > 0 && last! > 2 * usual && last! - usual > noticedCents
+      ? [{ id, accountName, last: last!, usual }]
+      : [];
+  });
+  unusual.sort((a, b) => b.last - b.usual - (a.last - a.usual));
+  return unusual.slice(0, 2).map(({ id, accountName, last, usual }) => ({
+    id: `unusual-expense-${id}-${lastMonth}`,
+    type: 'warning',
+    icon: 'trend',
+    title: `${accountName} cost more than usual`,
+    message: `It was ${formatMoney(last)} last month, and ${formatMoney(usual)} in the months before.`,
+    action: { view: 'reports', label: 'Open reports' },
+  }));
+}
+
+/** Accounts with entries that no statement has confirmed for long. */
+async function findUnreconciled(client: Runner, companyId: number, today: string): Promise<Insight[]> {
+  const { rows } = await client.query<{ id: number; name: string; reconciled: string | null }>(
+    `SELECT id, account_name AS name, last_reconciled_date AS reconciled FROM accounts account
+     WHERE company_id = $1 AND is_active IS NOT FALSE AND account_type IN ('Bank', 'Credit Card')
+       AND COALESCE(last_reconciled_date, '-infinity') < $2 AND EXISTS (
+         SELECT FROM transaction_entries
+         WHERE account_id = account.id AND transaction_date <= $2 AND transaction_date > COALESCE(last_reconciled_date, '-infinity')
+       )
+     ORDER BY last_reconciled_date NULLS FIRST, id LIMIT 2`,
+    [companyId, addDays(today, -daysUnreconciled)],
+  );
+  return rows.map(({ id, name, reconciled }) => ({
+    id: `unreconciled-${id}-${reconciled ?? 'never'}`,
+    type: 'info',
+    icon: 'reconcile',
+    title: reconciled
+      ? `${name} was last reconciled on ${formatDateOnPaper(reconciled)}`
+      : `${name} was never reconciled`,
+    message: 'Compare it with the bank’s statements to find what is missing or counted twice.',
+    action: { view: 'reconciliation', label: 'Reconcile' },
+  }));
+}
