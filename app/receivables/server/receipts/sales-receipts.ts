@@ -52,8 +52,8 @@ export function createSalesReceipt(caller: DocumentCaller, body: unknown) {
 
 export function removeSalesReceipt(caller: DocumentCaller, id: number): Promise<ReopenedYear[]> {
   return journalTransaction(async (client) => {
-    await readRow(caller.companyId, id);
-    const receipt = await holdRecord<DocumentRow>(client, 'sales_receipts', caller.companyId, id);
+    const missing = 'Sales receipt not found';
+    const receipt = await holdRecord<DocumentRow>(client, 'sales_receipts', caller.companyId, id, undefined, missing);
     return deleteDocument(client, receiptKind, caller, receipt);
   });
 }
