@@ -1,7 +1,8 @@
 // Who may see and manage a company's members and settings, beyond what a route can declare.
 import { requireLocalPerson } from '../../frame/server/access/guards.ts';
+import { query } from '../../frame/server/database.ts';
 import { forbidden } from '../../frame/server/refusal.ts';
-import type { CompanyCall } from '../../frame/server/routes.ts';
+import { type CompanyCall, readId } from '../../frame/server/routes.ts';
 
 /** Remote accountants have no membership here; a demo company is open to its visitors. */
 export function requireMembership(call: CompanyCall): void {
@@ -16,4 +17,15 @@ export function requireMemberRole(call: CompanyCall, roles: string[], sentence: 
 export function requireManagingPerson(call: CompanyCall, roles: string[], sentence: string): void {
   requireLocalPerson(call);
   requireMemberRole(call, roles, sentence);
+}
+
+/** Only administrators make or change administrators: otherwise a manager could take the company from its owner. */
+export async function requirePowerOverRole(call: CompanyCall, roleId: unknown, userId: number | null): Promise<void> {
+  if (call.company.role_name === 'admin') return;
+  const { rowCount } = await query(
+    `SELECT FROM user_roles WHERE role_name = 'admin' AND (id = $1 OR id = (
+       SELECT role_id FROM company_users WHERE company_id = $2 AND user_id = $3))`,
+    [readId(roleId), call.companyId, userId],
+  );
+  if (rowCount > 0) throw forbidden('Only administrators can make somebody an administrator, or change one.');
 }

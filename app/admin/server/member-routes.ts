@@ -5,7 +5,7 @@ import { isInstallationAdminRequest, memberCompanyIds } from '../../frame/server
 import { actorOf } from '../../frame/server/audit.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
 import { acceptedBody, type CompanyCall, pathId, type Route } from '../../frame/server/routes.ts';
-import { requireManagingPerson, requireMemberRole, requireMembership } from './member-guards.ts';
+import { requireManagingPerson, requireMemberRole, requireMembership, requirePowerOverRole } from './member-guards.ts';
 import {
   addExistingUser,
   changeRole,
@@ -58,6 +58,7 @@ export const memberRoutes: Route[] = [
     handle: async (call) => {
       requireManagingPerson(call, managers, 'Only admins and managers can invite users');
       const roleId = requireRoleId(call);
+      await requirePowerOverRole(call, roleId, null);
       const user = acceptedBody(validateUserRegistration(call.body));
       await inviteUser(call.companyId, user, roleId, actorOf(call));
       return { success: true, message: 'User invited successfully' };
@@ -72,6 +73,7 @@ export const memberRoutes: Route[] = [
     handle: async (call) => {
       const roleId = requireRoleId(call);
       requireManagingPerson(call, managers, 'Only admins and managers can add users to company');
+      await requirePowerOverRole(call, roleId, null);
       const reach = await reachOf(call, fieldsOf(call.body).name);
       await addExistingUser(call.companyId, memberId(call), roleId, reach, actorOf(call));
       return { message: 'User added to company successfully' };
@@ -106,6 +108,7 @@ function roleChange(method: 'PUT' | 'PATCH', roles: string[], refusal: string, f
     handle: async (call) => {
       const roleId = requireRoleId(call);
       requireManagingPerson(call, roles, refusal);
+      await requirePowerOverRole(call, roleId, memberId(call));
       await changeRole(call.companyId, memberId(call), roleId, actorOf(call));
       return { success: true, message: 'User role updated successfully' };
     },

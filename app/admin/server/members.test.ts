@@ -40,6 +40,19 @@ test('each membership operation is open to its roles', async () => {
   });
 });
 
+test("a manager gives every role but the administrator's, and takes it from nobody", async () => {
+  const manager = await books.addMember('manager');
+  const [own, owners] = [manager.userId, books.userId].map((id) => `${users}/${id}/role`);
+  const statuses = [];
+  for (const [path, roleId] of [
+    [own, 1],
+    [owners, 5],
+    [own, 4],
+  ] as const)
+    statuses.push((await manager.put(path!, { roleId })).status);
+  assert.deepEqual(statuses, [403, 403, 200]);
+});
+
 test('adding, changing and removing a member, with every refusal on the way', async () => {
   const newcomer = await server.register('newcomer');
   const add = (roleId?: unknown) =>
