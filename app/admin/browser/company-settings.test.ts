@@ -61,10 +61,9 @@ test('a company says where it is, how its invoices begin, and which server sends
   await button('Save').first().click();
   await page.getByText('Saved', { exact: true }).waitFor();
   await page.getByLabel('Send invoices and estimates with').selectOption('smtp');
-  await page.getByLabel('Mail server').fill('mail.example');
+  await page.locator('#companySmtpHost').fill('mail.example');
   await screenshot('company-preferences');
-  await button('Save').last().click();
-  await page.getByText('Saved', { exact: true }).nth(1).waitFor();
+  await Promise.all([page.waitForResponse('**/email-settings'), button('Save').last().click()]);
   const saved = await info();
   assert.deepEqual(
     [saved.default_invoice_status, saved.email_method, saved.smtp_host, saved.smtp_secure, saved.reply_to_email],

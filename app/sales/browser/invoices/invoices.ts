@@ -25,6 +25,9 @@ const statuses = {
 const isDraft = ({ status }: ListedInvoice) => status === 'draft';
 const isVoid = ({ status }: ListedInvoice) => ['void', 'voided', 'cancelled'].includes(status);
 
+// Whoever presses "New invoice" types the customer's name at once, so the form is here by then.
+setTimeout(() => import('./invoice-form.ts').catch(() => {}), 500);
+
 /** It reads itself anew after every change of the journal, so its actions don't ask for that. */
 export const invoiceList = mountRecordList<ListedInvoice, InvoiceSummary>('invoices', {
   records: 'invoices',
