@@ -56,7 +56,7 @@ export class DocumentCurrency {
     this.select.addEventListener('change', () => this.update());
     this.rate.addEventListener('input', () => {
       this.isGuess = false;
-      this.say('');
+      this.sayRate();
       options.onRate?.(false);
     });
     field(`${prefix}RefreshRate`).addEventListener('click', () => this.refresh());
@@ -79,7 +79,7 @@ export class DocumentCurrency {
     draw(this.select, offered.map(currencyOption));
     this.select.value = code;
     this.rate.value = code === 'USD' ? '1' : String(Number(stored?.exchange_rate) || 1);
-    this.say('');
+    this.sayRate();
     this.showSection();
     this.options.onCurrency?.(code);
   }
@@ -124,7 +124,8 @@ export class DocumentCurrency {
     } catch (error) {
       if (ownRequest !== this.latestRequest || isAborted(error)) return;
       this.rate.value = '1';
-      this.say('');
+      this.say(`How many ${code} does 1 USD buy?`);
+      options.onRate?.(isOtherCurrency);
       if (error instanceof RequestError) showNotice(missingRate, 'warning');
       else showNotice('Failed to load exchange rate', 'error');
     }
@@ -155,6 +156,11 @@ export class DocumentCurrency {
 
   private say(sentence: string): void {
     document.getElementById(`${this.options.prefix}ExchangeRateDisplay`)!.textContent = sentence;
+  }
+
+  /** Many are used to the rate the other way round. */
+  private sayRate(): void {
+    this.say(Number(this.rate.value) > 0 ? `1 USD = ${this.rate.value.trim()} ${this.code}` : '');
   }
 
   private showSection(): void {

@@ -164,6 +164,7 @@ test('the price in the currency of the invoice counts, and no rate is ever taken
     }, code);
   await choose('JPY');
   await notice('Exchange rate not available.');
+  assert.equal(await text('invoiceTotal'), '¥185.00');
   await button('Save and finalize').click();
   await page.getByText('No exchange rate for JPY').waitFor();
   await button('Back to the form').click();
@@ -173,6 +174,7 @@ test('the price in the currency of the invoice counts, and no rate is ever taken
   await row(1).getByLabel('Foreign price').fill('150');
   await page.locator('#invoiceExchangeRate').fill('0.75');
   assert.deepEqual([await text('invoiceTotal'), await text('invoiceDollarTotal')], ['€150.00', '$200.00']);
+  await page.getByText('1 USD = 0.75 EUR').waitFor();
   await screenshot('invoice-in-euros');
   await button('Save and finalize').click();
   await view.getByText('$200.00 at 0.75 EUR for 1 USD').waitFor();
