@@ -37,6 +37,8 @@ export interface Sending {
   title: string;
   /** The line that names who gets it. */
   recipient: string;
+  /** Whose contacts get a copy by themselves, and which of their marks says so. */
+  contacts?: { customerId: number | null; mark: 'receives_invoices' | 'receives_estimates' };
   /** The route that sends. */
   path: string;
   /** What the user is told afterwards. */
@@ -45,8 +47,8 @@ export interface Sending {
 }
 
 /** Asks for copies and sends. True once the document is on its way, or stands in the user's own mail program. */
-export async function sendDocument({ title, recipient, path, sent, failure }: Sending): Promise<boolean> {
-  const copies = await showEmailSendDialog(title, recipient);
+export async function sendDocument({ title, recipient, contacts, path, sent, failure }: Sending): Promise<boolean> {
+  const copies = await showEmailSendDialog(title, recipient + (contacts ? await nameCopies(contacts) : ''));
   if (!copies) return false;
   const body = { cc: copies.cc || undefined, bcc_self: copies.bccSelf };
   try {
@@ -64,6 +66,14 @@ export async function sendDocument({ title, recipient, path, sent, failure }: Se
     else showFailure(error, '', failure);
     return false;
   }
+}
+
+/** Nobody should read along without the sender knowing. */
+async function nameCopies({ customerId, mark }: NonNullable<Sending['contacts']>): Promise<string> {
+  if (!customerId) return '';
+  const { contacts } = await request('GET', `/api/customers/${customerId}/contacts`).catch(() => ({ contacts: [] }));
+  const readers = contacts.filter((contact: any) => contact[mark] && !contact.is_primary && contact.email);
+  return readers.length > 0 ? `\nCopy to: ${readers.map((contact: any) => contact.email).join(', ')}` : '';
 }
 
 /** How the company's mail account gets a password for programs. */

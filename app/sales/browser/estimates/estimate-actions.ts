@@ -24,6 +24,7 @@ export async function sendEstimate(estimate: StoredEstimate): Promise<void> {
   const isSent = await sendDocument({
     title: 'Send Estimate',
     recipient: `To: ${estimate.customer_email || 'customer'} (status will change to "Sent")`,
+    contacts: { customerId: estimate.customer_id, mark: 'receives_estimates' },
     path: `${estimatePath(estimate.id)}/send`,
     sent: 'Estimate sent successfully!',
     failure: 'Failed to send estimate',
@@ -36,6 +37,7 @@ export async function emailEstimate(estimate: StoredEstimate): Promise<void> {
   await sendDocument({
     title: 'Email Estimate',
     recipient: `To: ${estimate.customer_email || 'customer'}`,
+    contacts: { customerId: estimate.customer_id, mark: 'receives_estimates' },
     path: `${estimatePath(estimate.id)}/email`,
     sent: 'Estimate emailed successfully!',
     failure: 'Failed to email estimate',

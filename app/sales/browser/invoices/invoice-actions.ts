@@ -59,6 +59,7 @@ export async function emailInvoice(id: number): Promise<boolean> {
   return sendDocument({
     title: 'Email Invoice',
     recipient: `To: ${invoice.customer_email}`,
+    contacts: { customerId: invoice.customer_id, mark: 'receives_invoices' },
     path: `${invoicePath(id)}/email`,
     sent: `Invoice ${invoice.invoice_number} emailed to ${invoice.customer_email}`,
     failure: 'Failed to email invoice',

@@ -178,7 +178,15 @@ test('the price in the currency of the invoice counts, and no rate is ever taken
   await screenshot('invoice-in-euros');
   await button('Save and finalize').click();
   await view.getByText('$200.00 at 0.75 EUR for 1 USD').waitFor();
-  await view.locator('button:focus', { hasText: 'Email' }).waitFor();
+  const [{ customer_id: customer }] = (await books.get('/api/invoices')).body;
+  for (const [email, is_primary] of [
+    ['zuse@cafe.example', true],
+    ['books@cafe.example', false],
+  ] as const)
+    await books.post(`/api/customers/${customer}/contacts`, { contact_name: email, email, is_primary });
+  await view.locator('button:focus', { hasText: 'Email' }).click();
+  await page.getByText('Copy to: books@cafe.example').waitFor();
+  await button('Cancel').last().click();
   assert.deepEqual(await readBalances(books.companyId), { Receivable: 200, Sales: 200 });
 });
 
