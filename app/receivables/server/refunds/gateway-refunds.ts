@@ -9,6 +9,7 @@ import { centsToDecimal, centsToNumber, formatMoney, toCents } from '../../../fr
 import { actAs, auditAfterCommit } from '../../../frame/server/audit.ts';
 import { database, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
+import { requestKeyLock } from '../../../frame/server/request-keys.ts';
 import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { postEntry } from '../../../ledger/server/journal/journal.ts';
@@ -73,6 +74,7 @@ function noteRefund(caller: DocumentCaller, invoiceId: number, fields: Record<st
   if (reason && !reasons.includes(reason)) throw badRequest('The reason is none of those that are offered');
   const request_key = readChargeKey(fields.request_key);
   return transaction(async (client) => {
+    await client.query(`SELECT pg_advisory_xact_lock(${requestKeyLock('$1', '$2')})`, [companyId, request_key]);
     const { rows: known } = await client.query<RefundRow>(
       'SELECT * FROM payment_refunds WHERE company_id = $1 AND request_key = $2',
       [companyId, request_key],
@@ -134,7 +136,7 @@ async function holdGatewayPayment(
   const [part] = found;
   if (!part) return null;
   if (part.payment_id === null) return { ...part, dollars: part.amount };
-  await client.query('SELECT FROM customer_payments WHERE id = $1 FOR NO KEY UPDATE', [part.payment_id]);
+  await holdPayment(client, part.payment_id);
   const { rows } = await client.query<PaidPart>(
     `SELECT $1::integer AS payment_id, COALESCE(sum(amount_applied), 0) AS amount,
        COALESCE(sum(base_currency_amount), 0) AS dollars
@@ -271,6 +273,7 @@ async function readCurrency({ invoice_id }: RefundRow): Promise<string> {
 async function bookGatewayRefund(caller: DocumentCaller, refund: RefundRow, answer: GatewayAnswer): Promise<RefundRow> {
   const attempt = () =>
     journalTransaction(async (client) => {
+      await holdPayment(client, refund.payment_id);
       const stored = await keepAnswer(client, refund, answer);
       if (!stored || !isLiveRefundStatus(answer.status)) return stored;
       return postRefund(client, caller, stored);
@@ -280,6 +283,7 @@ async function bookGatewayRefund(caller: DocumentCaller, refund: RefundRow, answ
   } catch (error) {
     console.error(`Refund ${answer.id} was made, but not booked:`, (error as Error).message);
     return transaction(async (client) => {
+      await holdPayment(client, refund.payment_id);
       const stored = await keepAnswer(client, refund, answer);
       if (!stored) return readRow(refund.id);
       await reopenInvoice(client, stored);
@@ -303,6 +307,14 @@ async function readRow(id: number): Promise<RefundRow> {
   return rows[0]!;
 }
 
+/**
+ * Before the refund's own row, as everywhere. Whoever takes the payment to the bank at this moment is waited for: its money
+ * lies elsewhere then.
+ */
+async function holdPayment(client: Transaction, paymentId: number | null): Promise<void> {
+  await client.query('SELECT FROM customer_payments WHERE id = $1 FOR NO KEY UPDATE', [paymentId]);
+}
+
 const refundOwner = (id: number) => ({ type: 'gateway refund', id });
 
 async function postRefund(
@@ -311,8 +323,7 @@ async function postRefund(
   refund: RefundRow,
 ): Promise<RefundRow> {
   const { company_id: companyId, invoice_id, payment_id, gateway_provider: provider } = refund;
-  // Whoever takes the payment to the bank at this moment is waited for: its money lies elsewhere then.
-  await client.query('SELECT FROM customer_payments WHERE id = $1 FOR NO KEY UPDATE', [payment_id]);
+  await holdPayment(client, payment_id);
   const invoice = (await holdInvoices(client, companyId, [invoice_id])).get(invoice_id)!;
   const source = await findRefundSource(client, companyId, invoice_id, refund.gateway_payment_id, provider);
   const refundLabel = refund.gateway_refund_id ? `(${refund.gateway_refund_id})` : '';

@@ -107,6 +107,12 @@ test('a refund whose answer got lost is made once; a refused one changes nothing
   await settleOpenRefunds();
   await settleOpenRefunds();
   assert.equal(await state(), '70.00 30.00 partial');
+  const clicked = await Promise.all([1, 2, 3].map(() => refund(5, { request_key: 'a-double-click' })));
+  assert.deepEqual(
+    clicked.map((answer) => [answer.status, answer.body.refund_id]),
+    clicked.map(() => [200, clicked[0]!.body.refund_id]),
+  );
+  assert.equal(await state(), '65.00 35.00 partial');
   const again = await refund(30, { request_key });
   assert.deepEqual([again.status, again.body.status], [200, 'succeeded']);
   const made = [...gateways.things.keys()].filter((id) => id.startsWith('re_'));
@@ -119,7 +125,7 @@ test('a refund whose answer got lost is made once; a refused one changes nothing
   gateways.fate = ({ path }) => (path.startsWith('/v1/payment_intents') ? 'down' : undefined);
   await refund(10, { request_key: 'one-that-is-down' });
   gateways.fate = () => undefined;
-  assert.equal(await state(), '70.00 30.00 partial');
+  assert.equal(await state(), '65.00 35.00 partial');
 });
 
 test('a check to a customer uses up what they have to their credit, and gives it back when deleted', async () => {
