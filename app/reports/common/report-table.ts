@@ -39,6 +39,8 @@ export interface ReportRow {
   /** What a click opens. */
   accountId?: number;
   transactionId?: number;
+  /** By the types of records that post entries, and 'customer' and 'vendor'. */
+  record?: { type: string; id: number };
 }
 
 export interface TableContext {
@@ -77,6 +79,10 @@ export function writeValue(value: ReportValue, { type }: ReportColumn, kind: Rep
   if (cents === 0 && kind !== 'total' && kind !== 'grand') return '–';
   return formatMoney(cents, kind === 'grand' ? '$' : '');
 }
+
+/** Ledgers and journals have dates where other reports have names. */
+export const writeLabel = ({ label }: ReportRow): string =>
+  /^\d{4}-\d\d-\d\d$/.test(label) ? writeDate(label) : label;
 
 /** '06/15/2027'. */
 function writeDate(date: string): string {

@@ -28,6 +28,7 @@ import {
   vendorTransactionsHandler,
 } from './lists/record-reports.ts';
 import { memorizedReportRoutes } from './memorized/memorized-report-routes.ts';
+import { paperRoutes } from './paper/paper-routes.ts';
 import { datePresetRoutes } from './report-dates.ts';
 import { balanceSheetHandler } from './statements/balance-sheet.ts';
 import { incomeByClassHandler, incomeByLocationHandler } from './statements/by-tag.ts';
@@ -92,6 +93,7 @@ export const routes: Route[] = [
   ...boardRoutes,
   { method: 'GET', path: '/api/dashboard', handle: dashboardHandler },
   { method: 'GET', path: '/api/dashboard/ai-insights', handle: insightsHandler },
+  ...paperRoutes,
   ...Object.entries(reports).map(([name, handle]): Route => ({ method: 'GET', path: base + name, handle })),
   ...Object.entries(postedReports).map(([name, handle]): Route => {
     return { method: 'POST', path: base + name, writes: 'viewersToo', handle };

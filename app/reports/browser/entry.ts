@@ -1,0 +1,41 @@
+// What the reports offer to the page.
+import type { AreaEntry } from '../../frame/browser/entries.ts';
+
+export const entry: AreaEntry = {
+  views: [
+    {
+      view: 'reports',
+      contentId: 'reportsContent',
+      title: 'Reports',
+      icon: 'report',
+      group: 'Accounting',
+      load: () => import('./report-view.ts'),
+    },
+  ],
+  published: [
+    {
+      names: [
+        'exportBalanceSheetPDF',
+        'exportCashFlowPDF',
+        'exportComparativeReportCSV',
+        'exportIncomeStatementPDF',
+        'generateAPAgingReport',
+        'generateARAgingReport',
+        'generateBalSheet',
+        'generateBalanceSheet',
+        'generateCashFlowStatement',
+        'generateChartOfAccountsReport',
+        'generateGeneralLedger',
+        'generateIncomeStatement',
+        'generateJournalReport',
+        'generateTrialBalance',
+        'printBalanceSheet',
+        'printCashFlowStatement',
+        'printIncomeStatement',
+      ],
+      load: () => import('./report-names.ts'),
+    },
+    { names: ['refreshCurrentReport'], load: () => import('./report-view.ts') },
+    { names: ['downloadCSV'], load: () => import('./report-files.ts') },
+  ],
+};

@@ -1,0 +1,125 @@
+// The entries that a figure was added up from, in a panel beside the report.
+import { draw, html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
+import { icon } from '../../frame/browser/icons.ts';
+import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
+import { showFailure } from '../../frame/browser/notice.ts';
+import { request } from '../../frame/browser/request.ts';
+import { formatMoney, toCents } from '../../frame/common/money.ts';
+import { openAccountRegister } from '../../ledger/browser/register/register.ts';
+import { editTransaction } from '../../ledger/browser/transactions/transaction-editing.ts';
+import { isDebitIncreaseType, isIncomeStatementType } from '../../ledger/common/account-types.ts';
+import type { LedgerLine, LedgerLinePage } from '../common/ledgers.ts';
+import type { FigureSpan } from './report-kinds.ts';
+
+export interface Figure {
+  name: string;
+  /** The account of the row, and those that it sums up. */
+  accountIds: number[];
+  span: FigureSpan;
+  /** The filters of the report. */
+  query: URLSearchParams;
+  /** Whether debits or credits count up; otherwise whatever the account grows with. */
+  countsUp?: 'debit' | 'credit';
+  isCash: boolean;
+}
+
+interface Entries {
+  lines: (LedgerLine & { cents: number })[];
+  /** What stood on the accounts before the first line, for balances. */
+  openingCents: number | null;
+  isWhole: boolean;
+}
+
+/** More would take long to draw, and nobody reads them here. */
+const mostLines = 500;
+const ledgerFilters = ['classId', 'locationId', 'sales_rep_ids', 'tracking_filters'];
+
+let latest = 0;
+
+/** Resolves once the entries stand in the panel. */
+export async function showEntries(panel: HTMLElement, figure: Figure, close: () => unknown): Promise<void> {
+  latest += 1;
+  const call = latest;
+  panel.ariaLabel = `Entries of ${figure.name}`;
+  panel.classList.remove('hidden');
+  draw(panel, html`${headTemplate(figure, close)}<p class="text-muted" role="status">Reading the entries…</p>`);
+  try {
+    const entries = await readEntries(figure);
+    if (call === latest) draw(panel, html`${headTemplate(figure, close)}${entriesTemplate(figure, entries)}`);
+  } catch (error) {
+    if (call === latest) close();
+    showFailure(error);
+  }
+}
+
+async function readEntries(figure: Figure): Promise<Entries> {
+  const { accountIds, span, query } = figure;
+  // Balances go back to the first entry: what happened this year is listed, and the rest is one sum.
+  const from = span.from ?? `${span.to.slice(0, 4)}-01-01`;
+  const filters = ledgerFilters.flatMap((name) => (query.has(name) ? [[name, query.get(name)!]] : []));
+  const parameters = { dateFrom: from, dateTo: span.to, limit: String(mostLines), ...span.only };
+  const parts: LedgerLinePage[] = [];
+  for (const accountId of accountIds) {
+    const all = new URLSearchParams([...filters, ...Object.entries(parameters), ['accountId', String(accountId)]]);
+    parts.push(await request<LedgerLinePage>('GET', `/api/reports/general-ledger/lines?${all}`));
+  }
+  const lines = parts.flatMap(({ account, lines }) => {
+    const sign = signOf(figure, account.accountType);
+    // Closings only carry the result of a year into equity.
+    const counted = lines.filter(
+      ({ type }) => span.from === null || type !== 'Year-End Close' || !isIncomeStatementType(account.accountType),
+    );
+    return counted.map((line) => ({ ...line, cents: sign * (toCents(line.debit)! - toCents(line.credit)!) }));
+  });
+  const opening = parts.reduce((sum, { account, openingBalance }) => {
+    const normal = isDebitIncreaseType(account.accountType) ? 1 : -1;
+    return sum + normal * signOf(figure, account.accountType) * toCents(openingBalance)!;
+  }, 0);
+  return {
+    lines: lines.sort((one, other) => other.date.localeCompare(one.date) || other.id - one.id),
+    openingCents: span.from === null ? opening : null,
+    isWhole: parts.every((part) => part.next === null),
+  };
+}
+
+function signOf({ countsUp }: Figure, accountType: string): 1 | -1 {
+  return (countsUp ?? (isDebitIncreaseType(accountType) ? 'debit' : 'credit')) === 'debit' ? 1 : -1;
+}
+
+function headTemplate({ name, span }: Figure, close: () => unknown): TemplateResult {
+  const period =
+    span.from === null
+      ? `As of ${formatDateDisplay(span.to)}`
+      : `${formatDateDisplay(span.from)} to ${formatDateDisplay(span.to)}`;
+  return html`<header><div><h2>${name}</h2><p class="text-muted">${period}</p></div>
+    <button type="button" class="row-button" aria-label="Close" title="Close" @click=${close}>${icon('close')}</button></header>`;
+}
+
+function entriesTemplate(figure: Figure, { lines, openingCents, isWhole }: Entries): TemplateResult {
+  const total = lines.reduce((sum, line) => sum + line.cents, openingCents ?? 0);
+  const openRegister = () => {
+    const place = { dateFrom: figure.span.from ?? '', dateTo: figure.span.to };
+    return openAccountRegister(figure.accountIds[0]!, figure.name, { place });
+  };
+  const count = `${lines.length} ${lines.length === 1 ? 'entry' : 'entries'}`;
+  return html`<ul class="plain-list">${lines.map(lineTemplate)}</ul>
+    ${openingCents ? html`<p class="figure-opening"><span class="text-muted">Before ${figure.span.to.slice(0, 4)}</span><span class="amount">${formatMoney(openingCents, '')}</span></p>` : nothing}
+    <footer>${
+      isWhole
+        ? html`<strong>${count}</strong><strong class="amount">${formatMoney(total)}</strong>`
+        : html`<span>These are the first ${mostLines} entries of an account. Its register has all of them.</span>`
+    }</footer>
+    ${figure.isCash ? html`<p class="text-muted">On the cash basis, invoices and bills count as far as they are paid.</p>` : nothing}
+    <button type="button" class="btn btn-quiet" @click=${openRegister}>${icon('accounts')}Open the register</button>`;
+}
+
+function lineTemplate(line: Entries['lines'][number]): TemplateResult {
+  const { transactionId, name, memo, type, date, number, cents } = line;
+  const open = (event: Event) => {
+    event.preventDefault();
+    return editTransaction(transactionId);
+  };
+  const details = [formatDateDisplay(date), number || type].filter(Boolean).join(' · ');
+  return html`<li><a href="#" @click=${open}><span>${name || memo || type || 'Entry'}<small>${details}</small></span>
+    <span class="amount">${formatMoney(cents, '')}</span></a></li>`;
+}

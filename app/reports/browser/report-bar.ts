@@ -1,0 +1,274 @@
+// The line of fields that narrow a report down: its dates, the basis, what it is compared with, and which entries count.
+// Their names are the parameters of the report's request, and of its place in the page's address.
+import { draw, html } from '../../frame/browser/draw.ts';
+import { field } from '../../frame/browser/form.ts';
+import { todayLocal } from '../../frame/browser/local-dates.ts';
+import { filterPanel } from '../../frame/browser/records/list-templates.ts';
+import { state } from '../../frame/browser/state.ts';
+import { readStored, writeStored } from '../../frame/browser/storage.ts';
+import {
+  loadTrackingSettings,
+  trackedKinds,
+  trackingLists,
+} from '../../ledger/browser/dimensions/class-location-fields.ts';
+import { dpLoadDimensions, dpLoadValues } from '../../ledger/browser/dimensions/dimension-pickers.ts';
+import { dpLoadSalesReps } from '../../parties/browser/sales-rep-picker.ts';
+import { compareModes, isTwoColumnMode, mostComparedPeriods } from '../common/comparison-periods.ts';
+import { datePresets, resolveDatePreset } from '../common/date-presets.ts';
+import type { DrawContext, ReportKind } from './report-kinds.ts';
+
+const compareKey = 'cv_reportCompareMode';
+const changeKeys = {
+  reportShowDollarChange: 'cv_reportShowDollarChange',
+  reportShowPercentChange: 'cv_reportShowPercentChange',
+};
+
+interface BarActions {
+  /** The figures are others now. */
+  onChange(): unknown;
+  /** The same figures are drawn another way. */
+  onRedraw(): unknown;
+}
+
+let shownKind: ReportKind | null = null;
+let actions: BarActions;
+
+export function reportBar(given: BarActions) {
+  actions = given;
+  const change = () => actions.onChange();
+  const changeFilter = () => {
+    markFilters();
+    actions.onChange();
+  };
+  const dateField = (id: string, name: string, label: string) =>
+    html`<input type="date" class="form-input" id=${id} name=${name} aria-label=${label} @change=${noteDate} @keydown=${runOnEnter}>`;
+  return html`<span id="reportDatePresets"><select class="form-select" id="reportDatePresets_sel" aria-label="Period"
+      @change=${choosePreset}>${datePresets.map(({ key, label }) => html`<option value=${key}>${label}</option>`)}</select></span>
+    <span class="date-range" @focusout=${runOnLeave}>
+      <span id="reportFromDateField">${dateField('reportDateFrom', 'dateFrom', 'From')}</span>
+      <span id="reportToDateField"><span>to </span>${dateField('reportDateTo', 'dateTo', 'To')}</span>
+      <span id="reportAsOfDateField">${dateField('reportAsOfDate', 'asOfDate', 'As of')}</span></span>
+    <select class="form-select" id="reportCompareMode" name="compareMode" aria-label="Compare to" @change=${chooseComparison}>
+      <option value="">No comparison</option>
+      ${Object.entries(compareModes).map(([mode, label]) => html`<option value=${mode}>${label}</option>`)}</select>
+    <label class="checkbox" id="reportComparePeriodsField"><input type="number" class="form-input" id="reportComparePeriods"
+      name="comparePeriods" min="2" max=${mostComparedPeriods} value="3" @change=${change}> periods</label>
+    <select class="form-select" id="reportAccountingMethod" name="accountingMethod" aria-label="Accounting method" @change=${change}>
+      <option value="">Usual basis</option><option value="accrual">Accrual</option><option value="cash">Cash</option></select>
+    <span id="reportFilters">${filterPanel('Filters', html`<div class="stack" id="reportFilterFields" @change=${changeFilter}></div>`)}</span>
+    <label class="checkbox"><input type="checkbox" id="hideZeroBalances" checked @change=${() => actions.onRedraw()}> Hide zeros</label>
+    <span id="reportCompareChangeField">
+      <label class="checkbox"><input type="checkbox" id="reportShowDollarChange" checked @change=${saveCompareChangeColumnPrefs}> Change</label>
+      <label class="checkbox"><input type="checkbox" id="reportShowPercentChange" checked @change=${saveCompareChangeColumnPrefs}> in %</label></span>`;
+}
+
+/** Shows the fields that a report of this kind knows, and fills empty dates. */
+export function showBarFor(kind: ReportKind): void {
+  shownKind = kind;
+  const { dates, hasBasis = false, isCompared = false, isFiltered = false } = kind;
+  show('reportDatePresets', dates !== 'none');
+  for (const id of ['reportFromDateField', 'reportToDateField']) show(id, dates === 'period');
+  show('reportAsOfDateField', dates === 'day');
+  show('reportAccountingMethod', hasBasis);
+  show('reportCompareMode', isCompared);
+  show('reportFilters', isFiltered);
+  fillEmptyDates();
+  syncCompareControlVisibility();
+}
+
+/** Puts back what an address or a memorized report says, and empties the rest. */
+export async function restoreBar(settings: Record<string, string>): Promise<void> {
+  await fillFilterFields();
+  for (const each of fields()) if (each.name) each.value = settings[each.name] ?? initialOf(each);
+  for (const select of dimensionSelects()) select.value = dimensionsOf(settings).get(select.dataset.dimensionId!) ?? '';
+  field('reportDatePresets_sel').value = settings.preset ?? 'custom';
+  applyPreset();
+}
+
+/** The parameters of a report of this kind, as far as they are set. */
+export function readBar(kind: ReportKind): URLSearchParams {
+  const names = [
+    ...{ period: ['dateFrom', 'dateTo'], day: ['asOfDate'], none: [] }[kind.dates],
+    ...(kind.hasBasis ? ['accountingMethod'] : []),
+    ...(kind.isFiltered ? ['classId', 'locationId', 'sales_rep_ids'] : []),
+    ...(kind.isCompared && field('reportCompareMode').value ? ['compareMode'] : []),
+    ...(kind.isCompared && countsPeriods() ? ['comparePeriods'] : []),
+  ];
+  const query = new URLSearchParams();
+  for (const { name, value } of fields()) if (names.includes(name) && value) query.set(name, value);
+  return kind.isFiltered ? getReportDimensionParams(query) : query;
+}
+
+/** The period's name, when it was chosen by that. */
+export const chosenPreset = (): string => field('reportDatePresets_sel').value;
+
+/** False while a date has only some digits of its year. */
+export function hasWholeDates(kind: ReportKind): boolean {
+  const ids = { period: ['reportDateFrom', 'reportDateTo'], day: ['reportAsOfDate'], none: [] }[kind.dates];
+  return ids.every((id) => {
+    const year = Number(field(id).value.split('-', 1)[0]);
+    return year >= 1900 && year <= 2100;
+  });
+}
+
+export function readDrawing(): DrawContext {
+  return {
+    company: state.company?.name ?? '',
+    filters: shownKind?.isFiltered ? describeFilters() : [],
+    hideZeros: field('hideZeroBalances').checked,
+    showAmountChange: field('reportShowDollarChange').checked,
+    showPercentChange: field('reportShowPercentChange').checked,
+  };
+}
+
+/** Offers the classes, locations, other dimensions and sales reps of the open company. Choices that still exist stay. */
+export async function fillFilterFields(): Promise<void> {
+  const [, { dimensions }, reps] = await Promise.all([loadTrackingSettings(), dpLoadDimensions(), dpLoadSalesReps()]);
+  const used = dimensions.filter((each) => each.is_enabled && !['class', 'location'].includes(each.dimension_key));
+  const values = await Promise.all(used.map(({ id }) => dpLoadValues(id)));
+  const tracked = trackedKinds();
+  await Promise.all(tracked.map((kind) => trackingLists[kind].list.load()));
+  const chosen = new Map(filterSelects().map((select) => [select.id, select.value]));
+  const select = (id: string, name: string, label: string, choices: { id: number; name: string }[], dimension = '') =>
+    html`<label class="field"><span>${label}</span><select class="form-select ${dimension && 'report-custom-dim-filter'}" id=${id}
+      name=${name} data-dimension-id=${dimension}><option value="">All</option>
+      ${choices.map((choice) => html`<option value=${choice.id}>${choice.name}</option>`)}</select></label>`;
+  const templates = [
+    ...tracked.map((kind) => {
+      const { word, list } = trackingLists[kind];
+      return select(`report${word}Filter`, `${kind}Id`, word, list.current());
+    }),
+    ...used.map(({ id, label_singular }, index) =>
+      select(`reportDimension${id}`, '', label_singular, values[index]!, String(id)),
+    ),
+    ...(reps.length > 0 ? [select('reportSalesRepFilter', 'sales_rep_ids', 'Sales rep', reps)] : []),
+  ];
+  const nothing = html`<p class="text-muted">Classes, locations and sales reps that you set up can be chosen here.</p>`;
+  draw(field('reportFilterFields'), templates.length > 0 ? templates : nothing);
+  for (const each of filterSelects()) {
+    each.value = chosen.get(each.id) ?? '';
+    if (each.selectedIndex < 0) each.value = '';
+  }
+  markFilters();
+}
+
+/** Adds what is chosen in the line of filters to a request's parameters. */
+export function getReportClassLocationParams(params: URLSearchParams): URLSearchParams {
+  for (const { name, value } of filterSelects()) if (name && value) params.set(name, value);
+  return getReportDimensionParams(params);
+}
+
+function getReportDimensionParams(params: URLSearchParams): URLSearchParams {
+  const chosen = dimensionSelects().filter((select) => select.value !== '');
+  const pairs = chosen.map(({ dataset, value }) => {
+    return { dimension_id: Number(dataset.dimensionId), value_id: Number(value) };
+  });
+  if (pairs.length > 0) params.set('tracking_filters', JSON.stringify(pairs));
+  return params;
+}
+
+export function syncCompareControlVisibility(): void {
+  const mode = shownKind?.isCompared ? field('reportCompareMode').value : '';
+  show('reportComparePeriodsField', countsPeriods() && mode !== '');
+  const hasTwo = isTwoColumnMode(mode) || Number(field('reportComparePeriods').value) === 2;
+  show('reportCompareChangeField', mode !== '' && hasTwo);
+}
+
+/** What was last compared is offered again. */
+export function loadComparePreferences(): void {
+  const mode = readStored(compareKey) ?? '';
+  field('reportCompareMode').value = Object.hasOwn(compareModes, mode) ? mode : '';
+  for (const [id, key] of Object.entries(changeKeys)) {
+    const stored = readStored(key);
+    if (stored !== null) field(id).checked = stored === 'true';
+  }
+  syncCompareControlVisibility();
+}
+
+export function saveCompareChangeColumnPrefs(): void {
+  for (const [id, key] of Object.entries(changeKeys)) writeStored(key, String(field(id).checked));
+  actions.onRedraw();
+}
+
+export function markFilters(): void {
+  const isSet = filterSelects().some((select) => select.value !== '');
+  field('reportFilters').querySelector('button')!.classList.toggle('text-accent', isSet);
+}
+
+const bar = () => field('reportDatePresets').closest<HTMLElement>('[role="search"]')!;
+const fields = () => [...bar().querySelectorAll<HTMLInputElement | HTMLSelectElement>('input, select')];
+const filterSelects = () => [...field('reportFilterFields').querySelectorAll('select')];
+const dimensionSelects = () => filterSelects().filter((select) => select.dataset.dimensionId);
+const show = (id: string, isShown: boolean) => field(id).classList.toggle('hidden', !isShown);
+const countsPeriods = () => !['', 'previous-period', 'previous-year'].includes(field('reportCompareMode').value);
+
+const initialOf = ({ name }: { name: string }) => (name === 'comparePeriods' ? '3' : '');
+
+function dimensionsOf({ tracking_filters: text }: Record<string, string>): Map<string, string> {
+  const pairs: { dimension_id: number; value_id: number }[] = text ? JSON.parse(text) : [];
+  return new Map(pairs.map((pair) => [String(pair.dimension_id), String(pair.value_id)]));
+}
+
+function describeFilters(): string[] {
+  return filterSelects()
+    .filter((select) => select.value !== '')
+    .map((select) => `${select.labels[0]!.querySelector('span')!.textContent}: ${select.selectedOptions[0]!.text}`);
+}
+
+function fillEmptyDates(): void {
+  const today = todayLocal();
+  const usual = { reportDateFrom: `${today.slice(0, 4)}-01-01`, reportDateTo: today, reportAsOfDate: today };
+  for (const [id, date] of Object.entries(usual)) field(id).value ||= date;
+}
+
+function choosePreset(): void {
+  applyPreset();
+  if (chosenPreset() !== 'custom') actions.onChange();
+}
+
+function applyPreset(): void {
+  const resolved = resolveDatePreset(chosenPreset(), todayLocal(), state.company?.fiscal_year_end ?? null);
+  if (!resolved?.startDate || !resolved.endDate) return;
+  field('reportDateFrom').value = resolved.startDate;
+  field('reportDateTo').value = resolved.endDate;
+  field('reportAsOfDate').value = resolved.endDate;
+}
+
+function chooseComparison(): void {
+  writeStored(compareKey, field('reportCompareMode').value);
+  syncCompareControlVisibility();
+  actions.onChange();
+}
+
+let isDateChanged = false;
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+/** Somebody who types a date is not done with the first digit: the report waits until they have left the dates. */
+function noteDate(): void {
+  isDateChanged = true;
+  field('reportDatePresets_sel').value = 'custom';
+  clearTimeout(timer);
+  timer = setTimeout(() => {
+    if (!isDateField(document.activeElement)) runForDate();
+  }, 1200);
+}
+
+const isDateField = (target: unknown): boolean => target instanceof HTMLInputElement && target.type === 'date';
+
+function runForDate(): void {
+  clearTimeout(timer);
+  if (!isDateChanged) return;
+  isDateChanged = false;
+  actions.onChange();
+}
+
+function runOnLeave({ relatedTarget }: FocusEvent): void {
+  if (!isDateField(relatedTarget)) runForDate();
+}
+
+function runOnEnter(event: KeyboardEvent): void {
+  if (event.key !== 'Enter') return;
+  event.preventDefault();
+  isDateChanged = true;
+  runForDate();
+}

@@ -1,0 +1,67 @@
+// The report on screen on paper, as a PDF and as a CSV file: all of them draw the same table.
+import { saveFile } from '../../frame/browser/downloads.ts';
+import { todayLocal } from '../../frame/browser/local-dates.ts';
+import { showNotice, showProgress } from '../../frame/browser/notice.ts';
+import { openPaper, printPage } from '../../frame/browser/paper.ts';
+import { requestFile } from '../../frame/browser/request.ts';
+import { printableReport } from '../common/report-page.ts';
+import { csvCells, type ReportTable, writeCsvRows } from '../common/report-table.ts';
+
+/** More rows would hold up the browser, or are refused by the server. */
+const mostRows = { paper: 20_000, pdf: 6_000 };
+/** Texts of many megabytes are put together part by part. */
+const rowsOfPart = 10_000;
+
+type ReadTable = () => ReportTable | Promise<ReportTable>;
+
+export async function printReport(readTable: ReadTable): Promise<void> {
+  const paper = openPaper();
+  if (!paper) return;
+  const page = Promise.resolve(readTable()).then((table) => {
+    refuseLong(table, mostRows.paper);
+    return printableReport(table, todayLocal());
+  });
+  await printPage(paper, page);
+}
+
+export async function saveReportPdf(readTable: ReadTable): Promise<void> {
+  const file = await showProgress('Making the PDF…', makePdf(readTable));
+  saveFile(file);
+}
+
+async function makePdf(readTable: ReadTable): Promise<File> {
+  const table = await readTable();
+  refuseLong(table, mostRows.pdf);
+  return requestFile('POST', '/api/reports/pdf', table);
+}
+
+export async function saveReportCsv(readTable: ReadTable): Promise<void> {
+  const table = await showProgress('Writing the file…', Promise.resolve(readTable()));
+  const { title, labelTitle, columns, rows } = table;
+  const parts = ['\uFEFF', writeCsvRows([[labelTitle, ...columns.map((column) => column.title)]])];
+  for (let start = 0; start < rows.length; start += rowsOfPart) {
+    const part = rows.slice(start, start + rowsOfPart);
+    parts.push(writeCsvRows(part.map((row) => csvCells(row, columns))));
+  }
+  const name = `${title.replace(/[^A-Za-z0-9]/g, '_')}_${todayLocal()}.csv`;
+  saveFile(new File(parts, name, { type: 'text/csv;charset=utf-8;' }));
+  showNotice('Report exported to CSV', 'success');
+}
+
+/** For other screens' lists: a file of these cells. */
+export function downloadCSV(
+  headers: readonly unknown[],
+  rows: readonly (readonly unknown[])[],
+  fileName: string,
+): void {
+  const content = `\uFEFF${writeCsvRows([headers, ...rows])}`;
+  saveFile(new File([content], fileName, { type: 'text/csv;charset=utf-8;' }));
+}
+
+function refuseLong({ rows }: ReportTable, most: number): void {
+  if (rows.length <= most) return;
+  const counts = [rows.length, most].map((count) => count.toLocaleString('en-US'));
+  throw new Error(
+    `This report has ${counts[0]} lines, and ${counts[1]} fit. Choose a shorter period, or download it as CSV.`,
+  );
+}

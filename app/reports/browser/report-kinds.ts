@@ -1,0 +1,394 @@
+// The reports that there are: what each is for, what narrows it down, and how it is read and drawn.
+import { todayLocal } from '../../frame/browser/local-dates.ts';
+import { request } from '../../frame/browser/request.ts';
+import { cashFlowTable } from '../common/cash-flow.ts';
+import { journalEntryRows, journalTable, ledgerSummaryTable, trialBalanceTable } from '../common/ledger-tables.ts';
+import type { GeneralLedger, JournalPage, TrialBalance } from '../common/ledgers.ts';
+import {
+  agingSummaryTable,
+  agingTable,
+  chartTable,
+  openDocumentsTable,
+  paymentSummaryTable,
+  stockStatusTable,
+  stockValueTable,
+  tradeByPartyTable,
+} from '../common/list-tables.ts';
+import { describePeriod, type ReportRow, type ReportTable, type TableContext } from '../common/report-table.ts';
+import { balanceSheetTable, comparisonTable, incomeStatementTable } from '../common/statement-tables.ts';
+import type { Comparison } from '../common/statements.ts';
+import { readLedgerPart, readWholeJournal, readWholeLedger } from './long-reports.ts';
+
+export interface DrawContext extends TableContext {
+  showAmountChange: boolean;
+  showPercentChange: boolean;
+}
+
+/** What the figures of a column were added up from. */
+export interface FigureSpan {
+  /** Null for a balance, which goes back to the first entry. */
+  from: string | null;
+  to: string;
+  /** Further parameters, as of a column for one class. */
+  only?: Record<string, string>;
+}
+
+/** Rows that follow those on screen, and how to get the ones after them. */
+export interface ReportPart {
+  rows: ReportRow[];
+  next: (() => Promise<ReportPart>) | null;
+}
+
+export interface ReadReport {
+  /** The answer itself. */
+  data: unknown;
+  draw(context: DrawContext): ReportTable;
+  /** By the table's columns; empty where figures don't open anything. */
+  spans?: (FigureSpan | null)[];
+  /** How debits count in the figures; absent where they count as in the account's own balance. */
+  sign?: 'credits' | 'by column';
+  /** Of a long report: what goes on below the table. */
+  next?: ReportPart['next'];
+  /** The lines of an account, which open below it. */
+  readLines?(accountId: number): Promise<ReportPart>;
+  /** Of a long report: all of it, for paper and files. */
+  readWhole?(context: DrawContext): Promise<ReportTable>;
+  /** What readers have to know. */
+  note?: string;
+}
+
+export interface ReportKind {
+  /** Names the report in the page's address. */
+  key: string;
+  title: string;
+  text: string;
+  dates: 'period' | 'day' | 'none';
+  hasBasis?: boolean;
+  isCompared?: boolean;
+  isFiltered?: boolean;
+  read(query: URLSearchParams): Promise<ReadReport>;
+}
+
+const get = <Answer>(name: string, query: URLSearchParams) => request<Answer>('GET', `/api/reports/${name}?${query}`);
+
+/** A report whose figures open nothing but the records that its rows name. */
+function listReport<Answer>(
+  path: string,
+  draw: (answer: Answer, context: DrawContext) => ReportTable,
+  note?: string,
+): ReportKind['read'] {
+  return async (query) => {
+    const data = await get<Answer>(path, query);
+    return { data, draw: (context) => draw(data, context), note };
+  };
+}
+
+const paidByNow = (query: URLSearchParams, read: ReportKind['read']): Promise<ReadReport> =>
+  read(query).then((report) => {
+    const isPast = (query.get('asOfDate') ?? '') < todayLocal();
+    return isPast ? { ...report, note: 'Payments count as they are today, not as they were on that day.' } : report;
+  });
+
+async function readComparison(report: Comparison['report'], query: URLSearchParams): Promise<ReadReport> {
+  const data = await get<Comparison>('comparison', new URLSearchParams([...query, ['report', report]]));
+  const isSheet = report === 'balance-sheet';
+  return {
+    data,
+    draw: (context) => comparisonTable(data, context),
+    spans: data.periods.map(({ dateFrom, dateTo }) => ({ from: isSheet ? null : dateFrom, to: dateTo })),
+  };
+}
+
+interface IncomeByTag extends Pick<Comparison, 'accountingMethod' | 'sections' | 'summary'> {
+  dateFrom: string;
+  dateTo: string;
+  columns: { id: number | null; label: string }[];
+}
+
+function incomeByTag(tag: 'class' | 'location'): ReportKind['read'] {
+  return async (query) => {
+    const period = [
+      ['start_date', query.get('dateFrom')!],
+      ['end_date', query.get('dateTo')!],
+    ];
+    const data = await get<IncomeByTag>(`profit-loss-by-${tag}`, new URLSearchParams([...query, ...period]));
+    const { dateFrom, dateTo, columns } = data;
+    const periods = columns.map(({ label }) => ({ label, dateFrom, dateTo }));
+    const only = (id: number) => ({ [`${tag}Id`]: String(id) });
+    return {
+      data,
+      draw(context) {
+        const options = { ...context, showAmountChange: false, showPercentChange: false };
+        const table = comparisonTable({ ...data, report: 'income-statement', periods }, options);
+        const title = `Income by ${tag === 'class' ? 'Class' : 'Location'}`;
+        return { ...table, title, period: describePeriod(dateFrom, dateTo) };
+      },
+      spans: columns.map(({ id }, index) => {
+        if (id !== null) return { from: dateFrom, to: dateTo, only: only(id) };
+        return index === columns.length - 1 ? { from: dateFrom, to: dateTo } : null;
+      }),
+    };
+  };
+}
+
+/** Customers' and vendors' reports are drawn by the same functions. */
+const forParty =
+  <Answer>(draw: (answer: Answer, kind: 'customer' | 'vendor', context: TableContext) => ReportTable) =>
+  (kind: 'customer' | 'vendor') =>
+  (answer: Answer, context: TableContext) =>
+    draw(answer, kind, context);
+
+const drawAging = forParty(agingSummaryTable);
+const drawAgingDetail = forParty(agingTable);
+const drawOpenDocuments = forParty(openDocumentsTable);
+const drawTrade = forParty(tradeByPartyTable);
+
+export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
+  {
+    title: 'Statements',
+    kinds: [
+      {
+        key: 'income-statement',
+        title: 'Income Statement',
+        text: 'What was earned and spent in a period',
+        dates: 'period',
+        hasBasis: true,
+        isCompared: true,
+        isFiltered: true,
+        async read(query) {
+          if (query.has('compareMode')) return readComparison('income-statement', query);
+          const data = await get<Parameters<typeof incomeStatementTable>[0]>('income-statement', query);
+          const spans = [{ from: data.dateFrom, to: data.dateTo }];
+          return { data, spans, draw: (context) => incomeStatementTable(data, context) };
+        },
+      },
+      {
+        key: 'balance-sheet',
+        title: 'Balance Sheet',
+        text: 'What the company owns and owes on a day',
+        dates: 'day',
+        hasBasis: true,
+        isCompared: true,
+        isFiltered: true,
+        async read(query) {
+          if (query.has('compareMode')) return readComparison('balance-sheet', query);
+          const data = await get<Parameters<typeof balanceSheetTable>[0]>('balance-sheet', query);
+          return {
+            data,
+            spans: [{ from: null, to: data.asOfDate }],
+            draw: (context) => balanceSheetTable(data, context),
+          };
+        },
+      },
+      {
+        key: 'cash-flow',
+        title: 'Cash Flow Statement',
+        text: 'Where the money in the bank came from and went',
+        dates: 'period',
+        isFiltered: true,
+        async read(query) {
+          const data = await get<Parameters<typeof cashFlowTable>[0]>('cash-flow', query);
+          const spans = [{ from: data.dateFrom, to: data.dateTo }];
+          return { data, spans, sign: 'credits', draw: (context) => cashFlowTable(data, context) };
+        },
+      },
+      {
+        key: 'income-by-class',
+        title: 'Income by Class',
+        text: 'The income statement with a column for each class',
+        dates: 'period',
+        hasBasis: true,
+        read: incomeByTag('class'),
+      },
+      {
+        key: 'income-by-location',
+        title: 'Income by Location',
+        text: 'The income statement with a column for each location',
+        dates: 'period',
+        hasBasis: true,
+        read: incomeByTag('location'),
+      },
+    ],
+  },
+  {
+    title: 'Ledgers',
+    kinds: [
+      {
+        key: 'trial-balance',
+        title: 'Trial Balance',
+        text: 'Every account with its debit or credit balance',
+        dates: 'day',
+        isFiltered: true,
+        async read(query) {
+          const data = await get<TrialBalance>('trial-balance', query);
+          const span = { from: null, to: data.asOfDate };
+          const draw = (context: DrawContext) => trialBalanceTable(data, context);
+          return { data, spans: [span, span], sign: 'by column', draw };
+        },
+      },
+      {
+        key: 'general-ledger',
+        title: 'General Ledger',
+        text: 'Every account with its entries in a period',
+        dates: 'period',
+        isFiltered: true,
+        async read(query) {
+          const data = await get<GeneralLedger>('general-ledger', query);
+          return {
+            data,
+            draw: (context) => ledgerSummaryTable(data, context),
+            readLines: (accountId) => readLedgerPart(query, accountId),
+            readWhole: (context) => readWholeLedger(query, data, context),
+          };
+        },
+      },
+      {
+        key: 'journal',
+        title: 'Journal',
+        text: 'Every entry of a period with all its lines',
+        dates: 'period',
+        async read(query) {
+          const data = await get<JournalPage>('journal', query);
+          const next = (page: JournalPage): ReportPart['next'] => {
+            if (!page.next) return null;
+            return async () => {
+              const more = await get<JournalPage>('journal', new URLSearchParams([...query, ['after', page.next!]]));
+              return { rows: more.transactions.flatMap(journalEntryRows), next: next(more) };
+            };
+          };
+          return {
+            data,
+            draw: (context) => ({ ...journalTable(data, context), rows: data.transactions.flatMap(journalEntryRows) }),
+            next: next(data),
+            readWhole: (context) => readWholeJournal(query, context),
+          };
+        },
+      },
+      {
+        key: 'chart-of-accounts',
+        title: 'Chart of Accounts',
+        text: 'All accounts with their type and balance',
+        dates: 'none',
+        read: listReport('chart-of-accounts', (answer: Parameters<typeof chartTable>[0], context) =>
+          chartTable(answer, todayLocal(), context),
+        ),
+      },
+    ],
+  },
+  {
+    title: 'Customers',
+    kinds: [
+      agingKind(
+        'ar-aging',
+        'Receivables Aging',
+        'What each customer owes, by how late it is',
+        'ar-aging',
+        drawAging('customer'),
+      ),
+      agingKind(
+        'ar-aging-detail',
+        'Receivables Aging Detail',
+        'Every open invoice by how late it is',
+        'ar-aging',
+        drawAgingDetail('customer'),
+      ),
+      {
+        key: 'open-invoices',
+        title: 'Open Invoices',
+        text: 'Invoices that are not paid in full, by due date',
+        dates: 'day',
+        read: (query) => paidByNow(query, listReport('open-invoices', drawOpenDocuments('customer'))),
+      },
+      {
+        key: 'sales-by-customer',
+        title: 'Sales by Customer',
+        text: 'Who bought how much, and paid how much of it',
+        dates: 'period',
+        isFiltered: true,
+        read: listReport('sales-by-customer', drawTrade('customer')),
+      },
+      {
+        key: 'payment-summary',
+        title: 'Payments Received',
+        text: 'What customers paid in a period, and how',
+        dates: 'period',
+        read: listReport('payment-summary', paymentSummaryTable),
+      },
+    ],
+  },
+  {
+    title: 'Vendors',
+    kinds: [
+      agingKind(
+        'ap-aging',
+        'Payables Aging',
+        'What each vendor is owed, by how late it is',
+        'ap-aging',
+        drawAging('vendor'),
+      ),
+      agingKind(
+        'ap-aging-detail',
+        'Payables Aging Detail',
+        'Every open bill by how late it is',
+        'ap-aging',
+        drawAgingDetail('vendor'),
+      ),
+      {
+        key: 'open-bills',
+        title: 'Open Bills',
+        text: 'Bills that are not paid in full, by due date',
+        dates: 'day',
+        read: (query) => paidByNow(query, listReport('open-bills', drawOpenDocuments('vendor'))),
+      },
+      {
+        key: 'expenses-by-vendor',
+        title: 'Expenses by Vendor',
+        text: 'What was bought from whom, and how much of it is paid',
+        dates: 'period',
+        isFiltered: true,
+        read: listReport('expenses-by-vendor', drawTrade('vendor')),
+      },
+    ],
+  },
+  {
+    title: 'Inventory',
+    kinds: [
+      {
+        key: 'inventory-valuation',
+        title: 'Inventory Valuation',
+        text: 'What the stock at each location is worth',
+        dates: 'none',
+        read: (query) =>
+          listReport(
+            'inventory-valuation',
+            stockValueTable,
+          )(new URLSearchParams([...query, ['asOfDate', todayLocal()]])),
+      },
+      {
+        key: 'stock-status',
+        title: 'Stock Status',
+        text: 'What is on hand, and what has to be ordered again',
+        dates: 'none',
+        read: listReport('stock-status', (answer: Parameters<typeof stockStatusTable>[0], context) =>
+          stockStatusTable(answer, todayLocal(), context),
+        ),
+      },
+    ],
+  },
+];
+
+type AgingAnswer = Parameters<typeof agingTable>[0];
+
+function agingKind(
+  key: string,
+  title: string,
+  text: string,
+  path: string,
+  draw: (answer: AgingAnswer, context: DrawContext) => ReportTable,
+): ReportKind {
+  const read = (query: URLSearchParams) => paidByNow(query, listReport(path, draw));
+  return { key, title, text, dates: 'day', isFiltered: true, read };
+}
+
+export const findReport = (key: string | undefined): ReportKind | undefined =>
+  reportGroups.flatMap((group) => group.kinds).find((kind) => kind.key === key);

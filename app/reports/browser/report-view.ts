@@ -1,0 +1,332 @@
+// The Reports view: the list of all reports, and the one that somebody has opened, with the entries behind its figures.
+import { notePlace, type Place, placeOfAddress, viewAddress } from '../../frame/browser/address.ts';
+import { addStyles, draw, drawInPlace, html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
+import { findOwner } from '../../frame/browser/entries.ts';
+import { icon } from '../../frame/browser/icons.ts';
+import { showFailure, showNotice } from '../../frame/browser/notice.ts';
+import { publishedFunction, publishValue } from '../../frame/browser/publish.ts';
+import { isAborted, request } from '../../frame/browser/request.ts';
+import { onCompanyChanged, state } from '../../frame/browser/state.ts';
+import { currentView, mountView, nameRecord, registerView, showContent } from '../../frame/browser/view.ts';
+import { onJournalChanged } from '../../ledger/browser/journal/journal-changes.ts';
+import { openAccountRegister } from '../../ledger/browser/register/register.ts';
+import { editTransaction } from '../../ledger/browser/transactions/transaction-editing.ts';
+import { describeTable, type ReportRow, type ReportTable } from '../common/report-table.ts';
+import { type Figure, showEntries } from './figure-entries.ts';
+import {
+  chosenPreset,
+  fillFilterFields,
+  hasWholeDates,
+  loadComparePreferences,
+  readBar,
+  readDrawing,
+  reportBar,
+  restoreBar,
+  showBarFor,
+} from './report-bar.ts';
+import { printReport, saveReportCsv, saveReportPdf } from './report-files.ts';
+import { findReport, type ReadReport, type ReportKind, type ReportPart, reportGroups } from './report-kinds.ts';
+import { reportTemplate } from './report-rows.ts';
+import styles from './reports.css' with { type: 'text' };
+
+interface ShownReport {
+  kind: ReportKind;
+  query: URLSearchParams;
+  read: ReadReport;
+  table: ReportTable;
+  /** What was read on below the table, and below its rows. */
+  more: ReportRow[];
+  next: ReportPart['next'];
+  unfolded: Map<number, ReportPart>;
+}
+
+let kind: ReportKind | null = null;
+let shown: ShownReport | null = null;
+let openFigure: { row: ReportRow; column: number } | null = null;
+/** Of two runs the newest wins. */
+let latestRun = 0;
+/** The last answer of each kind, which papers for directors and lenders are made of. */
+const answers = new Map<string, unknown>();
+
+addStyles(styles);
+const section = mountView('reports', {
+  parent: 'reports',
+  openParent: () => showList(),
+  actions: html`<button type="button" class="btn btn-quiet" id="refreshReport" @click=${() => refreshCurrentReport()}>${icon('repeat')}Refresh</button>
+    <button type="button" class="btn btn-quiet" id="downloadReportCsv" @click=${() => saveReportCsv(wholeTable)}>${icon('download')}CSV</button>
+    <button type="button" class="btn btn-quiet" id="downloadReportPdf" @click=${() => saveReportPdf(wholeTable)}>${icon('download')}PDF</button>
+    <button type="button" class="btn" id="printReport" @click=${() => printReport(wholeTable)}>${icon('print')}Print</button>`,
+  filters: reportBar({ onChange: () => runIfComplete(), onRedraw: () => drawAnew() }),
+  body: html`<div class="report-list" id="reportList">${reportGroups.map(groupTemplate)}</div>
+    <div class="with-drill" id="openReport"><article class="report" id="reportDisplayArea"></article>
+      <aside class="drill-panel hidden" id="figureEntries"></aside></div>`,
+});
+loadComparePreferences();
+showParts();
+
+registerView('reports', {
+  async onShow(_options, place = placeOfAddress()) {
+    const named = findReport(place?.report);
+    if (!named) {
+      showList();
+      return;
+    }
+    if (kind !== named || shown === null) await restoreBar(place!);
+    await openReport(named);
+  },
+});
+onCompanyChanged(() => {
+  forgetReport();
+  answers.clear();
+});
+onJournalChanged(() => {
+  if (currentView() === 'reports' && kind) void run();
+});
+for (const [name, key] of Object.entries({
+  currentIncomeStatementData: 'income-statement',
+  currentBalanceSheetData: 'balance-sheet',
+  currentCashFlowData: 'cash-flow',
+  currentComparativeReportData: 'comparison',
+}))
+  publishValue(name, () => answers.get(key) ?? null);
+
+/** Draws a report with what stands in the line of filters. It resolves when the report is there, or its refusal is. */
+export async function openReport(chosen: ReportKind): Promise<void> {
+  if (state.companyId === null) {
+    showNotice(`Please select a company before using ${chosen.title.toLowerCase()} report`, 'warning');
+    await publishedFunction('showCompanySelector')?.();
+    return;
+  }
+  if (kind !== chosen) forgetReport();
+  kind = chosen;
+  showBarFor(chosen);
+  showParts();
+  if (chosen.isFiltered) void fillFilterFields().catch(showFailure);
+  await run();
+}
+
+/** Has the server compute the figures once more. */
+export async function refreshCurrentReport(): Promise<void> {
+  await request('POST', '/api/reports/invalidate-cache').catch(() => {});
+  await runIfComplete();
+}
+
+export const printCurrentReport = () => printReport(wholeTable);
+export const saveCurrentReportPdf = () => saveReportPdf(wholeTable);
+export const saveCurrentReportCsv = () => saveReportCsv(wholeTable);
+
+/** The last answer of that kind is on screen, and papers can be made of it. */
+export const isShown = (key: string): boolean => shown?.kind.key === key;
+
+function showList(): void {
+  kind = null;
+  forgetReport();
+  showParts();
+  notePlace('reports', {});
+}
+
+function showParts(): void {
+  const toggle = (selector: string, isVisible: boolean) =>
+    section.querySelector(selector)!.classList.toggle('hidden', !isVisible);
+  for (const part of ['.parent-view', '.content-header > .toolbar', '.filters', '#openReport'])
+    toggle(part, kind !== null);
+  toggle('#reportList', kind === null);
+  nameRecord('reports', kind?.title ?? 'Reports');
+}
+
+function forgetReport(): void {
+  latestRun += 1;
+  shown = null;
+  closeEntries();
+  drawInPlace(displayArea(), nothing);
+}
+
+async function runIfComplete(): Promise<void> {
+  if (kind && hasWholeDates(kind)) await run();
+}
+
+async function run(): Promise<void> {
+  const running = kind!;
+  latestRun += 1;
+  const call = latestRun;
+  const query = readBar(running);
+  const preset = chosenPreset();
+  notePlace('reports', {
+    ...Object.fromEntries(query),
+    report: running.key,
+    preset: preset === 'custom' ? '' : preset,
+  });
+  displayArea().ariaBusy = 'true';
+  try {
+    const read = await running.read(query);
+    if (call !== latestRun) return;
+    answers.set(query.has('compareMode') ? 'comparison' : running.key, read.data);
+    const table = read.draw(readDrawing());
+    shown = { kind: running, query, read, table, more: [], next: read.next ?? null, unfolded: new Map() };
+    closeEntries();
+    drawReport();
+  } catch (error) {
+    if (call !== latestRun || isAborted(error)) return;
+    const noAnswer = `Failed to generate ${running.title}. Please try again.`;
+    showFailure(error, `Error generating ${running.title}: `, noAnswer);
+  } finally {
+    if (call === latestRun) displayArea().ariaBusy = null;
+  }
+}
+
+function drawAnew(): void {
+  if (!shown) return;
+  shown.table = shown.read.draw(readDrawing());
+  closeEntries();
+  drawReport();
+}
+
+function drawReport(): void {
+  if (!shown) return;
+  const { table, read, next } = shown;
+  const rows = allRows(shown);
+  const isWide = table.columns.length > 4;
+  displayArea().classList.toggle('wide', isWide);
+  const isEmpty = rows.every((row) => row.kind === 'grand' || row.kind === 'total');
+  drawInPlace(
+    displayArea(),
+    html`<header><h2>${table.company}</h2><p>${describeTable(table)}</p>
+        ${read.note ? html`<p>${read.note}</p>` : nothing}</header>
+      ${isEmpty ? html`<p class="text-muted">Nothing was booked here in this period.</p>` : nothing}
+      ${reportTemplate({ ...table, rows }, { openFigure: figureOpener, openRow: rowOpener, isOpen, isUnfolded })}
+      ${next ? html`<button type="button" class="btn" @click=${readOn}>Show more</button>` : nothing}`,
+  );
+}
+
+/** With the lines that were opened below their accounts. */
+function allRows({ table, more, unfolded }: ShownReport): ReportRow[] {
+  const rows = table.rows.flatMap((row): ReportRow[] => {
+    const part = row.accountId === undefined ? undefined : unfolded.get(row.accountId);
+    if (!part) return [row];
+    const goOn: ReportRow[] = part.next
+      ? [{ kind: 'line', label: 'Show more', depth: 1, values: [], accountId: row.accountId }]
+      : [];
+    return [row, ...part.rows, ...goOn];
+  });
+  return [...rows, ...more];
+}
+
+async function readOn(): Promise<void> {
+  const reading = shown!;
+  const part = await reading.next!();
+  if (reading !== shown) return;
+  reading.more.push(...part.rows);
+  reading.next = part.next;
+  drawReport();
+}
+
+/** Opens and closes the lines below an account, and reads on where there are more. */
+async function unfold(row: ReportRow): Promise<void> {
+  const reading = shown!;
+  const accountId = row.accountId!;
+  const before = reading.unfolded.get(accountId);
+  if (row.kind === 'account' && before) {
+    reading.unfolded.delete(accountId);
+  } else {
+    const part = await (before?.next ? before.next() : reading.read.readLines!(accountId));
+    reading.unfolded.set(accountId, { rows: [...(before?.rows ?? []), ...part.rows], next: part.next });
+  }
+  if (reading === shown) drawReport();
+}
+
+function isUnfolded({ kind, accountId }: ReportRow): boolean | undefined {
+  if (!shown?.read.readLines || kind !== 'account') return undefined;
+  return shown.unfolded.has(accountId!);
+}
+
+function rowOpener(row: ReportRow): (() => unknown) | undefined {
+  const { accountId, transactionId, record } = row;
+  if (record) return () => openRecord(record);
+  if (transactionId !== undefined) return () => editTransaction(transactionId);
+  if (accountId === undefined) return undefined;
+  if (shown!.read.readLines) return () => unfold(row);
+  return () => openAccountRegister(accountId, row.label);
+}
+
+function openRecord({ type, id }: NonNullable<ReportRow['record']>): unknown {
+  if (type === 'customer') return publishedFunction('viewCustomerDetail')?.(id);
+  if (type === 'vendor') return publishedFunction('viewVendorDetail')?.(id);
+  return findOwner(type)?.(id);
+}
+
+function figureOpener(row: ReportRow, column: number): (() => unknown) | undefined {
+  const { read, query, table } = shown!;
+  const span = read.spans?.[column];
+  if (!span || row.accountId === undefined) return undefined;
+  return async () => {
+    if (isOpen(row, column)) {
+      closeEntries();
+      drawReport();
+      return;
+    }
+    openFigure = { row, column };
+    drawReport();
+    const countsUp = { credits: 'credit', 'by column': column === 0 ? 'debit' : 'credit' } as const;
+    const figure: Figure = {
+      name: row.label,
+      accountIds: accountsOf(row, table.rows),
+      span,
+      query,
+      countsUp: read.sign && countsUp[read.sign],
+      isCash: table.basis === 'cash',
+    };
+    await showEntries(entriesPanel(), figure, () => {
+      closeEntries();
+      drawReport();
+    });
+  };
+}
+
+/** A parent's figure has those of the accounts below it in it. */
+function accountsOf(row: ReportRow, rows: readonly ReportRow[]): number[] {
+  const start = rows.indexOf(row);
+  const below = rows.slice(start + 1);
+  const end = below.findIndex((each) => each.kind !== 'account' || each.depth <= row.depth);
+  const children = row.isParent ? below.slice(0, end < 0 ? undefined : end) : [];
+  const ids = [row, ...children].flatMap((each) => (each.accountId === undefined ? [] : [each.accountId]));
+  return [...new Set(ids)];
+}
+
+const isOpen = (row: ReportRow, column: number): boolean => openFigure?.row === row && openFigure.column === column;
+
+function closeEntries(): void {
+  openFigure = null;
+  entriesPanel().classList.add('hidden');
+  draw(entriesPanel(), nothing);
+}
+
+async function wholeTable(): Promise<ReportTable> {
+  if (!shown) throw new Error(`Please generate the ${kind?.title ?? 'report'} first`);
+  return shown.read.readWhole ? shown.read.readWhole(readDrawing()) : shown.table;
+}
+
+function displayArea(): HTMLElement {
+  return document.getElementById('reportDisplayArea')!;
+}
+
+function entriesPanel(): HTMLElement {
+  return document.getElementById('figureEntries')!;
+}
+
+function groupTemplate({ title, kinds }: (typeof reportGroups)[number]): TemplateResult {
+  return html`<section><h2>${title}</h2>${kinds.map((each) => {
+    const open = (event: MouseEvent) => {
+      if (event.ctrlKey || event.metaKey) return;
+      event.preventDefault();
+      void openReport(each);
+    };
+    const place: Place = { report: each.key };
+    return html`<a href=${viewAddress('reports', place)} data-report=${each.key} @click=${open}>${each.title}<small>${each.text}</small></a>`;
+  })}</section>`;
+}
+
+/** Shows the view first, for callers that want the report on screen. */
+export async function showReport(key: string): Promise<void> {
+  if (currentView() !== 'reports') await showContent('reports');
+  await openReport(findReport(key)!);
+}

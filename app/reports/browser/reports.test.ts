@@ -1,0 +1,130 @@
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { test } from 'node:test';
+import { openBooks } from '../../../tools/testing/books.ts';
+import { openBrowser } from '../../../tools/testing/browser.ts';
+import { readPdf } from '../../../tools/testing/pdf.ts';
+import { startTestServer } from '../../../tools/testing/server.ts';
+import { createTransaction } from '../../ledger/server/journal/journal.ts';
+
+const server = await startTestServer();
+const owner = await server.register();
+const { page, signIn, screenshot, notice } = await openBrowser();
+const books = await owner.createCompany('Lovelace Bakery');
+const { accounts } = await openBooks(books.companyId);
+type Name = keyof typeof accounts;
+
+const book = (date: string, debit: Name, credit: Name, amount: number, description = '') =>
+  createTransaction(books.companyId, null, { transaction_date: date, description }, [
+    { account_id: accounts[debit], debit: amount },
+    { account_id: accounts[credit], credit: amount },
+  ]);
+await book('2025-11-03', 'Checking', 'Sales', 1_500_000);
+await book('2026-01-14', 'Checking', 'Sales', 26_180.5, 'Cakes for the harbour festival');
+await book('2026-03-30', 'Checking', 'Sales', 118_420.5, 'Bread and pastry');
+await book('2026-04-02', 'Rent', 'Checking', 14_700, 'Rent of the bakery');
+await book('2026-05-02', 'Rent', 'Checking', 300, 'Rent of the oven');
+
+const area = page.locator('#reportDisplayArea');
+/** The cells of each row, without the line breaks between them. */
+const rows = () =>
+  area
+    .locator('tbody tr')
+    .evaluateAll((all) =>
+      all.map((row) => [...(row as HTMLTableRowElement).cells].map((cell) => cell.textContent.trim()).join(' | ')),
+    );
+const year = 'dateFrom=2026-01-01&dateTo=2026-12-31';
+const download = async (button: string) => {
+  const [file] = await Promise.all([page.waitForEvent('download'), page.click(button)]);
+  return { name: file.suggestedFilename(), bytes: readFileSync(await file.path()) };
+};
+
+test('a statement has the same rows on screen, in the PDF and in the CSV, and its figures open their entries', async () => {
+  await signIn(books, `/?view=reports`);
+  await page.locator('#reportList').waitFor();
+  await screenshot('reports-list');
+  await signIn(books, `/?view=reports&report=income-statement&${year}`);
+  await area.locator('.report-result').waitFor();
+  assert.deepEqual(await rows(), [
+    'Income',
+    'Sales | 144,601.00',
+    'Total Income | 144,601.00',
+    'Gross Profit | 144,601.00',
+    'Expenses',
+    'Rent | 15,000.00',
+    'Total Expenses | 15,000.00',
+    'Net Income | $129,601.00',
+  ]);
+
+  await area.getByRole('button', { name: '15,000.00' }).click();
+  const panel = page.locator('#figureEntries');
+  await panel.locator('footer').waitFor();
+  assert.match(
+    (await panel.innerText()).replace(/\s+/g, ' '),
+    /oven .*300.00 .*bakery .*14,700.00 2 entries \$15,000.00/,
+  );
+  await screenshot('report-income');
+
+  const csv = await download('#downloadReportCsv');
+  assert.match(csv.name, /^Income_Statement_.*\.csv$/);
+  assert.match(csv.bytes.toString(), /"Total Income",144601.00\n/);
+  const pdf = await download('#downloadReportPdf');
+  assert.match((await readPdf(pdf.bytes))[0]!, /Lovelace Bakery\nIncome Statement\n.*\n(.*\n)*Net Income \$129,601.00/);
+  const [paper] = await Promise.all([page.waitForEvent('popup'), page.click('#printReport')]);
+  await paper.locator('.grand').waitFor();
+  assert.match(await paper.locator('.grand').innerText(), /Net Income\s+\$129,601.00/);
+  await paper.close();
+});
+
+test('years stand side by side, and the address brings the report back', async () => {
+  await page.selectOption('#reportCompareMode', 'previous-year');
+  await area.locator('th', { hasText: '% Change' }).waitFor();
+  assert.equal((await rows()).at(-1), 'Net Income | $129,601.00 | $1,500,000.00 | −$1,370,399.00 | −91.4%');
+  await page.reload();
+  await area.locator('th', { hasText: '% Change' }).waitFor();
+  await screenshot('report-comparison');
+  await page.selectOption('#reportCompareMode', '');
+  await area.locator('th', { hasText: '% Change' }).waitFor({ state: 'detached' });
+  await page.locator('.parent-view:visible').click();
+  await page.locator('[data-report="balance-sheet"]').click();
+  await area.locator('.report-result').nth(1).waitFor();
+  await screenshot('report-balance');
+});
+
+test('the ledger opens the lines of an account below it, and its file has all of them', async () => {
+  await signIn(books, `/?view=reports&report=general-ledger&${year}`);
+  await area.getByRole('button', { name: 'Checking' }).click();
+  await area.getByText('Rent of the oven').waitFor();
+  await screenshot('report-ledger');
+  const checking = (await rows()).find((row) => row.includes('Checking'))!;
+  assert.match(checking, /1,500,000.00 \| 144,601.00 \| 15,000.00 \| 1,629,601.00$/);
+  const { bytes } = await download('#downloadReportCsv');
+  assert.match(bytes.toString(), /"2026-05-02",.*"Rent of the oven",,300.00,1629601.00\n/);
+  await notice('Report exported to CSV');
+  await signIn(books, `/?view=reports&report=trial-balance&asOfDate=2026-12-31`);
+  await area.locator('.report-result').waitFor();
+  assert.equal((await rows()).at(-1), 'Total | $1,644,601.00 | $1,644,601.00');
+  await page.setViewportSize({ width: 390, height: 800 });
+  await screenshot('report-phone');
+  await page.setViewportSize({ width: 1280, height: 800 });
+});
+
+test('what customers owe stands by its age, and leads to the invoice', async () => {
+  const { body: customer } = await books.post('/api/customers', {
+    customer_name: 'Harbour Hotel and Conference Centre',
+  });
+  const items = [{ description: 'Bread', quantity: 1, unit_price: 1234.5 }];
+  const dates = { invoice_date: '2026-10-01', due_date: '2026-10-31' };
+  const invoice = await books.post('/api/invoices', { customer_id: customer.id, ...dates, items, status: 'sent' });
+  assert.ok(invoice.status < 300, JSON.stringify(invoice.body));
+  await signIn(books, '/?view=reports&report=ar-aging&asOfDate=2026-12-31');
+  await area.locator('.report-result').waitFor();
+  assert.equal((await rows())[0], 'Harbour Hotel and Conference Centre | – | – | – | 1,234.50 | – | 1,234.50');
+  await page.evaluate(() => document.documentElement.setAttribute('data-theme', 'dark'));
+  await screenshot('report-aging');
+  await page.evaluate(() => (window as any).generateARAgingReport());
+  await area.locator('.report-section', { hasText: '61–90 days' }).waitFor();
+  await screenshot('report-aging-detail');
+  await area.getByRole('button', { name: 'Harbour Hotel' }).click();
+  await page.getByText('Bread').first().waitFor();
+});

@@ -1,0 +1,73 @@
+// PDFs of reports. The page sends the table that it shows, so that paper and screen have the same rows.
+
+import { paperSizeOf } from '../../../documents/common/paper/parties.ts';
+import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { database } from '../../../frame/server/database.ts';
+import { answerFile } from '../../../frame/server/downloads.ts';
+import { badRequest } from '../../../frame/server/refusal.ts';
+import type { CompanyCall, Route } from '../../../frame/server/routes.ts';
+import { todayLocal } from '../../../frame/server/today.ts';
+import type { ReportColumn, ReportRow, ReportTable, ReportValue } from '../../common/report-table.ts';
+import { writeReportPdf } from './report-pdf.ts';
+
+export const paperRoutes: Route[] = [
+  { method: 'POST', path: '/api/reports/pdf', writes: 'viewersToo', handle: answerReportPdf },
+];
+
+async function answerReportPdf(call: CompanyCall) {
+  const { rows } = await database.query<{ name: string; country: string | null }>(
+    'SELECT name, country FROM companies WHERE id = $1',
+    [call.companyId],
+  );
+  const { name: company, country } = rows[0]!;
+  const table = readTable(call.body, company);
+  const today = todayLocal();
+  const content = await writeReportPdf(table, today, paperSizeOf({ company_country: country }));
+  const name = `${table.title} ${today}.pdf`;
+  return answerFile(call, { name, type: 'application/pdf', content });
+}
+
+const kinds = ['section', 'account', 'line', 'total', 'grand'];
+const types = ['text', 'date', 'amount', 'change', 'count'];
+const mostColumns = 60;
+const deepest = 20;
+
+/** What the page sends is drawn as text, whatever it says. */
+function readTable(body: unknown, company: string): ReportTable {
+  const { title, period, basis, filters, labelTitle, columns, rows } = fieldsOf(body);
+  if (!Array.isArray(columns) || !Array.isArray(rows) || columns.length > mostColumns)
+    throw badRequest('This is no table of a report');
+  return {
+    title: textOf(title) || 'Report',
+    company,
+    period: textOf(period),
+    basis: basis === 'cash' || basis === 'accrual' ? basis : null,
+    filters: Array.isArray(filters) ? filters.map(textOf) : [],
+    labelTitle: textOf(labelTitle),
+    columns: columns.map(readColumn),
+    rows: rows.map((row) => readRow(row, columns.length)),
+  };
+}
+
+function readColumn(column: unknown): ReportColumn {
+  const { title, type } = fieldsOf(column);
+  if (!types.includes(type as string)) throw badRequest('This is no column of a report');
+  return { title: textOf(title), type: type as ReportColumn['type'] };
+}
+
+function readRow(row: unknown, columnCount: number): ReportRow {
+  const { kind, label, number, depth, values } = fieldsOf(row);
+  if (!kinds.includes(kind as string) || !Array.isArray(values)) throw badRequest('This is no row of a report');
+  return {
+    kind: kind as ReportRow['kind'],
+    label: textOf(label),
+    number: textOf(number) || null,
+    depth: Math.min(Math.max(Math.trunc(Number(depth)) || 0, 0), deepest),
+    values: values.slice(0, columnCount).map(readValue),
+  };
+}
+
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+const readValue = (value: unknown): ReportValue =>
+  typeof value === 'string' || (typeof value === 'number' && Number.isFinite(value)) ? value : null;
