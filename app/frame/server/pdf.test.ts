@@ -6,7 +6,7 @@ import { flowRows, PdfPaper, type PdfRow } from './pdf.ts';
 
 test('every letter that a font has is written, whatever the language; others become question marks', async () => {
   const paper = new PdfPaper({ title: 'Names' });
-  const names = ['Café “Müller” – €5', 'Żółć i Łukasz', 'Ελλάδα, Москва', '−₹1', '株式 Ltd'];
+  const names = ['Café “Müller” – €5', 'Żółć i Łukasz', 'Ελλάδα, Москва', '−₹1', '株式 Ltd', 'Bis 🙂👍🏽 bald'];
   paper.lines(names, 60, 60);
   assert.deepEqual((await readPdf(await paper.finish()))[0]!.split('\n'), [
     'Café “Müller” – €5',
@@ -14,6 +14,7 @@ test('every letter that a font has is written, whatever the language; others bec
     'Ελλάδα, Москва',
     '–Rs 1',
     '?? Ltd',
+    'Bis bald',
   ]);
 });
 

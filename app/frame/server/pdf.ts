@@ -53,6 +53,8 @@ const capitalHeight = 0.718;
 const plainText = /^[\x20-\x7e\xa0-\xff€‚ƒ„…†‡ˆ‰Š‹ŒŽ‘’“”•–—˜™š›œžŸ]*$/;
 /** Signs that neither font has, as they are written without them. */
 const written: Record<string, string> = { '−': '–', '₹': 'Rs ', '\t': '    ' };
+/** Left out where the font lacks them: a question mark would turn "See you there 🙂" into a question. */
+const emoji = /[\p{Extended_Pictographic}\p{Emoji_Component}]/u;
 
 /** Everybody's requests wait while a document is drawn. This is some hundred pages of text. */
 const mostLetters = 1_000_000;
@@ -224,7 +226,9 @@ export class PdfPaper {
     }
     this.document.font(liberationSans(face || 'Regular'), size);
     const { font } = (this.document as unknown as { _font: { font: FontGlyphs } })._font;
-    return [...letters].map((letter) => (font.hasGlyphForCodePoint(letter.codePointAt(0)!) ? letter : '?')).join('');
+    const inFont = (letter: string) =>
+      font.hasGlyphForCodePoint(letter.codePointAt(0)!) ? letter : emoji.test(letter) ? '' : '?';
+    return [...letters].map(inFont).join('');
   }
 }
 
