@@ -3,6 +3,7 @@
 import { fractionOfDecimal } from './arithmetic.ts';
 import { isCalendarDate } from './dates.ts';
 import { isEmptyField, sanitizeString } from './field-rules.ts';
+import { toCents } from './money.ts';
 
 /** How a column is read, and the names under which its value may stand; without any, the column's own. */
 export type BodyColumns = Record<string, [read: (value: unknown) => unknown, ...names: string[]]>;
@@ -29,6 +30,17 @@ export function readText(value: unknown): string | null {
 export function readDate(value: unknown): string | null {
   const date = typeof value === 'string' ? value.slice(0, 10) : '';
   return isCalendarDate(date) ? date : null;
+}
+
+/** Whole cents, or null for what is no amount. */
+export function readCents(value: unknown): number | null {
+  return typeof value === 'number' || typeof value === 'string' ? toCents(value) : null;
+}
+
+/** An amount that moves money: whole cents above 0, or null for anything else. */
+export function readAmount(value: unknown): number | null {
+  const cents = readCents(value);
+  return cents !== null && cents > 0 ? cents : null;
 }
 
 /** A column DECIMAL(digits, decimals). */

@@ -1,8 +1,8 @@
 // Storing payment schedules of estimates and invoices. A form saves its schedule whole; a draw that it still has keeps its
 // row, and with it what was paid and billed.
-import { readDate, readText } from '../../frame/common/body-columns.ts';
+import { readCents, readDate, readText } from '../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../frame/common/field-rules.ts';
-import { centsToDecimal, toCents } from '../../frame/common/money.ts';
+import { centsToDecimal } from '../../frame/common/money.ts';
 import { query, type Runner, type Transaction, transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { readId } from '../../frame/server/routes.ts';
@@ -107,7 +107,7 @@ export function changeDraw(companyId: number, drawId: number | null, body: unkno
   const fields = fieldsOf(body);
   const columns: Columns = {};
   if (fields.label !== undefined) columns.label = readText(fields.label) ?? '';
-  if (fields.amount !== undefined) columns.amount = readAmount(fields.amount);
+  if (fields.amount !== undefined) columns.amount = centsToDecimal(readCents(fields.amount) ?? 0);
   if (fields.due_date !== undefined) columns.due_date = readDate(fields.due_date);
   if (fields.due_condition !== undefined) columns.due_condition = readText(fields.due_condition);
   if (Object.keys(columns).length === 0) throw badRequest('No fields to update');
@@ -142,16 +142,12 @@ function readDraw(item: unknown, index: number): GivenDraw {
   return {
     id: readId(fields.id),
     label: readText(fields.label) ?? `Payment ${index + 1}`,
-    amount: readAmount(fields.amount),
+    amount: centsToDecimal(readCents(fields.amount) ?? 0),
     due_date: readDate(fields.due_date),
     due_condition: readText(fields.due_condition),
     status: fields.status === 'paid' || fields.status === 'pending' ? fields.status : null,
     sort_order: Number.isInteger(place) && Math.abs(place) < 2 ** 31 ? place : index,
   };
-}
-
-function readAmount(value: unknown): string {
-  return centsToDecimal((typeof value === 'number' || typeof value === 'string' ? toCents(value) : null) ?? 0);
 }
 
 /** A draw is a stored one by its id, or where a form sends none, by its label and amount. */

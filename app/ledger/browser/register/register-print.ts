@@ -2,7 +2,7 @@
 import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
-import { showNotice } from '../../../frame/browser/notice.ts';
+import { openPaper } from '../../../frame/browser/paper.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import { isDebitIncreaseType } from '../../common/account-types.ts';
 import type { RegisterLine } from '../../common/register-line.ts';
@@ -51,13 +51,10 @@ export function printAccountRegisterReportSimple(): Promise<void> {
   });
 }
 
-/** The browser lets the window open only at once after a click; the lines follow. */
+/** Long registers take a while to read, so the window says how far it is. */
 async function printRegister(table: (register: PrintedLines) => TemplateResult): Promise<void> {
-  const paper = window.open('', '_blank');
-  if (!paper) {
-    showNotice('Pop-up blocked — allow pop-ups to print the register', 'error');
-    return;
-  }
+  const paper = openPaper();
+  if (!paper) return;
   const { name, account_number: number } = register.account!;
   const { dateFrom, dateTo } = register.filters;
   const days = [dateFrom && `from ${formatDateDisplay(dateFrom)}`, dateTo && `to ${formatDateDisplay(dateTo)}`];

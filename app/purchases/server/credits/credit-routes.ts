@@ -1,10 +1,10 @@
 import { callerOf, type DocumentCaller } from '../../../documents/server/document-writer.ts';
+import { readAmount } from '../../../frame/common/body-columns.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { answerOnce } from '../../../frame/server/request-keys.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
-import { readAmount } from '../payments/allocations.ts';
 import {
   applyVendorCreditToBill,
   holdCredits,

@@ -1,7 +1,7 @@
 // Using vendor credits: a credit pays a bill, or the vendor pays it back. Each use has an entry of its own, so that what is left
 // of a payment on the same day stays visible. Whoever uses a credit holds it first: nobody spends the same rest twice.
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
-import { readDate, readText } from '../../../frame/common/body-columns.ts';
+import { readAmount, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
 import { auditAfterCommit } from '../../../frame/server/audit.ts';
@@ -15,7 +15,7 @@ import { type PostedEntry, postEntry } from '../../../ledger/server/journal/jour
 import { deleteEntries } from '../../../ledger/server/journal/journal-delete.ts';
 import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts';
 import type { UsedVendorCredit } from '../../common/vendor-credits.ts';
-import { type HeldBill, holdBills, isForeign, priceAllocations, readAmount } from '../payments/allocations.ts';
+import { type HeldBill, holdBills, isForeign, priceAllocations } from '../payments/allocations.ts';
 import { adjustBillPaid, adjustBillsPaid } from '../payments/paid-amounts.ts';
 import { buildVendorCreditReliefLines, type RelievedCredit } from './credit-relief.ts';
 

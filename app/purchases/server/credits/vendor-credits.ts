@@ -2,7 +2,7 @@
 // credit when it is used; only returned goods leave stock at once.
 import { requireOwn } from '../../../documents/server/document-header.ts';
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
-import { readDate, readDecimal, readText } from '../../../frame/common/body-columns.ts';
+import { readAmount, readDate, readDecimal, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, priceLine, sumPercentages, toCents } from '../../../frame/common/money.ts';
 import { auditAfterCommit } from '../../../frame/server/audit.ts';
@@ -20,7 +20,7 @@ import type {
   VendorCreditItem,
   VendorCreditRefund,
 } from '../../common/vendor-credits.ts';
-import { holdBills, readAmount } from '../payments/allocations.ts';
+import { holdBills } from '../payments/allocations.ts';
 import { getVendorCreditOffsetAccount } from './credit-relief.ts';
 import { type CreditRow, creditOwner, holdCredits, takeBackApplications } from './credit-uses.ts';
 

@@ -1,6 +1,7 @@
 // Which bills a payment pays. A bill is paid in its own currency, while the payable falls by dollars, as the books are kept.
 // Both are worked out here, with the bills locked, so that nobody pays what is paid already.
 import { dollarCents } from '../../../documents/common/totals.ts';
+import { readAmount } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
@@ -33,12 +34,6 @@ export interface HeldBill {
   /** What payments and credits come to. */
   appliedCents: number;
   appliedDollarCents: number;
-}
-
-/** Whole cents above 0, or null for anything else. */
-export function readAmount(value: unknown): number | null {
-  const cents = typeof value === 'number' || typeof value === 'string' ? toCents(value) : null;
-  return cents !== null && cents > 0 ? cents : null;
 }
 
 /** The list `allocations` of a body. Bills that get nothing are passed over: forms send a line for each. */

@@ -1,5 +1,6 @@
 // What the payment form asks for: one vendor is paid, with the credits that are open and with money, in one transaction.
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
+import { readAmount } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
@@ -8,7 +9,7 @@ import { readId } from '../../../frame/server/routes.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { SavedBillPayment } from '../../common/bill-payments.ts';
 import { applyVendorCreditToBill, holdCredits, readCreditApplications } from '../credits/credit-uses.ts';
-import { holdBills, readAllocations, readAmount } from './allocations.ts';
+import { holdBills, readAllocations } from './allocations.ts';
 import { paidFrom, payBills, readPaymentHeader } from './bill-payments.ts';
 
 export async function recordBillPayment(

@@ -1,4 +1,5 @@
 import { callerOf, type DocumentCaller } from '../../../documents/server/document-writer.ts';
+import { readAmount } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
 import { readPaging } from '../../../frame/server/paging.ts';
@@ -6,7 +7,6 @@ import { badRequest } from '../../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
-import { readAmount } from './allocations.ts';
 import {
   changeBillPayment,
   type PaymentPart,

@@ -2,7 +2,7 @@
 // amount off the customer's receivable; applying it later only says which invoice is paid by it, and posts nothing.
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { takeNumber } from '../../../documents/server/numbers.ts';
-import { readDate, readText } from '../../../frame/common/body-columns.ts';
+import { readAmount, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, sumPercentages, toCents } from '../../../frame/common/money.ts';
 import { auditAfterCommit } from '../../../frame/server/audit.ts';
@@ -24,7 +24,6 @@ import {
   holdInvoices,
   openCents,
   priceApplications,
-  readAmount,
   readLiveApplications,
   requirePayable,
   reverseApplications,

@@ -3,7 +3,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type Stripe from 'stripe';
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
-import { readText } from '../../../frame/common/body-columns.ts';
+import { readAmount, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, validateEmail } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
 import { database } from '../../../frame/server/database.ts';
@@ -12,7 +12,7 @@ import { readId } from '../../../frame/server/routes.ts';
 import { todayLocal } from '../../../frame/server/today.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { PaymentDetails } from '../../common/payments.ts';
-import { type HeldInvoice, openCents, readAmount } from '../payments/applications.ts';
+import { type HeldInvoice, openCents } from '../payments/applications.ts';
 import { readPayment } from '../payments/payment-reads.ts';
 import { readSalesReceipt } from '../receipts/sales-receipts.ts';
 import { type Booked, type Booking, book, type ReceivedMoney, rehearse } from './bookings.ts';

@@ -2,14 +2,13 @@
 // other sales that are imported from Stripe.
 import { toDataURL } from 'qrcode';
 import { requireOwn } from '../../../documents/server/document-header.ts';
-import { readText } from '../../../frame/common/body-columns.ts';
+import { readAmount, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
 import { database, query } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import type { CheckoutLink } from '../../common/gateways.ts';
-import { readAmount } from '../payments/applications.ts';
 import { readChargeKey } from './charge-store.ts';
 import { toMinorUnits } from './minor-units.ts';
 import { getCompanyStripeGateway, type StripeGateway, stripeRefusal } from './stripe-client.ts';

@@ -1,6 +1,7 @@
 // Which invoices a payment or credit pays. An invoice is paid in its own currency, while its receivable falls by dollars,
 // as the books are kept. Both are worked out here, with the invoices locked, so that nobody pays what is paid already.
 import { dollarCents } from '../../../documents/common/totals.ts';
+import { readAmount } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
@@ -53,12 +54,6 @@ export function readApplications(value: unknown): Application[] {
   if (new Set(applications.map((each) => each.invoice_id)).size < applications.length)
     throw badRequest('An invoice is named twice');
   return applications;
-}
-
-/** Whole cents above 0, or null for anything else. */
-export function readAmount(value: unknown): number | null {
-  const cents = typeof value === 'number' || typeof value === 'string' ? toCents(value) : null;
-  return cents !== null && cents > 0 ? cents : null;
 }
 
 /** Locks invoices of the company by id, as everybody does who pays several. */

@@ -2,7 +2,7 @@
 // Locks are taken in the order of the whole house: number series, payment, invoices by id, then the journal's end.
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { holdSeries, takeNumber } from '../../../documents/server/numbers.ts';
-import { readDate, readText } from '../../../frame/common/body-columns.ts';
+import { readAmount, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
 import { auditAfterCommit } from '../../../frame/server/audit.ts';
@@ -25,7 +25,6 @@ import {
   openCents,
   type PricedApplication,
   priceApplications,
-  readAmount,
   readApplications,
   readLiveApplications,
   requirePayable,

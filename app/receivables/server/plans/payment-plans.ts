@@ -1,6 +1,6 @@
 // Plans by which customers pay an invoice in installments. They say what is due when; the money itself comes as payments.
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
-import { readDate, readText } from '../../../frame/common/body-columns.ts';
+import { readAmount, readCents, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { addDays } from '../../../frame/common/dates.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
@@ -10,7 +10,7 @@ import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts'
 import { readId } from '../../../frame/server/routes.ts';
 import { insertRow } from '../../../frame/server/rows.ts';
 import type { Installment, PaymentPlan } from '../../common/payment-plans.ts';
-import { type HeldInvoice, holdInvoices, isOwed, readAmount } from '../payments/applications.ts';
+import { type HeldInvoice, holdInvoices, isOwed } from '../payments/applications.ts';
 
 /** A typing slip must not make a million of them. */
 const mostInstallments = 1000;
@@ -25,7 +25,7 @@ export function createPaymentPlan(
   if (count > mostInstallments) throw badRequest(`A payment plan has at most ${mostInstallments} installments`);
   const start = readDate(fields.start_date);
   if (!start) throw badRequest('A valid start date is required');
-  const amount = centsToDecimal(amountOf(fields.installment_amount) ?? 0);
+  const amount = centsToDecimal(readCents(fields.installment_amount) ?? 0);
   const frequency = readText(fields.frequency);
   return once(companyId, { ...fields, invoice_id: invoiceId }, async (client) => {
     const invoice = (await holdInvoices(client, companyId, [invoiceId])).get(invoiceId);
@@ -170,11 +170,7 @@ export function wholeNumber(value: unknown): number | null {
   return number;
 }
 
-export function decimalOrNull(value: unknown): string | null {
-  const cents = amountOf(value);
+function decimalOrNull(value: unknown): string | null {
+  const cents = readCents(value);
   return cents === null ? null : centsToDecimal(cents);
-}
-
-function amountOf(value: unknown): number | null {
-  return typeof value === 'number' || typeof value === 'string' ? toCents(value) : null;
 }

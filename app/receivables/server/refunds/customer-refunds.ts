@@ -2,7 +2,7 @@
 // that they had paid too much, so that nobody gets it twice.
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { takeNumber } from '../../../documents/server/numbers.ts';
-import { readDate, readText } from '../../../frame/common/body-columns.ts';
+import { readAmount, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
 import { auditAfterCommit } from '../../../frame/server/audit.ts';
@@ -16,7 +16,6 @@ import { postEntry } from '../../../ledger/server/journal/journal.ts';
 import { deleteTransaction } from '../../../ledger/server/journal/journal-delete.ts';
 import { auditPostings } from '../../../ledger/server/journal/posting-audit.ts';
 import type { CustomerRefund } from '../../common/refunds.ts';
-import { readAmount } from '../payments/applications.ts';
 import { requireRecord } from '../payments/customer-payments.ts';
 
 const numbering = { type: 'refund', table: 'customer_refunds', number: { column: 'refund_number', prefix: 'REF-' } };

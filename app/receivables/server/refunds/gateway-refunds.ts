@@ -3,7 +3,7 @@
 import type Stripe from 'stripe';
 import { dollarCents } from '../../../documents/common/totals.ts';
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
-import { readText } from '../../../frame/common/body-columns.ts';
+import { readAmount, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
 import { actAs, auditAfterCommit } from '../../../frame/server/audit.ts';
@@ -22,7 +22,7 @@ import { type GatewayRow, providerNames } from '../gateways/gateway-settings.ts'
 import { fromMinorUnits, toMinorUnits } from '../gateways/minor-units.ts';
 import { isPaypalRefusal, paypalRefusal, refundCapture } from '../gateways/paypal-client.ts';
 import { getStripeInstance, isStripeRefusal, stripeRefusal } from '../gateways/stripe-client.ts';
-import { currencyOf, type HeldInvoice, holdInvoices, readAmount } from '../payments/applications.ts';
+import { currencyOf, type HeldInvoice, holdInvoices } from '../payments/applications.ts';
 import { findRefundSource, isLiveRefundStatus, refundLines } from './refund-source.ts';
 
 const reasons = ['customer_request', 'duplicate', 'fraudulent', 'order_canceled', 'other'];

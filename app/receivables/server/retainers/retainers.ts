@@ -1,5 +1,5 @@
 // Money that clients pay up front, and what of it was drawn for work. A record beside the ledger: nothing here posts.
-import { readDate, readText } from '../../../frame/common/body-columns.ts';
+import { readAmount, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { query, type Transaction, transaction } from '../../../frame/server/database.ts';
@@ -9,7 +9,6 @@ import { readId } from '../../../frame/server/routes.ts';
 import { insertRow } from '../../../frame/server/rows.ts';
 import { todayLocal } from '../../../frame/server/today.ts';
 import type { Retainer, RetainerMove } from '../../common/retainers.ts';
-import { readAmount } from '../payments/applications.ts';
 import { requireRecord } from '../payments/customer-payments.ts';
 
 export async function listRetainers(

@@ -1,7 +1,7 @@
 import { requireOwn } from '../../../documents/server/document-header.ts';
-import { readText } from '../../../frame/common/body-columns.ts';
+import { readCents, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
-import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
+import { centsToDecimal } from '../../../frame/common/money.ts';
 import { query, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -68,7 +68,7 @@ function readPlan(fields: Record<string, unknown>): Columns {
 }
 
 function readPrice(value: unknown): string {
-  const cents = typeof value === 'number' || typeof value === 'string' ? toCents(value) : null;
+  const cents = readCents(value);
   if (cents === null || cents < 0) throw badRequest('The amount is not a price');
   return centsToDecimal(cents);
 }

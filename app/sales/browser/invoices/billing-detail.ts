@@ -4,6 +4,7 @@ import { type Content, draw, html, nothing } from '../../../frame/browser/draw.t
 import { icon } from '../../../frame/browser/icons.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
+import { openPaper, printPage } from '../../../frame/browser/paper.ts';
 import { isAborted, RequestError, request } from '../../../frame/browser/request.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import styles from './billing-detail-print.css' with { type: 'text' };
@@ -62,17 +63,12 @@ export async function openBillingDetail(invoiceId: number): Promise<void> {
 }
 
 /** Prints the table alone, in a window of its own. */
-function printBillingDetail(): void {
+async function printBillingDetail(): Promise<void> {
   const table = document.getElementById('billingDetailPrintable');
-  const opened = table && window.open('', '_blank', 'width=1000,height=800');
-  if (!opened) return;
-  const { document: page } = opened;
-  page.title = 'Billing Detail — Internal';
-  const style = page.createElement('style');
-  style.textContent = styles;
-  page.head.append(style);
-  page.body.append(page.importNode(table, true));
-  setTimeout(() => opened.print(), 300);
+  const paper = table && openPaper();
+  if (!paper) return;
+  const head = `<title>Billing Detail — Internal</title><style>${styles}</style>`;
+  await printPage(paper, `<!doctype html>${head}${table.outerHTML}`);
 }
 
 function renderBillingDetail({ invoice, entries }: BillingDetail): Content {
