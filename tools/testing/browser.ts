@@ -11,7 +11,7 @@ const screenshotFolder = join(import.meta.dirname, '..', '..', 'dist', 'screensh
 export interface TestPage {
   /** The page itself, to be used with all that Playwright offers. */
   page: Page;
-  /** Opens the main page as this user, in the session's company. `address` may ask for a view: '/?view=journal'. */
+  /** Opens the main page as this user, in the session's company: the chart of accounts, or what `address` asks for. */
   signIn(session: Session, address?: string): Promise<void>;
   /** Waits until the page has shown a notice with this text. */
   notice(text: string): Promise<void>;
@@ -48,7 +48,7 @@ export async function openBrowser({
   failOnPageErrors(page);
   return {
     page,
-    async signIn({ token, companyId }, address = '/') {
+    async signIn({ token, companyId }, address = companyId ? '/?view=accounts' : '/') {
       await page.goto('/');
       await page.evaluate(
         ([token, companyId]) => {

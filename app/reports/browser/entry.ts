@@ -4,6 +4,14 @@ import type { AreaEntry } from '../../frame/browser/entries.ts';
 export const entry: AreaEntry = {
   views: [
     {
+      view: 'dashboard',
+      contentId: 'dashboardContent',
+      title: 'Dashboard',
+      icon: 'home',
+      group: '',
+      load: () => import('./dashboard.ts'),
+    },
+    {
       view: 'reports',
       contentId: 'reportsContent',
       title: 'Reports',
@@ -36,6 +44,12 @@ export const entry: AreaEntry = {
       load: () => import('./report-names.ts'),
     },
     { names: ['refreshCurrentReport'], load: () => import('./report-view.ts') },
+    { names: ['loadDashboard', 'loadDashboardData', 'showDashboard'], load: () => import('./dashboard.ts') },
+    {
+      names: ['dismissAllInsights', 'dismissInsight', 'loadDashboardInsights'],
+      load: () => import('./insights.ts'),
+    },
+    { names: ['toggleSaasWidget'], load: () => import('./business-health.ts') },
     { names: ['downloadCSV'], load: () => import('./report-files.ts') },
   ],
 };

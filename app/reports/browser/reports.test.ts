@@ -128,3 +128,16 @@ test('what customers owe stands by its age, and leads to the invoice', async () 
   await area.getByRole('button', { name: 'Harbour Hotel' }).click();
   await page.getByText('Bread').first().waitFor();
 });
+
+test('the dashboard says how the firm stands, and what was put away stays away', async () => {
+  await signIn(books, '/');
+  const tile = (name: string) => page.locator('.tile', { hasText: name });
+  await tile('Needs attention').getByText('1 invoice is overdue').waitFor();
+  assert.match(await tile('Cash').innerText(), /\$1,629,601\n?\.00/);
+  assert.match(await tile('Customers owe you').innerText(), /31 to 60 days\s+\$0\.00\s+Older\s+\$1,234\.50/);
+  await screenshot('dashboard');
+  await page.getByRole('button', { name: 'Dismiss: 1 invoice is overdue' }).click();
+  await page.reload();
+  await tile('Customers owe you').getByText('$1,234.50').first().waitFor();
+  assert.equal(await page.getByText('1 invoice is overdue').count(), 0);
+});

@@ -1,0 +1,133 @@
+// The dashboard: how the firm stands this morning, and what needs somebody.
+import { viewAddress } from '../../frame/browser/address.ts';
+import { type Content, draw, html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
+import { findOwner, findView } from '../../frame/browser/entries.ts';
+import { leadingAmount } from '../../frame/browser/figures.ts';
+import { formatDateDisplay, todayLocal } from '../../frame/browser/local-dates.ts';
+import { navigateView } from '../../frame/browser/main-app/navigation.ts';
+import { publishedFunction } from '../../frame/browser/publish.ts';
+import { request } from '../../frame/browser/request.ts';
+import { currentView, mountView, registerView, showContent } from '../../frame/browser/view.ts';
+import { formatMoney, toCents } from '../../frame/common/money.ts';
+import type { Dashboard } from '../common/dashboard.ts';
+import { healthTemplate, updateSaasMetrics } from './business-health.ts';
+import { barsTemplate, trendTemplate } from './dashboard-charts.ts';
+import { loadDashboardInsights } from './insights.ts';
+
+const longDate = new Intl.DateTimeFormat('en-US', { dateStyle: 'full' });
+const weekday = new Intl.DateTimeFormat('en-US', { weekday: 'long', timeZone: 'UTC' });
+
+/** What other areas add to the dashboard loads with it. */
+const widgets = ['loadTamrixDashboardWidget', 'loadDashboardTasks', 'loadFileHealthCard'];
+
+const ages = [
+  { label: 'Not due yet', buckets: ['current'] },
+  { label: '1 to 30 days', buckets: ['days1_30'] },
+  { label: '31 to 60 days', buckets: ['days31_60'] },
+  { label: 'Older', buckets: ['days61_90', 'days90Plus'] },
+] as const;
+
+mountView('dashboard', {
+  actions: html`<p class="text-muted" id="dashboardDate"></p>`,
+  body: html`<div class="dashboard">
+    <section class="tile" id="dashboardCash"></section>
+    <section class="tile" id="dashboardReceivables"></section>
+    <section class="tile" id="dashboardPayables"></section>
+    <section class="tile tile-wide" id="aiInsightsContainer"></section>
+    ${healthTemplate()}
+  </div>`,
+});
+registerView('dashboard', { onShow: () => loadDashboardData() });
+
+/** Reads the figures again where they are on screen; elsewhere they are read when the dashboard is shown. */
+export async function loadDashboard(): Promise<void> {
+  if (currentView() === 'dashboard') await loadDashboardData();
+}
+
+export async function loadDashboardData(): Promise<void> {
+  // Findings take longer, and nobody waits for them.
+  void loadDashboardInsights();
+  const data = await request<Dashboard>('GET', '/api/dashboard');
+  draw(element('dashboardDate'), longDate.format(new Date()));
+  draw(element('dashboardCash'), cashTemplate(data));
+  draw(element('dashboardReceivables'), receivablesTemplate(data));
+  draw(element('dashboardPayables'), payablesTemplate(data));
+  draw(element('businessHealthBars'), barsTemplate(data.months));
+  updateSaasMetrics(data);
+  for (const name of widgets) void publishedFunction(name)?.();
+}
+
+export const showDashboard = (): Promise<void> => showContent('dashboard');
+
+const element = (id: string) => document.getElementById(id)!;
+const money = (amount: number) => formatMoney(toCents(amount) ?? 0);
+
+function headTemplate(title: string, view: string, link: string): TemplateResult {
+  const isThere = findView(view) !== undefined;
+  return html`<header><h2>${title}</h2>${
+    isThere
+      ? html`<a href=${viewAddress(view)} @click=${(event: MouseEvent) => navigateView(event, view)}>${link}</a>`
+      : nothing
+  }</header>`;
+}
+
+function cashTemplate({ totalCash, bankAccounts, cashHistory }: Dashboard): Content {
+  // The largest say most; the others are in the chart of accounts.
+  const shown = bankAccounts.toSorted((one, other) => Math.abs(other.balance) - Math.abs(one.balance)).slice(0, 3);
+  const open = (id: number, name: string) => () => publishedFunction('openAccountRegister')?.(id, name);
+  return html`${headTemplate('Cash', 'accounts', 'Bank accounts')}<p class="lead-figure">${leadingAmount(totalCash)}</p>
+    ${trendTemplate(cashHistory)}
+    <dl class="facts-row">${shown.map(
+      ({ id, accountName, balance }) =>
+        html`<div><dt>${accountName}</dt><dd><button type="button" class="btn-link" title="Open the register"
+          @click=${open(id, accountName)}>${money(balance)}</button></dd></div>`,
+    )}</dl>`;
+}
+
+function receivablesTemplate({ accountsReceivable, receivablesByAge }: Dashboard): Content {
+  const sums = ages.map(({ label, buckets }) => {
+    return { label, amount: buckets.reduce((sum, bucket) => sum + toCents(receivablesByAge[bucket])!, 0) / 100 };
+  });
+  return html`${headTemplate('Customers owe you', 'invoices', 'Invoices')}<p class="lead-figure">${leadingAmount(accountsReceivable)}</p>
+    ${
+      accountsReceivable > 0
+        ? html`<div class="aging" aria-hidden="true">${sums.map(({ label, amount }, age) =>
+            amount > 0
+              ? html`<i class="age-${age}" style=${`flex-grow: ${amount}`} title="${label}: ${money(amount)}"></i>`
+              : nothing,
+          )}</div>`
+        : nothing
+    }
+    <dl class="legend">${sums.map(
+      ({ label, amount }, age) => html`<div><dt><i class="age-${age}"></i>${label}</dt><dd>${money(amount)}</dd></div>`,
+    )}</dl>`;
+}
+
+function payablesTemplate({ accountsPayable, nextBills, furtherBills }: Dashboard): Content {
+  const open = (id: number) => (event: Event) => {
+    event.preventDefault();
+    return findOwner('bill')?.(id);
+  };
+  const openBills = (event: MouseEvent) => navigateView(event, 'bills');
+  return html`${headTemplate('You owe vendors', 'bills', 'Bills')}<p class="lead-figure">${leadingAmount(accountsPayable)}</p>
+    <ul class="plain-list">${nextBills.map(({ billId, vendorName, dueDate, balanceDue }) => {
+      const isLate = dueDate < todayLocal();
+      return html`<li><a href=${viewAddress('bills')} @click=${open(billId)}><span>${vendorName ?? 'Bill'}<small
+        class=${isLate ? 'text-danger' : nothing}>${describeDue(dueDate, todayLocal())}</small></span><span
+        class="amount">${money(balanceDue)}</span></a></li>`;
+    })}${
+      furtherBills.count > 0
+        ? html`<li><a href=${viewAddress('bills')} @click=${openBills}><span>${furtherBills.count} more</span><span
+            class="amount">${money(furtherBills.balanceDue)}</span></a></li>`
+        : nothing
+    }</ul>
+    ${nextBills.length === 0 ? html`<p class="text-muted">No bill waits to be paid.</p>` : nothing}`;
+}
+
+/** 'Due Friday' within a week, otherwise with the date. */
+function describeDue(dueDate: string, today: string): string {
+  const days = Math.round((Date.parse(dueDate) - Date.parse(today)) / 86_400_000);
+  if (days < 0) return days === -1 ? '1 day late' : `${-days} days late`;
+  if (days < 2) return days === 0 ? 'Due today' : 'Due tomorrow';
+  return `Due ${days < 7 ? weekday.format(Date.parse(dueDate)) : formatDateDisplay(dueDate)}`;
+}
