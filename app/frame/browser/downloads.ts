@@ -1,5 +1,4 @@
-// Files that the server made, saved by the browser or opened in a window of their own.
-import { showNotice } from './notice.ts';
+// Files that the server made, saved by the browser.
 
 /** Longer than any viewer takes to read the file. */
 const addressKeptMs = 60_000;
@@ -10,12 +9,6 @@ export function saveFile(file: File): void {
   link.href = addressOf(file);
   link.download = file.name;
   link.click();
-}
-
-/** Shows a file, such as a PDF, in a new window. */
-export function openFile(file: File): void {
-  const opened = window.open(addressOf(file), '_blank');
-  if (!opened) showNotice('Pop-up blocked — allow pop-ups to view the PDF', 'error');
 }
 
 function addressOf(file: File): string {

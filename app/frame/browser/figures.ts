@@ -21,12 +21,6 @@ export function amountCell(amount: Amount, className = ''): TemplateResult {
   return html`<td class="amount ${cents === 0 ? 'zero' : ''} ${className}">${cents === 0 ? '–' : inRow(cents)}</td>`;
 }
 
-/** The cell of a balance in a row: there 0.00 says something, if quietly. */
-export function balanceCell(amount: Amount, className = ''): TemplateResult {
-  const cents = toCents(amount) ?? 0;
-  return html`<td class="amount ${cents === 0 ? 'zero' : ''} ${className}">${inRow(cents)}</td>`;
-}
-
 function inRow(cents: number): string {
   return formatMoney(cents, '');
 }

@@ -30,8 +30,6 @@ onServiceBack(() => {
   untilServiceIsBack.clear();
 });
 
-let heldBack: Parameters<typeof showNotice>[] | null = null;
-
 /** Shows a notice and answers its element. Without a duration an error stays until dismissed. */
 export function showNotice(
   message: string,
@@ -39,11 +37,7 @@ export function showNotice(
   title?: string | null,
   durationMs?: number | null,
   options: NoticeOptions = {},
-): HTMLElement | null {
-  if (heldBack) {
-    heldBack.push([message, kind, title, durationMs, options]);
-    return null;
-  }
+): HTMLElement {
   // Offered only where there is a form for it.
   const canReport = kind === 'error' && !options.autoReported && publishedFunction('openBugReportModal') !== undefined;
   const notice = drawInto(
@@ -78,7 +72,7 @@ export function showFailure(error: unknown, prefix = '', noAnswer?: string): HTM
   // What can be sent again still has to be: that notice stays.
   const isOnlyAway = isUnreachable && !(error instanceof UnansweredError);
   const notice = showNotice((isOnlyAway && noAnswer) || `${prefix}${friendlyFetchError(error)}`, 'error');
-  if (isOnlyAway && notice) untilServiceIsBack.add(notice);
+  if (isOnlyAway) untilServiceIsBack.add(notice);
   return notice;
 }
 
@@ -124,22 +118,6 @@ export async function reportNotice(notice: HTMLElement | null): Promise<void> {
   );
   fillField('bugReportActual', reportMessage);
   document.getElementById('bugReportSteps')?.focus();
-}
-
-/**
- * Holds every notice back while the work runs and answers them, so that an action of many steps can tell its
- * result in one notice.
- */
-export async function holdNotices(work: () => Promise<unknown>): Promise<{ message: string; kind: NoticeKind }[]> {
-  const before = heldBack;
-  const held: NonNullable<typeof heldBack> = [];
-  heldBack = held;
-  try {
-    await work();
-  } finally {
-    heldBack = before;
-  }
-  return held.map(([message, kind = 'info']) => ({ message, kind }));
 }
 
 /** What is said again takes the place of the notice before, so that repeated attempts don't fill the window. */

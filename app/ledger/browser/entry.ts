@@ -21,10 +21,6 @@ const shared: AreaEntry = {
       ],
       load: () => import('./published-pickers.ts'),
     },
-    {
-      names: ['clearMultiSelection', 'toggleBulkSelectAll', 'toggleItemSelection', 'updateBulkCount'],
-      load: () => import('../../frame/browser/records/bulk-selection.ts'),
-    },
   ],
 };
 

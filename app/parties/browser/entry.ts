@@ -85,16 +85,6 @@ export const entry: AreaEntry = {
     { names: ['loadIntercompanyPartners'], load: () => import('./intercompany-partner.ts') },
     { names: ['saveQuickCreate'], load: () => import('./quick-create.ts') },
     {
-      names: [
-        'handleMultiSelectCb',
-        'renderCustomerMultiSelectView',
-        'renderVendorMultiSelectView',
-        'toggleMultiSelect',
-        'toggleMultiSelectAllItems',
-      ],
-      load: () => import('./party-multi-select.ts'),
-    },
-    {
       names: ['dpLoadSalesReps', 'dpPopulateSalesRepDropdown'],
       load: () => import('./sales-rep-picker.ts'),
     },

@@ -43,19 +43,6 @@ export function partyFilterSql({ table, nameColumn }: PartyKind): string {
     AND ($3 = '' OR strpos(lower(concat_ws(E'\\n', ${searched.join(', ')})), lower($3)) > 0)`;
 }
 
-export async function countParties(
-  client: Runner,
-  kind: PartyKind,
-  companyId: number,
-  { includeInactive, search }: PartyFilter,
-): Promise<number> {
-  const { rows } = await client.query<{ count: number }>(
-    `SELECT count(*) FROM ${kind.table} WHERE ${partyFilterSql(kind)}`,
-    [companyId, includeInactive, search],
-  );
-  return rows[0]!.count;
-}
-
 /** The values of LIMIT and OFFSET; without paging the whole list. */
 export function rangeOf(paging: Paging | null): [limit: number | null, offset: number] {
   return paging ? [paging.pageSize, (paging.page - 1) * paging.pageSize] : [null, 0];

@@ -6,10 +6,10 @@ import { icon } from '../../../frame/browser/icons.ts';
 import type { PlacedAccount } from '../../../frame/browser/inputs/account-order.ts';
 import { type Account, accountList } from '../../../frame/browser/lists.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { multiSelectState } from '../../../frame/browser/records/bulk-selection.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { accountCategories } from './account-categories.ts';
 import { compareAccountsByOrder } from './account-display.ts';
+import { selectedAccounts } from './account-selection.ts';
 import {
   amountClass,
   balanceInTree,
@@ -43,7 +43,7 @@ export function multiSelectView(sections: readonly ChartSection[]): TemplateResu
 function renderMultiSelectRow({ account, depth }: PlacedAccount): TemplateResult {
   return html`<tr class=${`account-row${inactiveClass(account)}`} style=${levelStyle(depth)} data-account-id=${account.id}>
     <td><input type="checkbox" class="bulk-select-cb" data-account-id=${account.id} aria-label=${account.account_name}
-      .checked=${multiSelectState.accounts.selected.has(account.id)}></td>
+      .checked=${selectedAccounts.has(account.id)}></td>
     <td class="roomy">${account.account_number}</td>
     <td class="chart-name" title=${account.account_name}>${account.account_name}${inactiveBadge(account)}</td>
     <td class="roomy">${account.account_type}</td>

@@ -4,18 +4,18 @@ import { icon } from '../../../frame/browser/icons.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { publishedFunction } from '../../../frame/browser/publish.ts';
-import {
-  bulkBar,
-  selectAll,
-  setMultiSelect,
-  toggleItemSelection,
-  updateBulkCount,
-} from '../../../frame/browser/records/bulk-selection.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
 import { readStored, writeStored } from '../../../frame/browser/storage.ts';
 import { currentView, mountView, registerView } from '../../../frame/browser/view.ts';
 import { onJournalChanged } from '../journal/journal-changes.ts';
 import { accountCategories } from './account-categories.ts';
+import {
+  selectAll,
+  selectionBar,
+  showSelectionBar,
+  toggleSelected,
+  updateSelectionCount,
+} from './account-selection.ts';
 import { detailedView, organizedView, quickListView } from './account-tree.ts';
 import { moveAccountInOrder, multiSelectView } from './chart-multi-select.ts';
 import styles from './chart-of-accounts.css' with { type: 'text' };
@@ -57,7 +57,7 @@ mountView('accounts', {
       viewButton(view as ChartView),
     )}</div>
     <button type="button" class="btn btn-quiet" id="toggleInactiveBtn" @click=${toggleInactiveAccounts}>Show Inactive</button>`,
-  body: html`${bulkBar('accounts')}
+  body: html`${selectionBar()}
     <div id="accountTreeContainer" @click=${handleClick} @change=${handleTick} @keydown=${moveBetweenRows}
       @focusin=${selectFocused}></div>`,
 });
@@ -80,7 +80,7 @@ export function switchCoaView(view: ChartView): void {
   if (view !== 'multiselect') writeStored(storageKey, view);
   markView();
   drawChart();
-  setMultiSelect('accounts', view === 'multiselect');
+  showSelectionBar(view === 'multiselect');
 }
 
 export async function toggleInactiveAccounts(): Promise<void> {
@@ -141,7 +141,7 @@ function drawChart(): void {
   drawInPlace(chart(), chartTemplate(beginsOnly ? firstRowCount : accountCount));
   markSelected();
   // Other rows may stand there than when all of them were ticked.
-  if (shownView === 'multiselect') updateBulkCount('accounts');
+  if (shownView === 'multiselect') updateSelectionCount();
   drawnView = accountCount > 0 ? shownView : null;
   if (beginsOnly) requestAnimationFrame(() => setTimeout(drawChart));
 }
@@ -201,8 +201,8 @@ function handleClick({ target }: Event): void {
 
 function handleTick({ target }: Event): void {
   const box = target as HTMLInputElement;
-  if (box.id === 'multiSelectAllAccounts') selectAll('accounts', box.checked);
-  else if (box.matches('.bulk-select-cb')) toggleItemSelection('accounts', Number(box.dataset.accountId));
+  if (box.id === 'multiSelectAllAccounts') selectAll(box.checked);
+  else if (box.matches('.bulk-select-cb')) toggleSelected(Number(box.dataset.accountId));
 }
 
 function openRegister({ dataset }: HTMLElement): void {
