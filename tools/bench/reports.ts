@@ -1,5 +1,5 @@
 // How fast reports appear in large books when nothing is kept, and how fast when it is.
-import { closeDatabase } from '../../app/frame/server/database.ts';
+import { closeDatabase, query } from '../../app/frame/server/database.ts';
 import { register } from '../testing/session.ts';
 import { startProcess } from './processes.ts';
 import { medianMs, report } from './report.ts';
@@ -20,7 +20,7 @@ export async function run(): Promise<void> {
   };
   const measure = async (what: string, path: string, atMost: number) => {
     const timeMs = await medianMs(9, async () => {
-      await company.post('/api/reports/invalidate-cache');
+      await query('UPDATE companies SET data_version = data_version + 1');
       await read(path);
     });
     report({ what, value: timeMs, unit: 'ms', atMost });
@@ -29,6 +29,7 @@ export async function run(): Promise<void> {
   await measure('Balance sheet', `balance-sheet?${day}`, 250);
   await measure('Trial balance', `trial-balance?${day}`, 250);
   await measure('General ledger of a year, all accounts', `general-ledger?${period}`, 250);
+  await measure('Receivables aging', `ar-aging?${day}`, 100);
   await measure('Income statement on the cash basis', `income-statement?${period}&accountingMethod=cash`, 500);
   await measure('Balance sheet on the cash basis', `balance-sheet?${day}&accountingMethod=cash`, 500);
   await measure(

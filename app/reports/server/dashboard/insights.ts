@@ -1,13 +1,15 @@
 // What needs somebody this morning. Each finding comes from a rule over the books and leads to the screen that deals with it.
+
 import { addDays, formatDateOnPaper } from '../../../frame/common/dates.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
-import { type Runner, readSnapshot } from '../../../frame/server/database.ts';
+import type { Runner } from '../../../frame/server/database.ts';
 import { todayLocal } from '../../../frame/server/today.ts';
 import { cmpAddMonths } from '../../common/comparison-periods.ts';
 import type { Insight } from '../../common/dashboard.ts';
 import { sumAccounts } from '../engine/account-sums.ts';
 import { readReportAccounts } from '../engine/report-accounts.ts';
 import { type ReportCall, type ReportScope, readScope } from '../engine/report-scope.ts';
+import { reportSnapshot } from '../engine/report-snapshot.ts';
 import { readOpenBills, readOpenInvoices } from '../lists/open-documents.ts';
 
 /** Bills that are due within so many days need money now. */
@@ -20,7 +22,7 @@ export function insightsHandler(call: ReportCall): Promise<{ insights: Insight[]
   const plain = { companyId: call.companyId, query: {}, body: undefined };
   const scope = readScope(plain, 'accrual');
   const today = todayLocal();
-  return readSnapshot(async (client) => ({
+  return reportSnapshot(async (client) => ({
     insights: [
       ...(await findOverdueInvoices(client, plain, today)),
       ...(await findDueBills(client, plain, scope, today)),

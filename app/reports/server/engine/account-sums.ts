@@ -149,14 +149,12 @@ async function takeOffUnpaid(
   add: (accountId: number, index: number, cents: number) => void,
 ): Promise<void> {
   const before = spans.map(({ from }) => from && addDays(from, -1));
-  const days = new Set([...spans.map((span) => span.to), ...before].filter((day) => day !== null));
-  for (const day of days) {
-    for (const [accountId, cents] of await readUnpaid(client, scope, day)) {
-      spans.forEach(({ to }, index) => {
-        if (to === day) add(accountId, index, -cents);
-        if (before[index] === day) add(accountId, index, cents);
-      });
-    }
+  const days = [...new Set([...spans.map((span) => span.to), ...before])].filter((day) => day !== null).sort();
+  for (const [accountId, unpaid] of await readUnpaid(client, scope, days)) {
+    spans.forEach(({ to }, index) => {
+      const earlier = before[index] ? unpaid[days.indexOf(before[index])]! : 0;
+      add(accountId, index, earlier - unpaid[days.indexOf(to)]!);
+    });
   }
 }
 

@@ -6,75 +6,104 @@ import { incomeStatementTypes } from '../../../ledger/common/account-types.ts';
 import type { ReportScope } from './report-scope.ts';
 
 /**
- * The unpaid part of income and expenses at the end of a day, by account: debits less credits in cents. Payments that
- * are dated before their document pay it on its own day, so that a past day doesn't change when an invoice is written.
+ * The unpaid part of income and expenses at the end of each of these days, which rise: by account, debits less credits
+ * in cents. Payments that are dated before their document pay it on its own day, so that a past day doesn't change when
+ * an invoice is written.
  */
-export async function readUnpaid(client: Runner, scope: ReportScope, day: string): Promise<Map<number, number>> {
-  const filter = scope.filterFrom(4);
-  // Years of payments are kept in memory.
-  await client.query("SET LOCAL work_mem = '64MB'");
-  const { rows } = await client.query<{ account_id: number; amount: string }>(
+export async function readUnpaid(
+  client: Runner,
+  scope: ReportScope,
+  days: readonly string[],
+): Promise<Map<number, number[]>> {
+  const filter = scope.filterFrom(6);
+  const { rows } = await client.query<{ account_id: number; place: number; amount: string }>(
     `WITH ${unpaidDocuments}
-     SELECT line.account_id, sum(CASE WHEN unpaid >= total THEN line.debit - line.credit
-       ELSE line.debit - line.credit - round((line.debit - line.credit) * (total - unpaid) / total, 2) END) AS amount
-     FROM document
-     JOIN transactions entry ON entry.owner_id = document.id AND entry.owner_type = document.type AND NOT entry.is_voided
+     SELECT line.account_id, place, sum(${unpaidPart('after')} - ${unpaidPart('before')}) AS amount
+     FROM change
+     JOIN transactions entry ON entry.owner_id = change.id AND entry.owner_type = change.type AND NOT entry.is_voided
      JOIN transaction_entries line ON line.transaction_id = entry.id
-     JOIN accounts account ON account.id = line.account_id AND account_type = ANY ($3)
-     WHERE true ${filter.sql}
-     GROUP BY line.account_id`,
-    [scope.companyId, day, incomeStatementTypes, ...filter.params],
+     JOIN accounts account ON account.id = line.account_id AND account_type = ANY ($5)
+     WHERE entry.company_id = $1 ${filter.sql}
+     GROUP BY line.account_id, place`,
+    [scope.companyId, days, days[0], days.at(-1), incomeStatementTypes, ...filter.params],
   );
-  return new Map(rows.map((row) => [row.account_id, toCents(row.amount)!]));
+  const unpaid = new Map<number, number[]>();
+  for (const { account_id, place, amount } of rows) {
+    const ofAccount = unpaid.get(account_id) ?? days.map(() => 0);
+    unpaid.set(account_id, ofAccount);
+    for (let day = place; day < days.length; day += 1) ofAccount[day]! += toCents(amount)!;
+  }
+  return unpaid;
 }
 
-/** What is open by now, and what was paid after the day. What an import has marked as paid without a payment is paid. */
+/** Of a line, when so much of its document is unpaid. What is paid is rounded, so that the whole counts to the cent. */
+const unpaidPart = (unpaid: 'before' | 'after') => `CASE
+  WHEN change.${unpaid} <= 0 THEN 0
+  WHEN change.${unpaid} >= total THEN line.debit - line.credit
+  ELSE line.debit - line.credit - round((line.debit - line.credit) * (total - change.${unpaid}) / total, 2) END`;
+
+/** The first of the days $2, counted from 0, at whose end something of that date is seen. */
+const placeOf = (date: string) => `width_bucket(${date} - 1, $2::date[])`;
+
+/**
+ * What documents have unpaid changes with them and with each payment. A part is open by now, or was paid after the first
+ * of the days; what was written and paid between two of them is seen at none. What an import has marked as paid without
+ * a payment is paid.
+ */
 const unpaidDocuments = `
   part AS (
-    SELECT 'invoice' AS type, id, total_amount AS total, total_amount - amount_paid AS amount
-    FROM invoices WHERE company_id = $1 AND total_amount > amount_paid AND invoice_date <= $2
+    SELECT 'invoice' AS type, id, total_amount AS total, invoice_date AS dated, total_amount - amount_paid AS amount,
+      'infinity'::date AS settled
+    FROM invoices WHERE company_id = $1 AND total_amount > amount_paid AND invoice_date <= $4
     UNION ALL
-    SELECT 'invoice', invoice.id, total_amount, payment.amount
+    SELECT 'invoice', invoice.id, total_amount, invoice_date, payment.amount, payment_date
     FROM invoice_payment_rows payment JOIN invoices invoice ON invoice.id = payment.invoice_id
-    WHERE payment.company_id = $1 AND payment_date > $2 AND invoice_date <= $2
+    WHERE payment.company_id = $1 AND payment_date > $3 AND invoice_date <= $4
     UNION ALL
-    SELECT 'invoice', invoice.id, total_amount, amount_applied
+    SELECT 'invoice', invoice.id, total_amount, invoice_date, amount_applied, credit_date
     FROM customer_credit_applications application
     JOIN customer_credits credit ON credit.id = application.credit_id
     JOIN invoices invoice ON invoice.id = application.invoice_id
-    WHERE application.company_id = $1 AND NOT is_reversed AND credit_date > $2 AND invoice_date <= $2
+    WHERE application.company_id = $1 AND NOT is_reversed AND credit_date > $3 AND invoice_date <= $4
     UNION ALL
-    SELECT 'invoice', invoice.id, invoice.total_amount, -refund_amount
+    SELECT 'invoice', invoice.id, invoice.total_amount, invoice_date, -refund_amount, transaction_date
     FROM payment_refunds refund
     JOIN transactions entry ON entry.id = refund.transaction_id
     JOIN invoices invoice ON invoice.id = refund.invoice_id
-    WHERE refund.company_id = $1 AND transaction_date > $2 AND invoice_date <= $2
+    WHERE refund.company_id = $1 AND transaction_date > $3 AND invoice_date <= $4
     UNION ALL
-    SELECT 'bill', id, total_amount, total_amount - amount_paid
-    FROM bills WHERE company_id = $1 AND status <> 'paid' AND bill_date <= $2
+    SELECT 'bill', id, total_amount, bill_date, total_amount - amount_paid, 'infinity'
+    FROM bills WHERE company_id = $1 AND status <> 'paid' AND bill_date <= $4
     UNION ALL
-    SELECT 'bill', bill.id, total_amount, payment.amount
+    SELECT 'bill', bill.id, total_amount, bill_date, payment.amount, payment_date
     FROM bill_payments payment JOIN bills bill ON bill.id = payment.bill_id
-    WHERE payment.company_id = $1 AND payment_date > $2 AND bill_date <= $2
+    WHERE payment.company_id = $1 AND payment_date > $3 AND bill_date <= $4
     UNION ALL
-    SELECT 'bill', bill.id, bill.total_amount, application.amount
+    SELECT 'bill', bill.id, bill.total_amount, bill_date, application.amount, transaction_date
     FROM vendor_credit_applications application
     JOIN transactions entry ON entry.id = application.transaction_id
     JOIN bills bill ON bill.id = application.bill_id
-    WHERE application.company_id = $1 AND transaction_date > $2 AND bill_date <= $2
+    WHERE application.company_id = $1 AND transaction_date > $3 AND bill_date <= $4
     UNION ALL
-    SELECT 'credit', id, credit_amount, remaining_balance
-    FROM customer_credits WHERE company_id = $1 AND remaining_balance > 0 AND credit_date <= $2
+    SELECT 'credit', id, credit_amount, credit_date, remaining_balance, 'infinity'
+    FROM customer_credits WHERE company_id = $1 AND remaining_balance > 0 AND credit_date <= $4
     UNION ALL
-    SELECT 'credit', credit.id, credit_amount, application.base_currency_amount
+    SELECT 'credit', credit.id, credit_amount, credit_date, application.base_currency_amount, invoice_date
     FROM customer_credit_applications application
     JOIN customer_credits credit ON credit.id = application.credit_id
     JOIN invoices invoice ON invoice.id = application.invoice_id
-    WHERE application.company_id = $1 AND NOT is_reversed AND invoice_date > $2 AND credit_date <= $2
+    WHERE application.company_id = $1 AND NOT is_reversed AND invoice_date > $3 AND credit_date <= $4
     UNION ALL
-    SELECT 'credit', credit.id, credit_amount, refund_amount
+    SELECT 'credit', credit.id, credit_amount, credit_date, refund_amount, refund_date
     FROM customer_refunds refund JOIN customer_credits credit ON credit.id = refund.credit_id
-    WHERE refund.company_id = $1 AND refund_date > $2 AND credit_date <= $2
-  ), document AS (
-    SELECT type, id, total, sum(amount) AS unpaid FROM part WHERE total > 0 GROUP BY type, id, total HAVING sum(amount) > 0
+    WHERE refund.company_id = $1 AND refund_date > $3 AND credit_date <= $4
+  ), step AS MATERIALIZED (
+    SELECT type, id, total, dated, amount, settled,
+      sum(amount) OVER (PARTITION BY type, id ORDER BY settled DESC ROWS UNBOUNDED PRECEDING) AS unpaid
+    FROM part WHERE total > 0 AND ${placeOf('dated')} < ${placeOf('settled')}
+  ), change AS (
+    SELECT type, id, total, ${placeOf('dated')} AS place, 0 AS before, sum(amount) AS after
+    FROM step GROUP BY type, id, total, dated
+    UNION ALL
+    SELECT type, id, total, ${placeOf('settled')}, unpaid, unpaid - amount FROM step WHERE settled <= $4
   )`;

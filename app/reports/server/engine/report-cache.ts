@@ -1,6 +1,8 @@
 // Computed reports, kept as long as nothing in the company's books has changed. The company's data version tells: every
 // posting raises it (`invalidateReportCache`), and a report is served only to the version that it was computed at.
-import { database, type Runner, readSnapshot } from '../../../frame/server/database.ts';
+
+import { database, type Runner } from '../../../frame/server/database.ts';
+import { reportSnapshot } from './report-snapshot.ts';
 
 /** Raised with the rules of any cached report, so that no server serves what another one has computed by older rules. */
 const REPORT_CACHE_SCHEMA_VERSION = 13;
@@ -19,7 +21,7 @@ export async function cachedReport<Answer>(
   type: string,
   prepare: (client: Runner) => Promise<PreparedReport<Answer>>,
 ): Promise<Answer> {
-  const { answer, keep } = await readSnapshot(async (client) => {
+  const { answer, keep } = await reportSnapshot(async (client) => {
     const startedAt = performance.now();
     const { key, compute } = await prepare(client);
     const kept = key === null ? null : await findReport<Answer>(client, companyId, type, key);

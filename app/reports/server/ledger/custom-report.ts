@@ -1,12 +1,14 @@
 // The custom report: any accounts over any days, limited by dimension values and sales reps, with or without their lines.
+
 import { centsToNumber } from '../../../frame/common/money.ts';
-import { type Runner, readSnapshot } from '../../../frame/server/database.ts';
+import type { Runner } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import type { CustomReport, CustomReportLine } from '../../common/ledgers.ts';
 import { sumAccounts, sumDebits } from '../engine/account-sums.ts';
 import { readReportAccounts } from '../engine/report-accounts.ts';
 import { type ReportCall, type ReportScope, readReportDate, readScope } from '../engine/report-scope.ts';
+import { reportSnapshot } from '../engine/report-snapshot.ts';
 import { type Place, readPlace } from './general-ledger.ts';
 
 const usualPartSize = 500;
@@ -23,7 +25,7 @@ export function customReportHandler(call: ReportCall): Promise<CustomReport> {
   const [startDate, endDate] = [readReportDate(call, 'startDate'), readReportDate(call, 'endDate')];
   const scope = { ...readScope(call, 'accrual'), basis: 'accrual' as const };
   const span = { from: startDate, to: endDate ?? noEnd };
-  return readSnapshot(async (client) => {
+  return reportSnapshot(async (client) => {
     const sums = await sumAccounts(client, scope, { spans: [span], accounts: 'all' });
     const debits = await sumDebits(client, scope, span);
     const accounts = (await readReportAccounts(client, companyId)).filter((account) => chosen.has(account.id));

@@ -1,17 +1,18 @@
 // Why a trial balance doesn't balance. Nothing that posts through the journal can cause that; older books and repairs by hand
 // can.
-import { readSnapshot } from '../../../frame/server/database.ts';
+
 import { todayLocal } from '../../../frame/server/today.ts';
 import { DEBIT_INCREASE_TYPES_SQL } from '../../../ledger/common/account-types.ts';
 import type { BalanceDiagnosis } from '../../common/ledgers.ts';
 import { type ReportCall, readReportDate } from '../engine/report-scope.ts';
+import { reportSnapshot } from '../engine/report-snapshot.ts';
 
 /** More of a kind than anybody reads. */
 const mostListed = 100;
 
 export function balanceDiagnosticsHandler(call: ReportCall): Promise<BalanceDiagnosis> {
   const asOfDate = readReportDate(call, 'asOfDate') ?? todayLocal();
-  return readSnapshot(async (client) => {
+  return reportSnapshot(async (client) => {
     const find = async <Finding>(text: string) =>
       (await client.query<Finding>(text, [call.companyId, asOfDate, mostListed])).rows;
     const { rows: totals } = await client.query<BalanceDiagnosis['totals']>(

@@ -1,8 +1,9 @@
 // The general ledger. A year of it may hold 200,000 lines, so it begins with all accounts and their balances; the lines
 // of an account are read part by part.
+
 import { addDays } from '../../../frame/common/dates.ts';
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
-import { type Runner, readSnapshot } from '../../../frame/server/database.ts';
+import type { Runner } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { isDebitIncreaseType } from '../../../ledger/common/account-types.ts';
@@ -18,6 +19,7 @@ import { sumAccounts, sumDebits } from '../engine/account-sums.ts';
 import { readReportAccounts } from '../engine/report-accounts.ts';
 import { cachedReport } from '../engine/report-cache.ts';
 import { type ReportCall, type ReportPeriod, type ReportScope, readPeriod, readScope } from '../engine/report-scope.ts';
+import { reportSnapshot } from '../engine/report-snapshot.ts';
 
 const usualPartSize = 200;
 const largestPartSize = 5000;
@@ -80,7 +82,7 @@ export function ledgerLinesHandler(call: ReportCall): Promise<LedgerLinePage> {
   if (accountId === null) throw badRequest('accountId is required');
   const limit = Math.min(readId(query.limit) ?? usualPartSize, largestPartSize);
   const scope = ledgerScope(call);
-  return readSnapshot((client) =>
+  return reportSnapshot((client) =>
     readLinePage(client, scope, accountId, readPeriod(call), readPlace(query.after), limit),
   );
 }

@@ -1,10 +1,12 @@
 // The journal: every entry of a period with all of its lines, part by part.
+
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
-import { type Runner, readSnapshot } from '../../../frame/server/database.ts';
+import type { Runner } from '../../../frame/server/database.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { partyNameSql } from '../../../ledger/server/transactions/journal-read.ts';
 import type { JournalEntryOfReport, JournalPage } from '../../common/ledgers.ts';
 import { type ReportCall, readPeriod } from '../engine/report-scope.ts';
+import { reportSnapshot } from '../engine/report-snapshot.ts';
 import type { Period } from '../statements/income-statement.ts';
 import { type Place, readPlace } from './general-ledger.ts';
 
@@ -14,7 +16,9 @@ const largestPartSize = 2000;
 export function journalHandler(call: ReportCall): Promise<JournalPage> {
   const { companyId, query } = call;
   const limit = Math.min(readId(query.limit) ?? usualPartSize, largestPartSize);
-  return readSnapshot((client) => readJournalPage(client, companyId, readPeriod(call), readPlace(query.after), limit));
+  return reportSnapshot((client) =>
+    readJournalPage(client, companyId, readPeriod(call), readPlace(query.after), limit),
+  );
 }
 
 interface EntryRow extends Omit<JournalEntryOfReport, 'total' | 'runningTotal'> {

@@ -1,7 +1,8 @@
 // What customers and vendors are owed: open invoices and bills, and both by age. What is open counts as it is by now, also
 // under a date that is past.
+
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
-import { database, type Runner, readSnapshot } from '../../../frame/server/database.ts';
+import { database, type Runner } from '../../../frame/server/database.ts';
 import { todayLocal } from '../../../frame/server/today.ts';
 import { parseReportBillFilters, parseReportInvoiceFilters } from '../../../ledger/server/dimensions/report-filters.ts';
 import { invoiceBalanceSql, invoiceDollarsSql } from '../../../parties/server/customers.ts';
@@ -20,6 +21,7 @@ import {
   type OpenInvoice,
 } from '../../common/open-documents.ts';
 import { type ReportCall, readReportDate } from '../engine/report-scope.ts';
+import { reportSnapshot } from '../engine/report-snapshot.ts';
 
 const withoutFilters = (call: ReportCall): ReportCall => ({ ...call, query: {}, body: undefined });
 const dateOf = (call: ReportCall) => readReportDate(call, 'asOfDate') ?? todayLocal();
@@ -53,7 +55,7 @@ export async function receivablesAgingHandler(call: ReportCall): Promise<Aging<A
 /** Payments that pay no bill yet stand beside the bills, below 0: otherwise the sum isn't what the ledger says. */
 export function payablesAgingHandler(call: ReportCall): Promise<Aging<AgedBill>> {
   const asOfDate = dateOf(call);
-  return readSnapshot(async (client) => {
+  return reportSnapshot(async (client) => {
     const open = await readOpenBills(client, call, asOfDate);
     const bills = open.map(
       ({ billId, vendorId, vendorName, billNumber, billDate, dueDate, daysOverdue, balanceDue }) => ({

@@ -1,10 +1,12 @@
 // What customers paid: by method, and beside what they still owe.
+
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
-import { database, readSnapshot } from '../../../frame/server/database.ts';
+import { database } from '../../../frame/server/database.ts';
 import { todayLocal } from '../../../frame/server/today.ts';
 import { type AgingBucket, agingBuckets, bucketOf } from '../../common/open-documents.ts';
 import type { CustomerAging, PaymentSummary, ReceivedPayment } from '../../common/payments.ts';
 import { type ReportCall, readPeriod, readReportDate } from '../engine/report-scope.ts';
+import { reportSnapshot } from '../engine/report-snapshot.ts';
 import { readOpenInvoices } from './open-documents.ts';
 
 /** In US dollars: payments of customers, with those of older books, and sales for cash. Without dates it is this month. */
@@ -44,7 +46,7 @@ export async function paymentSummaryHandler(call: ReportCall): Promise<PaymentSu
 /** Everybody who owes something, by age, with what they have paid lately. */
 export function agingWithPaymentsHandler(call: ReportCall): Promise<CustomerAging> {
   const asOfDate = todayLocal();
-  return readSnapshot(async (client) => {
+  return reportSnapshot(async (client) => {
     const open = await readOpenInvoices(client, { ...call, query: {}, body: undefined }, asOfDate);
     const byCustomer = Map.groupBy(open, (invoice) => invoice.customerId);
     const { rows: paid } = await client.query<{ customer_id: number; last: string; amount: number; year: number }>(

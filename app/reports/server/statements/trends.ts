@@ -1,10 +1,11 @@
 // Trend analysis: how revenue, expenses and assets grew from one period to the next.
+
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
-import { readSnapshot } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { percentChange } from '../../common/statement-tables.ts';
 import type { TrendPeriod } from '../../common/trends.ts';
 import { type ReportCall, readReportCompany, readReportDate, readScope } from '../engine/report-scope.ts';
+import { reportSnapshot } from '../engine/report-snapshot.ts';
 import { readBalanceSheets } from './balance-sheet.ts';
 import { readIncomeStatements } from './income-statement.ts';
 
@@ -15,7 +16,7 @@ export async function trendsHandler(call: ReportCall): Promise<TrendPeriod[]> {
   const { companyId, body } = call;
   const periods = readPeriods(call);
   const accountType = typeof body?.accountType === 'string' && body.accountType ? body.accountType : null;
-  return readSnapshot(async (client) => {
+  return reportSnapshot(async (client) => {
     const { basis, fiscalYearEnd } = await readReportCompany(client, companyId);
     const scope = readScope({ ...call, query: {} }, basis);
     const types = accountType ? await idsOfType(client, companyId, accountType) : null;
