@@ -20,7 +20,21 @@ export const entry: AreaEntry = {
       load: () => import('./report-view.ts'),
     },
   ],
+  modals: [{ id: 'memorizeReportModal', load: () => import('./memorize-form.ts') }],
   published: [
+    {
+      names: [
+        'closeMemorizeReportModal',
+        'openMemorizeReportModal',
+        'promptCreateMemorizedFolder',
+        'saveMemorizeReport',
+      ],
+      load: () => import('./memorize-form.ts'),
+    },
+    {
+      names: ['deleteMemorizedFolder', 'deleteMemorizedReport', 'loadMemorizedReports', 'runMemorizedReport'],
+      load: () => import('./memorized-list.ts'),
+    },
     {
       names: [
         'exportBalanceSheetPDF',

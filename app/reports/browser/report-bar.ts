@@ -99,6 +99,46 @@ export function readBar(kind: ReportKind): URLSearchParams {
   return kind.isFiltered ? getReportDimensionParams(query) : query;
 }
 
+/** What stands in the fields, as memorized reports keep it. */
+export function captureStandardReportConfig(extras: Record<string, unknown> = {}): Record<string, unknown> {
+  const textOf = (id: string) => (document.getElementById(id) as HTMLInputElement | null)?.value || null;
+  const filters = getReportDimensionParams(new URLSearchParams()).get('tracking_filters');
+  return {
+    date_preset: chosenPreset(),
+    startDate: textOf('reportDateFrom'),
+    endDate: textOf('reportDateTo'),
+    asOfDate: textOf('reportAsOfDate'),
+    accountingMethod: textOf('reportAccountingMethod'),
+    classId: textOf('reportClassFilter'),
+    locationId: textOf('reportLocationFilter'),
+    salesRepId: textOf('reportSalesRepFilter'),
+    compareMode: field('reportCompareMode').value,
+    comparePeriods: textOf('reportComparePeriods'),
+    showDollarChange: field('reportShowDollarChange').checked,
+    showPercentChange: field('reportShowPercentChange').checked,
+    trackingFilters: filters ? JSON.parse(filters) : [],
+    ...extras,
+  };
+}
+
+/** The inverse: a period with a name is worked out for today. */
+export async function applyStandardReportConfig(config: Record<string, any>): Promise<void> {
+  const { date_preset, datePreset, startDate, endDate, salesRepId, trackingFilters, ...rest } = config;
+  const settings = {
+    ...rest,
+    preset: date_preset ?? datePreset,
+    dateFrom: startDate,
+    dateTo: endDate,
+    sales_rep_ids: salesRepId,
+    tracking_filters: trackingFilters?.length > 0 ? JSON.stringify(trackingFilters) : null,
+  };
+  const texts = Object.entries(settings).flatMap(([name, value]) => (value ? [[name, String(value)]] : []));
+  await restoreBar(Object.fromEntries(texts));
+  field('reportShowDollarChange').checked = config.showDollarChange !== false;
+  field('reportShowPercentChange').checked = config.showPercentChange !== false;
+  syncCompareControlVisibility();
+}
+
 /** The period's name, when it was chosen by that. */
 export const chosenPreset = (): string => field('reportDatePresets_sel').value;
 

@@ -312,7 +312,13 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
         title: 'Payments Received',
         text: 'What customers paid in a period, and how',
         dates: 'period',
-        read: listReport('payment-summary', paymentSummaryTable),
+        read: (query) => {
+          const period = [
+            ['date_from', query.get('dateFrom')!],
+            ['date_to', query.get('dateTo')!],
+          ];
+          return listReport('payment-summary', paymentSummaryTable)(new URLSearchParams(period));
+        },
       },
     ],
   },

@@ -7,13 +7,17 @@ import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { publishedFunction, publishValue } from '../../frame/browser/publish.ts';
 import { isAborted, request } from '../../frame/browser/request.ts';
 import { onCompanyChanged, state } from '../../frame/browser/state.ts';
-import { currentView, mountView, nameRecord, registerView, showContent } from '../../frame/browser/view.ts';
+import { currentView, mountView, nameRecord, registerView } from '../../frame/browser/view.ts';
 import { onJournalChanged } from '../../ledger/browser/journal/journal-changes.ts';
 import { openAccountRegister } from '../../ledger/browser/register/register.ts';
 import { editTransaction } from '../../ledger/browser/transactions/transaction-editing.ts';
 import { describeTable, type ReportRow, type ReportTable } from '../common/report-table.ts';
 import { type Figure, showEntries } from './figure-entries.ts';
+import { openMemorizeReportModal, setActiveMemorizableReport } from './memorize-form.ts';
+import { loadMemorizedReports, reportRunners } from './memorized-list.ts';
 import {
+  applyStandardReportConfig,
+  captureStandardReportConfig,
   chosenPreset,
   fillFilterFields,
   hasWholeDates,
@@ -51,13 +55,17 @@ const answers = new Map<string, unknown>();
 addStyles(styles);
 const section = mountView('reports', {
   parent: 'reports',
-  openParent: () => showList(),
-  actions: html`<button type="button" class="btn btn-quiet" id="refreshReport" @click=${() => refreshCurrentReport()}>${icon('repeat')}Refresh</button>
+  openParent: () => {
+    showList();
+    return loadMemorizedReports();
+  },
+  actions: html`<button type="button" class="btn btn-quiet" id="memorizeReport" @click=${() => openMemorizeReportModal()}>${icon('star')}Memorize</button>
+    <button type="button" class="btn btn-quiet" id="refreshReport" @click=${() => refreshCurrentReport()}>${icon('repeat')}Refresh</button>
     <button type="button" class="btn btn-quiet" id="downloadReportCsv" @click=${() => saveReportCsv(wholeTable)}>${icon('download')}CSV</button>
     <button type="button" class="btn btn-quiet" id="downloadReportPdf" @click=${() => saveReportPdf(wholeTable)}>${icon('download')}PDF</button>
     <button type="button" class="btn" id="printReport" @click=${() => printReport(wholeTable)}>${icon('print')}Print</button>`,
   filters: reportBar({ onChange: () => runIfComplete(), onRedraw: () => drawAnew() }),
-  body: html`<div class="report-list" id="reportList">${reportGroups.map(groupTemplate)}</div>
+  body: html`<div class="report-list" id="reportList"><section class="hidden" id="memorizedReportsList"></section>${reportGroups.map(groupTemplate)}</div>
     <div class="with-drill" id="openReport"><article class="report" id="reportDisplayArea"></article>
       <aside class="drill-panel hidden" id="figureEntries"></aside></div>`,
 });
@@ -69,6 +77,7 @@ registerView('reports', {
     const named = findReport(place?.report);
     if (!named) {
       showList();
+      await loadMemorizedReports();
       return;
     }
     if (kind !== named || shown === null) await restoreBar(place!);
@@ -82,6 +91,12 @@ onCompanyChanged(() => {
 onJournalChanged(() => {
   if (currentView() === 'reports' && kind) void run();
 });
+for (const each of reportGroups.flatMap((group) => group.kinds)) {
+  reportRunners.set(typeOf(each), async (config) => {
+    await applyStandardReportConfig(config);
+    await openReport(each);
+  });
+}
 for (const [name, key] of Object.entries({
   currentIncomeStatementData: 'income-statement',
   currentBalanceSheetData: 'balance-sheet',
@@ -103,6 +118,11 @@ export async function openReport(chosen: ReportKind): Promise<void> {
   showParts();
   if (chosen.isFiltered) void fillFilterFields().catch(showFailure);
   await run();
+}
+
+/** Memorized reports name their kind as board packs read it: 'standard:income_statement'. */
+function typeOf({ key }: ReportKind): string {
+  return `standard:${key.replaceAll('-', '_')}`;
 }
 
 /** Has the server compute the figures once more. */
@@ -165,6 +185,11 @@ async function run(): Promise<void> {
     shown = { kind: running, query, read, table, more: [], next: read.next ?? null, unfolded: new Map() };
     closeEntries();
     drawReport();
+    setActiveMemorizableReport({
+      reportType: typeOf(running),
+      displayName: running.title,
+      captureConfig: captureStandardReportConfig,
+    });
   } catch (error) {
     if (call !== latestRun || isAborted(error)) return;
     const noAnswer = `Failed to generate ${running.title}. Please try again.`;
@@ -323,10 +348,4 @@ function groupTemplate({ title, kinds }: (typeof reportGroups)[number]): Templat
     const place: Place = { report: each.key };
     return html`<a href=${viewAddress('reports', place)} data-report=${each.key} @click=${open}>${each.title}<small>${each.text}</small></a>`;
   })}</section>`;
-}
-
-/** Shows the view first, for callers that want the report on screen. */
-export async function showReport(key: string): Promise<void> {
-  if (currentView() !== 'reports') await showContent('reports');
-  await openReport(findReport(key)!);
 }

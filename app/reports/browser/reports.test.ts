@@ -141,3 +141,21 @@ test('the dashboard says how the firm stands, and what was put away stays away',
   await tile('Customers owe you').getByText('$1,234.50').first().waitFor();
   assert.equal(await page.getByText('1 invoice is overdue').count(), 0);
 });
+
+test('a report that was memorized for last year runs for the year before today', async () => {
+  await signIn(books, '/?view=reports&report=income-statement');
+  await area.locator('.report-result').waitFor();
+  await page.selectOption('#reportDatePresets_sel', 'last_year');
+  await area.getByText('January 1 to December 31').waitFor();
+  await page.click('#memorizeReport');
+  await page.fill('#memorizeName', 'For the bank');
+  await page.locator('#memorizeReportModal').getByRole('button', { name: 'Save' }).click();
+  await notice('Memorized as "For the bank"');
+  await signIn(books, '/?view=reports');
+  const kept = page.locator('#memorizedReportsList');
+  await kept.getByText('Income Statement · Last Year').waitFor();
+  await screenshot('reports-memorized');
+  await kept.getByText('For the bank').click();
+  await area.getByText('January 1 to December 31').waitFor();
+  assert.equal(await page.inputValue('#reportDatePresets_sel'), 'last_year');
+});
