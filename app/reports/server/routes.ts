@@ -6,6 +6,7 @@ import { insightsHandler } from './dashboard/insights.ts';
 import { forgetReports } from './engine/report-cache.ts';
 import type { ReportCall } from './engine/report-scope.ts';
 import { exportRoutes } from './exports/export-routes.ts';
+import { ledgerFileRoutes } from './exports/ledger-files.ts';
 import { customReportHandler } from './ledger/custom-report.ts';
 import { balanceDiagnosticsHandler } from './ledger/diagnostics.ts';
 import { generalLedgerHandler, ledgerLinesHandler } from './ledger/general-ledger.ts';
@@ -89,6 +90,7 @@ export function findReportHandler(path: string): ReportHandler {
 export const routes: Route[] = [
   ...datePresetRoutes,
   ...exportRoutes,
+  ...ledgerFileRoutes,
   ...memorizedReportRoutes,
   ...boardRoutes,
   { method: 'GET', path: '/api/dashboard', handle: dashboardHandler },

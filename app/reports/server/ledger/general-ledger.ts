@@ -25,7 +25,7 @@ const usualPartSize = 200;
 const largestPartSize = 5000;
 
 // Ledgers show what was posted, whatever basis the statements are on.
-const ledgerScope = (call: ReportCall): ReportScope => ({ ...readScope(call, 'accrual'), basis: 'accrual' });
+export const ledgerScope = (call: ReportCall): ReportScope => ({ ...readScope(call, 'accrual'), basis: 'accrual' });
 
 export function generalLedgerHandler(call: ReportCall): Promise<GeneralLedger> {
   const period = readPeriod(call);

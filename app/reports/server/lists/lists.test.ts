@@ -144,6 +144,14 @@ test('exports hold what the books do, and pay only for those who may see it', as
   assert.equal(sum('debit'), sum('credit'));
   const lines = await done(books.get(`/api/export/transactions?startDate=${today}&endDate=${today}`));
   assert.ok(lines.transactions.length > 0);
+  for (const file of ['general-ledger', 'journal']) {
+    const { status, body: csv } = await books.get(
+      `/api/export/${file}?dateFrom=${addDays(today, -200)}&dateTo=${today}`,
+    );
+    assert.equal(status, 200);
+    assert.match(csv, /^\uFEFF?"Date","Type","Number"/);
+    assert.match(csv, /"INV-\d+".*200\.00/);
+  }
   assert.equal((await books.get('/api/export/transactions')).body.message, 'Start and end dates required');
   const viewer = await books.addMember('viewer');
   for (const kind of ['accounts', 'customers', 'vendors', 'invoices', 'bills'])

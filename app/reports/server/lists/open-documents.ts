@@ -1,7 +1,6 @@
 // What customers and vendors are owed: open invoices and bills, and both by age. What is open counts as it is by now, also
 // under a date that is past.
 
-import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { database, type Runner } from '../../../frame/server/database.ts';
 import { todayLocal } from '../../../frame/server/today.ts';
 import { parseReportBillFilters, parseReportInvoiceFilters } from '../../../ledger/server/dimensions/report-filters.ts';
@@ -10,6 +9,7 @@ import { unappliedVendorPaymentsAllSql } from '../../../parties/server/unapplied
 import { billBalanceSql } from '../../../parties/server/vendors.ts';
 import { isPayableSql } from '../../../purchases/server/bills/bill-kind.ts';
 import { isOwedSql } from '../../../sales/server/invoices/invoice-kind.ts';
+import { sumAmounts } from '../../common/amounts.ts';
 import {
   type AgedBill,
   type AgedInvoice,
@@ -128,21 +128,18 @@ interface Aged {
 function age<Document extends Aged>(asOfDate: string, documents: readonly Document[]): Aging<Document> {
   const buckets = Object.fromEntries(Object.keys(agingBuckets).map((key) => [key, [] as Document[]]));
   for (const document of documents) buckets[bucketOf(document.daysOverdue)]!.push(document);
-  const totals = Object.entries(buckets).map(([key, list]) => [key, sumOf(list.map((each) => each.amountDue))]);
+  const totals = Object.entries(buckets).map(([key, list]) => [key, sumAmounts(list.map((each) => each.amountDue))]);
   return {
     asOfDate,
     agingBuckets: buckets as Record<AgingBucket, Document[]>,
-    totals: { ...Object.fromEntries(totals), total: sumOf(documents.map((each) => each.amountDue)) },
+    totals: { ...Object.fromEntries(totals), total: sumAmounts(documents.map((each) => each.amountDue)) },
   };
 }
 
-const sumOf = (amounts: readonly number[]): number =>
-  centsToNumber(amounts.reduce((sum, amount) => sum + toCents(amount)!, 0));
-
 function totalsOf(documents: readonly { totalAmount: number; amountPaid: number; balanceDue: number }[]) {
   return {
-    totalAmount: sumOf(documents.map((each) => each.totalAmount)),
-    totalPaid: sumOf(documents.map((each) => each.amountPaid)),
-    totalDue: sumOf(documents.map((each) => each.balanceDue)),
+    totalAmount: sumAmounts(documents.map((each) => each.totalAmount)),
+    totalPaid: sumAmounts(documents.map((each) => each.amountPaid)),
+    totalDue: sumAmounts(documents.map((each) => each.balanceDue)),
   };
 }

@@ -1,8 +1,8 @@
 // What customers paid: by method, and beside what they still owe.
 
-import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { database } from '../../../frame/server/database.ts';
 import { todayLocal } from '../../../frame/server/today.ts';
+import { sumAmounts } from '../../common/amounts.ts';
 import { type AgingBucket, agingBuckets, bucketOf } from '../../common/open-documents.ts';
 import type { CustomerAging, PaymentSummary, ReceivedPayment } from '../../common/payments.ts';
 import { type ReportCall, readPeriod, readReportDate } from '../engine/report-scope.ts';
@@ -36,10 +36,10 @@ export async function paymentSummaryHandler(call: ReportCall): Promise<PaymentSu
   const byMethod = [...Map.groupBy(payments, (payment) => payment.method)].map(([method, ofMethod]) => ({
     method,
     count: ofMethod.length,
-    total: sumOf(ofMethod.map((payment) => payment.amount)),
+    total: sumAmounts(ofMethod.map((payment) => payment.amount)),
   }));
   byMethod.sort((a, b) => b.total - a.total);
-  const total = sumOf(payments.map((payment) => payment.amount));
+  const total = sumAmounts(payments.map((payment) => payment.amount));
   return { dateFrom: from, dateTo: to, payments, byMethod, totals: { count: payments.length, total } };
 }
 
@@ -79,10 +79,7 @@ function bucketsOf(
 ): Record<AgingBucket | 'total', number> {
   const sums = Object.keys(agingBuckets).map((key) => {
     const inBucket = invoices.filter((invoice) => bucketOf(invoice.daysOverdue) === key);
-    return [key, sumOf(inBucket.map((invoice) => invoice.balanceDue))];
+    return [key, sumAmounts(inBucket.map((invoice) => invoice.balanceDue))];
   });
-  return { ...Object.fromEntries(sums), total: sumOf(invoices.map((invoice) => invoice.balanceDue)) };
+  return { ...Object.fromEntries(sums), total: sumAmounts(invoices.map((invoice) => invoice.balanceDue)) };
 }
-
-const sumOf = (amounts: readonly number[]): number =>
-  centsToNumber(amounts.reduce((sum, amount) => sum + toCents(amount)!, 0));

@@ -1,5 +1,5 @@
 // Reports that list records instead of summing accounts: the chart of accounts, and what happened with customers and vendors.
-import { centsToNumber, toCents } from '../../../frame/common/money.ts';
+
 import { database } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -9,6 +9,7 @@ import { invoiceBalanceSql, invoiceDollarsSql } from '../../../parties/server/cu
 import { billBalanceSql } from '../../../parties/server/vendors.ts';
 import { isPayableSql } from '../../../purchases/server/bills/bill-kind.ts';
 import { isOwedSql } from '../../../sales/server/invoices/invoice-kind.ts';
+import { sumAmounts } from '../../common/amounts.ts';
 import { type ReportCall, readPeriod } from '../engine/report-scope.ts';
 
 interface ChartAccount {
@@ -72,7 +73,7 @@ async function listTransactions(call: ReportCall, kind: keyof typeof parties) {
      ORDER BY transaction_date DESC, id DESC`,
     [companyId, kind, readId(id), from, to],
   );
-  const totalAmount = sumOf(rows.map((row) => row.total_amount));
+  const totalAmount = sumAmounts(rows.map((row) => row.total_amount));
   return {
     [kind]: found.rows[0],
     dateFrom: from,
@@ -111,9 +112,9 @@ export async function salesByCustomerHandler(call: ReportCall) {
     dateTo: to,
     customers,
     totals: {
-      totalSales: sumOf(customers.map((customer) => customer.totalSales)),
-      totalPaid: sumOf(customers.map((customer) => customer.totalPaid)),
-      totalOutstanding: sumOf(customers.map((customer) => customer.totalOutstanding)),
+      totalSales: sumAmounts(customers.map((customer) => customer.totalSales)),
+      totalPaid: sumAmounts(customers.map((customer) => customer.totalPaid)),
+      totalOutstanding: sumAmounts(customers.map((customer) => customer.totalOutstanding)),
       invoiceCount,
     },
     summary: { totalCustomers: customers.length, totalInvoices: invoiceCount },
@@ -151,14 +152,11 @@ export async function expensesByVendorHandler(call: ReportCall) {
     dateTo: to,
     vendors,
     totals: {
-      totalExpenses: sumOf(vendors.map((vendor) => vendor.totalExpenses)),
-      totalPaid: sumOf(vendors.map((vendor) => vendor.totalPaid)),
-      totalOutstanding: sumOf(vendors.map((vendor) => vendor.totalOutstanding)),
+      totalExpenses: sumAmounts(vendors.map((vendor) => vendor.totalExpenses)),
+      totalPaid: sumAmounts(vendors.map((vendor) => vendor.totalPaid)),
+      totalOutstanding: sumAmounts(vendors.map((vendor) => vendor.totalOutstanding)),
       billCount,
     },
     summary: { totalVendors: vendors.length, totalBills: billCount },
   };
 }
-
-const sumOf = (amounts: readonly number[]): number =>
-  centsToNumber(amounts.reduce((sum, amount) => sum + toCents(amount)!, 0));
