@@ -49,6 +49,21 @@ test('a plan covers what is open, and is done when its installments are paid', a
   assert.deepEqual([(await read()).plan.status, (await read()).plan.next_due_date], ['completed', null]);
 });
 
+test('installments add up to what is owed, to the cent', async () => {
+  const customer_id = (await books.post('/api/customers', { customer_name: 'Café' })).body.id;
+  for (const [unit_price, installment_amount, last] of [
+    [100, 33.33, '33.34'],
+    [200, 66.67, '66.66'],
+  ]) {
+    const invoice = { customer_id, invoice_date: '2026-01-05', items: [{ unit_price }] };
+    const { id } = (await books.post('/api/invoices', invoice)).body;
+    const wanted = { number_of_installments: 3, installment_amount, frequency: 'monthly', start_date: '2026-02-01' };
+    const { plan } = (await books.post(`/api/invoices/${id}/payment-plans`, wanted)).body;
+    const { installments } = (await books.get(`/api/payment-plans/${plan.id}`)).body;
+    assert.equal(installments[2].amount_due, last);
+  }
+});
+
 test('usual terms come first, by name', async () => {
   for (const [term_name, is_default] of [
     ['Net 60', false],

@@ -25,18 +25,19 @@ export function createPaymentPlan(
   if (count > mostInstallments) throw badRequest(`A payment plan has at most ${mostInstallments} installments`);
   const start = readDate(fields.start_date);
   if (!start) throw badRequest('A valid start date is required');
-  const amount = centsToDecimal(readCents(fields.installment_amount) ?? 0);
+  const cents = readCents(fields.installment_amount) ?? 0;
   const frequency = readText(fields.frequency);
   return once(companyId, { ...fields, invoice_id: invoiceId }, async (client) => {
     const invoice = (await holdInvoices(client, companyId, [invoiceId])).get(invoiceId);
     if (!invoice) throw notFound('Invoice not found');
     refuseIfVoid(invoice);
+    const total = toCents(invoice.total_amount)! - toCents(invoice.amount_paid)!;
     const plan = await insertRow<PaymentPlan>(client, 'payment_plans', companyId, {
       customer_id: invoice.customer_id,
       invoice_id: invoiceId,
       plan_name: readText(fields.plan_name),
-      total_amount: centsToDecimal(toCents(invoice.total_amount)! - toCents(invoice.amount_paid)!),
-      installment_amount: amount,
+      total_amount: centsToDecimal(total),
+      installment_amount: centsToDecimal(cents),
       number_of_installments: count,
       frequency,
       start_date: start,
@@ -49,11 +50,25 @@ export function createPaymentPlan(
     });
     await client.query(
       `INSERT INTO payment_plan_installments (company_id, payment_plan_id, installment_number, due_date, amount_due)
-       SELECT $1, $2, number, due_date, $4 FROM unnest($3::date[]) WITH ORDINALITY AS due (due_date, number)`,
-      [companyId, plan.id, dueDates(start, count, frequency), amount],
+       SELECT $1, $2, number, due_date, CASE WHEN number = $5 THEN $6 ELSE $4 END::numeric
+       FROM unnest($3::date[]) WITH ORDINALITY AS due (due_date, number)`,
+      [
+        companyId,
+        plan.id,
+        dueDates(start, count, frequency),
+        centsToDecimal(cents),
+        count,
+        centsToDecimal(lastInstallment(total, cents, count)),
+      ],
     );
     return plan;
   });
+}
+
+/** The last one takes the cents that equal parts leave over or take too much. */
+function lastInstallment(total: number, cents: number, count: number): number {
+  const left = total - cents * count;
+  return Math.abs(left) < count ? cents + left : cents;
 }
 
 /** One transaction, whose work is done once for each form that is sent. */
