@@ -27,7 +27,10 @@ interface DueFee {
 const invoiceColumns =
   'invoice.company_id, invoice.id AS invoice_id, invoice_number, invoice.customer_id, currency, exchange_rate';
 
-/** Terms count from the day on which they were written, and an invoice with a plan is late by its installments only. */
+/**
+ * Terms count from the day on which they were written, and an invoice with a plan is late by its installments only. What the
+ * invoice has got since the plan was made pays the first of them, whether or not somebody has noted it there.
+ */
 const dueFeesSql = `
   SELECT * FROM (
     SELECT DISTINCT ON (invoice.id) ${invoiceColumns}, NULL::integer AS installment_id, total_amount - amount_paid AS open,
@@ -41,10 +44,18 @@ const dueFeesSql = `
     ORDER BY invoice.id, is_default DESC, term.id
   ) by_terms
   UNION ALL
-  SELECT ${invoiceColumns}, installment.id, amount_due - installment.amount_paid, late_fee_type, late_fee_amount
+  SELECT ${invoiceColumns}, installment.id, late, late_fee_type, late_fee_amount
   FROM payment_plans plan JOIN invoices invoice ON invoice.id = plan.invoice_id
-    JOIN payment_plan_installments installment ON payment_plan_id = plan.id
-  WHERE late_fee_amount > 0 AND installment.status <> 'paid' AND installment.due_date + grace_period_days < $1::date
+    JOIN (
+      SELECT *, sum(amount_due) OVER (PARTITION BY payment_plan_id ORDER BY installment_number) AS due_so_far
+      FROM payment_plan_installments
+    ) installment ON payment_plan_id = plan.id
+    CROSS JOIN LATERAL (
+      SELECT LEAST(amount_due - installment.amount_paid,
+        due_so_far - plan.total_amount + invoice.total_amount - invoice.amount_paid) AS late
+    ) unpaid
+  WHERE late > 0 AND late_fee_amount > 0 AND installment.status <> 'paid'
+    AND installment.due_date + grace_period_days < $1::date
     AND invoice.total_amount > invoice.amount_paid AND ${isOwedSql('invoice')}`;
 
 export async function processLateFees(): Promise<void> {

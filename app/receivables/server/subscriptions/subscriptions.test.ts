@@ -193,10 +193,12 @@ test('being late costs once, by the terms or by the installments of a plan', asy
     number_of_installments: 4,
     installment_amount: 50,
     frequency: 'weekly',
-    start_date: addDays(today, -8),
+    start_date: addDays(today, -15),
     late_fee_type: 'flat',
     late_fee_amount: 5,
   });
+  // The first installment came as a payment of the invoice.
+  await query('UPDATE invoices SET amount_paid = 50 WHERE id = $1', [planned]);
   await processLateFees();
   await processLateFees();
   const fees = (await invoices()).map((invoice) => invoice.total_amount).slice(5);
