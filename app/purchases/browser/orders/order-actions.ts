@@ -53,7 +53,6 @@ export async function convertPOToBill(id: number): Promise<boolean> {
   showNotice(`Converted to Bill ${bill.bill_number}!`, 'success');
   if (bill.inventory_warning) showNotice(bill.inventory_warning, 'warning', null, 10_000);
   booksChanged(bill);
-  await ordersChanged();
   void offerBill(bill.bill_id);
   return true;
 }

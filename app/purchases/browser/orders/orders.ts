@@ -6,6 +6,8 @@ import { vendorPicker } from '../../../frame/browser/picker.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
+import { currentView } from '../../../frame/browser/view.ts';
+import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import type { ListedOrder } from '../../common/purchase-orders.ts';
 import { convertPOToBill, deletePurchaseOrder } from './order-actions.ts';
 import { isOpenOrder, orderStatusBadge, orderStatuses } from './order-status.ts';
@@ -89,6 +91,10 @@ const orderList = mountRecordList<ListedOrder, OrderSummary>('purchase-orders', 
 vendorPicker(document.getElementById('poFilterVendor') as HTMLSelectElement, {
   placeholder: 'All Vendors',
   waits: true,
+});
+// An order is open again when its bill is deleted.
+onJournalChanged(() => {
+  if (currentView() === 'purchase-orders') void loadPurchaseOrders();
 });
 
 /** Over all that match. Orders in other currencies count as they were worth in US dollars. */

@@ -14,6 +14,7 @@ import { holdRecord } from '../../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import type { SavedBill } from '../../common/bills.ts';
+import { reopenOrders } from '../orders/order-kind.ts';
 import { listApplied } from '../payments/paid-amounts.ts';
 import { appliedRefusal, billKind } from './bill-kind.ts';
 
@@ -43,6 +44,7 @@ export function removeBill(caller: DocumentCaller, id: number): Promise<Reopened
     const bill = await holdRecord<DocumentRow>(client, 'bills', caller.companyId, id);
     if (Number(bill.amount_paid) !== 0 || (await listApplied(client, id)).length > 0)
       throw await appliedRefusal(client, bill, 'cannot be deleted');
+    await reopenOrders(client, caller.companyId, id);
     return deleteDocument(client, billKind, caller, bill);
   });
 }

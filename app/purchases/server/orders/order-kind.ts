@@ -7,6 +7,7 @@ import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { decimalColumn } from '../../../frame/server/routes.ts';
+import { updateRow } from '../../../frame/server/rows.ts';
 
 const chosenStatuses = ['draft', 'sent', 'partial', 'received', 'cancelled'];
 
@@ -77,4 +78,20 @@ async function readReceived(client: Runner, orderId: number) {
 export function statusOfReceipt(lines: readonly { quantity: string; quantity_received: string }[]): string {
   if (lines.every((line) => Number(line.quantity_received) === 0)) return 'sent';
   return lines.every((line) => Number(line.quantity_received) >= Number(line.quantity)) ? 'received' : 'partial';
+}
+
+/** An order whose bill is deleted waits for another one. */
+export async function reopenOrders(client: Transaction, companyId: number, billId: number): Promise<void> {
+  const { rows: orders } = await client.query<{ id: number }>(
+    'SELECT id FROM purchase_orders WHERE bill_id = $1 AND company_id = $2 ORDER BY id FOR UPDATE',
+    [billId, companyId],
+  );
+  for (const { id } of orders) {
+    const { rows: lines } = await client.query<{ quantity: string; quantity_received: string }>(
+      'SELECT quantity, quantity_received FROM purchase_order_items WHERE purchase_order_id = $1',
+      [id],
+    );
+    const status = statusOfReceipt(lines);
+    await updateRow(client, 'purchase_orders', companyId, id, { status, bill_id: null, updated_at: new Date() });
+  }
 }

@@ -47,6 +47,12 @@ test('an order arrives in parts and becomes one bill of its total, which brings 
   assert.deepEqual(await readStock(books.companyId), { Mug: [10, 33.33] });
   assert.equal((await books.put(path, { status: 'draft' })).status, 400);
   assert.equal((await books.delete(path)).body.error, 'Cannot delete a converted purchase order');
+
+  // Without its bill the order can be billed once more.
+  assert.equal((await books.delete(`/api/bills/${bill_id}`)).status, 200);
+  const { status, bill_id: formerBill } = (await books.get(path)).body;
+  assert.deepEqual([status, formerBill, await readStock(books.companyId)], ['received', null, { Mug: [0, 0] }]);
+  assert.equal((await books.post(`${path}/convert`)).status, 200);
 });
 
 test('an order of one rate passes it on to the bill; numbers are given once', async () => {
