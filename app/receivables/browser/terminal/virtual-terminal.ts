@@ -148,9 +148,11 @@ async function charge(event: Event): Promise<void> {
     const payment_method_id = await card.read();
     if (payment_method_id) await send(cents, payment_method_id);
   } catch (error) {
-    // Under the same key the gateway would only repeat its refusal.
-    if (error instanceof RequestError && error.body?.declined) requestKey = newRequestKey();
     showFailure(error);
+    const { declined, charged, savedRecord } = (error instanceof RequestError && error.body) || {};
+    // Under the same key the gateway would only repeat its refusal, and the next payer's card would count as charged.
+    if (declined || charged || savedRecord) requestKey = newRequestKey();
+    if (charged || savedRecord) await emptyForm();
   } finally {
     button.disabled = false;
   }

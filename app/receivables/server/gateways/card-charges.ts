@@ -97,12 +97,12 @@ export async function chargeAtTerminal(caller: DocumentCaller, body: unknown) {
 }
 
 async function terminalBooking(companyId: number, cents: number, fields: Record<string, unknown>): Promise<Booking> {
-  const customerId = readId(fields.customer_id);
+  const [customerId, invoice_id] = [readId(fields.customer_id), readId(fields.invoice_id)];
   const amount = centsToDecimal(cents);
   const words = readText(fields.description) ?? 'Card payment';
   const deposit = { deposit_account_id: readId(fields.deposit_account_id) };
   if (customerId === null) {
-    if (readId(fields.invoice_id) !== null) throw badRequest('Choose the customer whose invoice this pays');
+    if (invoice_id !== null) throw badRequest('Choose the customer whose invoice this pays');
     const items = [{ description: words, unit_price: amount, tax_rate: 0 }];
     return { type: 'receipt', body: { receipt_date: todayLocal(), items, ...deposit } };
   }
@@ -114,7 +114,8 @@ async function terminalBooking(companyId: number, cents: number, fields: Record<
       payment_amount: amount,
       deposit_to_account_id: deposit.deposit_account_id,
       memo: words,
-      applications: await terminalApplications(companyId, cents, readId(fields.invoice_id)),
+      invoice_id,
+      applications: await terminalApplications(companyId, cents, invoice_id),
     },
   };
 }
@@ -166,9 +167,15 @@ async function answerAgain(
   intent: Stripe.PaymentIntent,
 ): Promise<Booked> {
   const booked = await bookIntent(caller, gateway, charge, intent);
-  if (isDeepStrictEqual(charge.booking, JSON.parse(JSON.stringify(asked.booking)))) return booked;
+  if (isDeepStrictEqual(choicesOf(charge.booking), choicesOf(JSON.parse(JSON.stringify(asked.booking))))) return booked;
   const sentence = 'The card was charged already, before your last changes. Open the saved record to change it.';
   throw new Refusal(409, sentence, { savedRecord: { id: booked.id } });
+}
+
+/** How much of an invoice was open is nobody's choice, and has changed with the first payment. */
+function choicesOf(booking: Booking): object {
+  if (booking.type !== 'payment' || !booking.body.invoice_id) return booking;
+  return { ...booking, body: { ...booking.body, applications: null } };
 }
 
 /** No money moves yet. */

@@ -154,6 +154,11 @@ test('a card whose answer nobody waits for is booked later, and what can’t be 
   const afterWalkIn = { 'Business Checking': 48.25, 'Merchant Fees': 1.75, 'Sales Revenue': 50 };
   assert.deepEqual(await readBalances(books.companyId), afterWalkIn);
 
+  // Sent again after a lost answer, although the invoice is paid by now.
+  const twice = { customer_id: customer, invoice_id: await bill(50), request_key: 'key-of-the-terminal' };
+  const [first, second] = [await charge(twice), await charge(twice)];
+  assert.deepEqual([second.status, second.body.number], [200, first.body.number]);
+
   // Somebody else pays the invoice while the card is being charged.
   const invoice = await bill(50);
   gateways.fate = ({ path }) => (path.endsWith('/confirm') ? 'lost' : undefined);
