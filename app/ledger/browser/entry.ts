@@ -11,6 +11,10 @@ const shared: AreaEntry = {
   published: [
     { names: ['loadAccountsForReports'], load: () => import('./report-lists.ts') },
     {
+      names: ['checkReconciledLock', 'confirmReconciledEdit'],
+      load: () => import('./reconciliation/reconciled-guard.ts'),
+    },
+    {
       names: [
         'populateAccountDropdown',
         'populateAccountDropdownGrouped',

@@ -6,8 +6,8 @@ import { isModalOpen, mountModal, openModal } from '../../../frame/browser/modal
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { toCents } from '../../../frame/common/money.ts';
-import { confirmReconciledEdit } from '../../../reconciliation/browser/reconciled-guard.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
+import { confirmReconciledEdit } from '../reconciliation/reconciled-guard.ts';
 import type { ListedTransaction } from '../transactions/transaction-table.ts';
 import { announceReopenedYears, changeJournal } from './closed-year.ts';
 import { journalChanged } from './journal-changes.ts';

@@ -1,6 +1,6 @@
 // What can be done with the rows of the register, with the mouse and with the keys.
 import { watchRowKeys, workOnce } from '../../../frame/browser/records/table-rows.ts';
-import { advanceMark } from '../../../reconciliation/browser/reconciliation-marks.ts';
+import { advanceMark } from '../reconciliation/reconciliation-marks.ts';
 import { deleteTransaction, editTransaction } from '../transactions/transaction-editing.ts';
 import { openAdvancedFromEditRegister, openAdvancedFromRegister } from './register-advanced.ts';
 import {

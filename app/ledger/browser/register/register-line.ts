@@ -6,9 +6,9 @@ import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { mayWrite } from '../../../frame/browser/state.ts';
 import { typeIcon } from '../../../frame/browser/type-icon.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
-import { reconciliationMarks } from '../../../reconciliation/browser/reconciliation-marks.ts';
 import type { RegisterLine } from '../../common/register-line.ts';
 import { getAccountFullPath } from '../accounts/account-path.ts';
+import { reconciliationMarks } from '../reconciliation/reconciliation-marks.ts';
 import { memoOf } from './register-state.ts';
 
 /** Its buttons are out of the Tab order: the keys of the line do the same, and there would be hundreds of stops. */

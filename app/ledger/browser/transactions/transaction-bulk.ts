@@ -2,10 +2,10 @@
 import { confirmDialog, messageDialog, promptUser } from '../../../frame/browser/dialogs.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { newRequestKey, RequestError } from '../../../frame/browser/request.ts';
-import { checkReconciledLock } from '../../../reconciliation/browser/reconciled-guard.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import { announceReopenedYears, changeJournal } from '../journal/closed-year.ts';
 import { journalChanged } from '../journal/journal-changes.ts';
+import { checkReconciledLock } from '../reconciliation/reconciled-guard.ts';
 import { exportSelectedTransactions } from './transaction-export.ts';
 import { transactionList } from './transactions-hub.ts';
 

@@ -7,11 +7,11 @@ import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { publishedFunction } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { currentView } from '../../../frame/browser/view.ts';
-import { confirmReconciledEdit } from '../../../reconciliation/browser/reconciled-guard.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import { announceReopenedYears, changeJournal } from '../journal/closed-year.ts';
 import { journalChanged } from '../journal/journal-changes.ts';
 import type { StoredEntry } from '../journal/journal-lines.ts';
+import { confirmReconciledEdit } from '../reconciliation/reconciled-guard.ts';
 
 /**
  * Opens a transaction in the screen that suits it: an entry of two lines in its row of the register on screen, a transfer

@@ -4,7 +4,7 @@ import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import type { Column } from '../../../frame/browser/record-list.ts';
 import { workOnce } from '../../../frame/browser/records/table-rows.ts';
 import { typeIcon } from '../../../frame/browser/type-icon.ts';
-import { reconciliationMarks } from '../../../reconciliation/browser/reconciliation-marks.ts';
+import { reconciliationMarks } from '../reconciliation/reconciliation-marks.ts';
 
 /** An entry as the list of transactions answers it. */
 export interface ListedTransaction {

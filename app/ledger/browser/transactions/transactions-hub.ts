@@ -7,8 +7,8 @@ import type { Pagination } from '../../../frame/browser/records/pagination.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
 import { currentView } from '../../../frame/browser/view.ts';
-import { advanceMark } from '../../../reconciliation/browser/reconciliation-marks.ts';
 import { onJournalChanged } from '../journal/journal-changes.ts';
+import { advanceMark } from '../reconciliation/reconciliation-marks.ts';
 import { deleteTransaction, editTransaction, openAdvancedTransactionEditor } from './transaction-editing.ts';
 import {
   filterFields,

@@ -9,8 +9,8 @@ import { closeModal, markModalSaved, mountModal, openModal } from '../../../fram
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
+import { confirmReconciledEdit } from '../../../ledger/browser/reconciliation/reconciled-guard.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
-import { confirmReconciledEdit } from '../../../reconciliation/browser/reconciled-guard.ts';
 import type { BillPaymentRow } from '../../common/bill-payments.ts';
 import { deleteBillPaymentByTransaction, readPayment } from './payment-actions.ts';
 import { fillMethod, loadPaymentAccounts, methodOptions } from './payment-fields.ts';

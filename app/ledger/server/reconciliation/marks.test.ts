@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { openBooks } from '../../../tools/testing/books.ts';
-import { startTestServer } from '../../../tools/testing/server.ts';
-import { query } from '../../frame/server/database.ts';
-import { todayLocal } from '../../frame/server/today.ts';
-import { createTransaction } from '../../ledger/server/journal/journal.ts';
+import { openBooks } from '../../../../tools/testing/books.ts';
+import { startTestServer } from '../../../../tools/testing/server.ts';
+import { query } from '../../../frame/server/database.ts';
+import { todayLocal } from '../../../frame/server/today.ts';
+import { createTransaction } from '../journal/journal.ts';
 
 const server = await startTestServer();
 

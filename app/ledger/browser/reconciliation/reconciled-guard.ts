@@ -1,9 +1,9 @@
 // The question before an entry is changed that a completed reconciliation has cleared: every later statement of the
 // account would be off by the difference.
-import { confirmDialog } from '../../frame/browser/dialogs.ts';
-import { formatCurrency } from '../../frame/browser/format.ts';
-import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
-import { request } from '../../frame/browser/request.ts';
+import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import { formatCurrency } from '../../../frame/browser/format.ts';
+import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
+import { request } from '../../../frame/browser/request.ts';
 
 export interface ReconciledLock {
   locked: boolean;

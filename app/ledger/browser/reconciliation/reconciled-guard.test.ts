@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { openBooks } from '../../../tools/testing/books.ts';
-import { openBrowser } from '../../../tools/testing/browser.ts';
-import { startTestServer } from '../../../tools/testing/server.ts';
-import { query } from '../../frame/server/database.ts';
+import { openBooks } from '../../../../tools/testing/books.ts';
+import { openBrowser } from '../../../../tools/testing/browser.ts';
+import { startTestServer } from '../../../../tools/testing/server.ts';
+import { query } from '../../../frame/server/database.ts';
 
 const server = await startTestServer();
 const { page, signIn, screenshot } = await openBrowser();

@@ -1,9 +1,9 @@
-import { badRequest } from '../../frame/server/refusal.ts';
-import { pathId, type Route, readId } from '../../frame/server/routes.ts';
+import { badRequest } from '../../../frame/server/refusal.ts';
+import { pathId, type Route, readId } from '../../../frame/server/routes.ts';
 import { markLine, markTransaction, tickLines } from './marks.ts';
 import { getReconciledLockInfo } from './reconciled-lock.ts';
 
-export const routes: Route[] = [
+export const markRoutes: Route[] = [
   {
     method: 'GET',
     path: '/api/transactions/:id/reconciled-lock',

@@ -1,9 +1,9 @@
 // The mark of a journal line in lists and registers, and the way on to the next one.
 
-import { html } from '../../frame/browser/draw.ts';
-import { friendlyFetchError } from '../../frame/browser/health/service-notices.ts';
-import { showFailure } from '../../frame/browser/notice.ts';
-import { request } from '../../frame/browser/request.ts';
+import { html } from '../../../frame/browser/draw.ts';
+import { friendlyFetchError } from '../../../frame/browser/health/service-notices.ts';
+import { showFailure } from '../../../frame/browser/notice.ts';
+import { request } from '../../../frame/browser/request.ts';
 
 /** By the number that the server keeps. */
 export const reconciliationMarks = [

@@ -1,6 +1,6 @@
 // Whether a completed reconciliation has cleared lines of an entry. Changing their amounts would put every later
 // statement of the account off, so pages warn and documents refuse to take such an entry with them.
-import { database, type Runner } from '../../frame/server/database.ts';
+import { database, type Runner } from '../../../frame/server/database.ts';
 
 export interface ReconciledLockInfo {
   locked: boolean;
