@@ -152,6 +152,7 @@ test('a card whose answer nobody waits for is booked later, and what can’t be 
   const [receipt] = (await books.get('/api/sales-receipts')).body.receipts;
   assert.deepEqual([receipt.total_amount, receipt.payment_method], ['50.00', 'Credit Card']);
   const afterWalkIn = { 'Business Checking': 48.25, 'Merchant Fees': 1.75, 'Sales Revenue': 50 };
+  await expectRefusal(books.delete(`/api/sales-receipts/${receipt.id}`), 400, /would not pay that back/);
   assert.deepEqual(await readBalances(books.companyId), afterWalkIn);
 
   // Sent again after a lost answer, although the invoice is paid by now.

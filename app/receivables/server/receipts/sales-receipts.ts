@@ -54,6 +54,10 @@ export function removeSalesReceipt(caller: DocumentCaller, id: number): Promise<
   return journalTransaction(async (client) => {
     const missing = 'Sales receipt not found';
     const receipt = await holdRecord<DocumentRow>(client, 'sales_receipts', caller.companyId, id, undefined, missing);
+    if (receipt.gateway_provider)
+      throw badRequest(
+        `The card of ${receipt.receipt_number} was charged, and deleting the receipt would not pay that back. Refund it at Stripe, and record the refund as a journal entry.`,
+      );
     return deleteDocument(client, receiptKind, caller, receipt);
   });
 }
