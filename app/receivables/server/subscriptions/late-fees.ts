@@ -29,7 +29,8 @@ const invoiceColumns =
 
 /**
  * Terms count from the day on which they were written, and an invoice with a plan is late by its installments only. What the
- * invoice has got since the plan was made pays the first of them, whether or not somebody has noted it there.
+ * invoice has got since the plan was made pays the first of them, whether or not somebody has noted it there. A new plan
+ * stands in place of the former one.
  */
 const dueFeesSql = `
   SELECT * FROM (
@@ -56,6 +57,7 @@ const dueFeesSql = `
     ) unpaid
   WHERE late > 0 AND late_fee_amount > 0 AND installment.status <> 'paid'
     AND installment.due_date + grace_period_days < $1::date
+    AND NOT EXISTS (SELECT FROM payment_plans newer WHERE newer.invoice_id = plan.invoice_id AND newer.id > plan.id)
     AND invoice.total_amount > invoice.amount_paid AND ${isOwedSql('invoice')}`;
 
 export async function processLateFees(): Promise<void> {

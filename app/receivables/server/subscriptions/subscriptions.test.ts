@@ -189,14 +189,15 @@ test('being late costs once, by the terms or by the installments of a plan', asy
   await bill(70, 'Net 10'); // older than the terms
   await bill(30, 'Net 30');
   const planned = await bill(40, 'Net 10');
-  await books.post(`/api/invoices/${planned}/payment-plans`, {
+  const plan = {
     number_of_installments: 4,
     installment_amount: 50,
     frequency: 'weekly',
     start_date: addDays(today, -15),
     late_fee_type: 'flat',
-    late_fee_amount: 5,
-  });
+  };
+  for (const late_fee_amount of [50, 5])
+    await books.post(`/api/invoices/${planned}/payment-plans`, { ...plan, late_fee_amount });
   // The first installment came as a payment of the invoice.
   await query('UPDATE invoices SET amount_paid = 50 WHERE id = $1', [planned]);
   await processLateFees();
