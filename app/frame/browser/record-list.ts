@@ -1,6 +1,7 @@
 // One way to show a list of records: figures, a line of filters, rows, and a foot that keeps count, leads to the other
 // pages and offers what can be done with the ticked rows. A screen says what it lists; how lists behave stands here.
 import { parseAmount } from '../common/money.ts';
+import type { Pagination } from '../common/pagination.ts';
 import { notePlace, type Place } from './address.ts';
 import { addStyles, type Content, draw, drawInPlace, html, nothing, repeat, type TemplateResult } from './draw.ts';
 import { fillForm, readForm } from './form.ts';
@@ -15,7 +16,7 @@ import {
   searchField,
   tickAllTemplate,
 } from './records/list-templates.ts';
-import { type Pagination, pageControls } from './records/pagination.ts';
+import { pageControls } from './records/pagination.ts';
 import {
   headTemplate,
   type ListedRecord,

@@ -1,14 +1,7 @@
 // Lists that can grow are answered page by page.
+import type { Pagination } from '../common/pagination.ts';
 
-export interface Paging {
-  page: number;
-  pageSize: number;
-}
-
-export interface Pagination extends Paging {
-  totalCount: number;
-  totalPages: number;
-}
+export type Paging = Pick<Pagination, 'page' | 'pageSize'>;
 
 /** Reads `page` and `pageSize`, which lists also call `limit`; what can't be read is the first page of the usual size. */
 export function readPaging(query: Record<string, string | undefined>, usualSize = 50, largestSize = 500): Paging {

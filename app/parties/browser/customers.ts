@@ -2,10 +2,10 @@
 import type { Customer } from '../../frame/browser/lists.ts';
 import { customerList } from '../../frame/browser/lists.ts';
 import { publishedFunction } from '../../frame/browser/publish.ts';
-import type { Pagination } from '../../frame/browser/records/pagination.ts';
 import { request } from '../../frame/browser/request.ts';
 import { state } from '../../frame/browser/state.ts';
 import { currentView } from '../../frame/browser/view.ts';
+import type { Pagination } from '../../frame/common/pagination.ts';
 import { onJournalChanged } from '../../ledger/browser/journal/journal-changes.ts';
 import type { PartyTotals } from '../common/party-account.ts';
 import { customerKind } from '../common/party-kinds.ts';

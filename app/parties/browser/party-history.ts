@@ -4,9 +4,9 @@ import { type Content, html } from '../../frame/browser/draw.ts';
 import { findOwner } from '../../frame/browser/entries.ts';
 import { type IconName, icon } from '../../frame/browser/icons.ts';
 import { RecordList, type RowAction } from '../../frame/browser/record-list.ts';
-import type { Pagination } from '../../frame/browser/records/pagination.ts';
 import { request } from '../../frame/browser/request.ts';
 import { formatMoney, toCents } from '../../frame/common/money.ts';
+import type { Pagination } from '../../frame/common/pagination.ts';
 import { type HistoryEntry, historySorts } from '../common/party-account.ts';
 import type { PartyKind } from '../common/party-kinds.ts';
 

@@ -1,10 +1,10 @@
 // The company's vendors, and what each of them is owed.
 import { vendorList } from '../../frame/browser/lists.ts';
 import { publishedFunction } from '../../frame/browser/publish.ts';
-import type { Pagination } from '../../frame/browser/records/pagination.ts';
 import { request } from '../../frame/browser/request.ts';
 import { state } from '../../frame/browser/state.ts';
 import { currentView } from '../../frame/browser/view.ts';
+import type { Pagination } from '../../frame/common/pagination.ts';
 import { onJournalChanged } from '../../ledger/browser/journal/journal-changes.ts';
 import type { PartyTotals } from '../common/party-account.ts';
 import { vendorKind } from '../common/party-kinds.ts';

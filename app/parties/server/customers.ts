@@ -1,9 +1,10 @@
 // Customers: whom the company invoices.
 import { type BodyColumns, readColumns, readText } from '../../frame/common/body-columns.ts';
 import { textOrNull } from '../../frame/common/field-rules.ts';
+import type { Pagination } from '../../frame/common/pagination.ts';
 import { type Actor, auditAfterCommit } from '../../frame/server/audit.ts';
 import { type Runner, transaction } from '../../frame/server/database.ts';
-import { type Pagination, type Paging, paginationOf } from '../../frame/server/paging.ts';
+import { type Paging, paginationOf } from '../../frame/server/paging.ts';
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { type Columns, updateRow } from '../../frame/server/rows.ts';
 import { todayLocal } from '../../frame/server/today.ts';

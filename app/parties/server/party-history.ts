@@ -1,7 +1,8 @@
 // A page of everything that has changed what a customer owes or a vendor is owed. Sales and purchases say what that is; how it
 // is filtered, put in order and added up stands here.
+import type { Pagination } from '../../frame/common/pagination.ts';
 import { readSnapshot } from '../../frame/server/database.ts';
-import { type Pagination, type Paging, paginationOf } from '../../frame/server/paging.ts';
+import { type Paging, paginationOf } from '../../frame/server/paging.ts';
 import type { HistoryEntry, HistorySort } from '../common/party-account.ts';
 import type { PartyKind } from '../common/party-kinds.ts';
 import { findParty } from './parties.ts';

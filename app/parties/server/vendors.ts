@@ -2,8 +2,9 @@
 import { type BodyColumns, readColumns, readText } from '../../frame/common/body-columns.ts';
 import { textOrNull } from '../../frame/common/field-rules.ts';
 import { centsToNumber, toCents } from '../../frame/common/money.ts';
+import type { Pagination } from '../../frame/common/pagination.ts';
 import type { Runner } from '../../frame/server/database.ts';
-import { type Pagination, type Paging, paginationOf } from '../../frame/server/paging.ts';
+import { type Paging, paginationOf } from '../../frame/server/paging.ts';
 import { readId } from '../../frame/server/routes.ts';
 import type { Columns } from '../../frame/server/rows.ts';
 import { todayLocal } from '../../frame/server/today.ts';

@@ -1,5 +1,5 @@
 // Estimates as the server answers them.
-import type { SavedInvoice } from './invoices.ts';
+import type { InvoiceLine, SavedInvoice } from './invoices.ts';
 import type { ScheduledDraw } from './payment-schedule.ts';
 
 export const estimateStatuses = ['draft', 'sent', 'accepted', 'rejected', 'converted'] as const;
@@ -42,23 +42,7 @@ export interface EstimateSummary {
   converted: number;
 }
 
-export interface EstimateLine {
-  id: number;
-  line_type: string;
-  description: string | null;
-  quantity: string;
-  unit_price: string;
-  tax_rate: string | null;
-  tax_code_id: number | null;
-  amount: string;
-  product_id: number | null;
-  product_name: string | null;
-  account_id: number | null;
-  account_name: string | null;
-  account_number: string | null;
-  from_group_id: number | null;
-  sort_order: number;
-}
+export type EstimateLine = Omit<InvoiceLine, 'time_entry_id'>;
 
 /** An estimate's draws also say which invoice billed them. */
 export interface EstimateDraw extends ScheduledDraw {

@@ -1,15 +1,8 @@
 // What stands below a list that is read page by page: where it stands, and the way to its other pages.
+import type { Pagination } from '../../common/pagination.ts';
 import { html, type TemplateResult } from '../draw.ts';
 import { formatNumber } from '../format.ts';
 import { type IconName, icon } from '../icons.ts';
-
-/** As the server answers it beside the rows of a page. */
-export interface Pagination {
-  page: number;
-  pageSize: number;
-  totalCount: number;
-  totalPages: number;
-}
 
 export function pageControls(
   { page, pageSize, totalCount, totalPages }: Pagination,

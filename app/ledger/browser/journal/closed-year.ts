@@ -1,10 +1,10 @@
 // Books of a closed year stay correctable, but a change there takes the closing back. The user decides that before, and
 // hears afterwards which years have to be closed again.
-
 import { type ConfirmOptions, confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { RequestError, request } from '../../../frame/browser/request.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
+import { journalChanged } from './journal-changes.ts';
 
 /** Puts a question to the user, in a dialog or wherever they are at work. */
 export type Ask = (question: ConfirmOptions) => Promise<boolean>;
@@ -58,6 +58,12 @@ function askToReopen(closed: readonly ReopenedYear[], verb: EntryChange, ask: As
     confirmText: `Reopen ${names}`,
     unasked: true,
   });
+}
+
+/** After a change of the journal: whoever shows its figures reads them again, and the user hears which years to close. */
+export function booksChanged(answer: { reopenedYears?: readonly ReopenedYear[] }): void {
+  journalChanged();
+  announceReopenedYears(answer);
 }
 
 /** Names the years that a change has reopened, from the server's answer to it. */

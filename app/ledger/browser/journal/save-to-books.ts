@@ -3,7 +3,7 @@ import { sendUnlessChanged } from '../../../frame/browser/changed-meanwhile.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { RequestError } from '../../../frame/browser/request.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
-import { type Ask, announceReopenedYears, changeJournal } from './closed-year.ts';
+import { type Ask, booksChanged, changeJournal } from './closed-year.ts';
 import { journalChanged } from './journal-changes.ts';
 
 export interface BooksRecord {
@@ -29,8 +29,7 @@ export async function saveToBooks<Answer extends { reopenedYears?: readonly Reop
 ): Promise<Answer | null> {
   const saved = await send<Answer>(method, path, body, ask);
   if (!saved) return null;
-  journalChanged();
-  announceReopenedYears(saved);
+  booksChanged(saved);
   return saved;
 }
 

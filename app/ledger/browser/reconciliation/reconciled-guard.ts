@@ -4,12 +4,7 @@ import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { request } from '../../../frame/browser/request.ts';
-
-export interface ReconciledLock {
-  locked: boolean;
-  /** The reconciled lines of the entry. */
-  entries: { accountName: string; netAmount: number; reconciledDate: string | null }[];
-}
+import type { ReconciledLock } from '../../common/reconciled-lock.ts';
 
 export type ReconciledChange = 'edit' | 'delete' | 'void';
 

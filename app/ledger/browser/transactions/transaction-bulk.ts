@@ -3,8 +3,7 @@ import { confirmDialog, messageDialog, promptUser } from '../../../frame/browser
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { newRequestKey, RequestError } from '../../../frame/browser/request.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
-import { announceReopenedYears, changeJournal } from '../journal/closed-year.ts';
-import { journalChanged } from '../journal/journal-changes.ts';
+import { booksChanged, changeJournal } from '../journal/closed-year.ts';
 import { checkReconciledLock } from '../reconciliation/reconciled-guard.ts';
 import { exportSelectedTransactions } from './transaction-export.ts';
 import { transactionList } from './transactions-hub.ts';
@@ -44,9 +43,8 @@ export async function executeBulkOperation(operation: string): Promise<void> {
     unanswered = undefined;
     if (!answer) return;
     transactionList.tick([]);
-    journalChanged();
     showNotice(`Bulk operation "${operation}" completed successfully!`, 'success');
-    announceReopenedYears(answer);
+    booksChanged(answer);
   } catch (error) {
     if (error instanceof RequestError) unanswered = undefined;
     showFailure(error, 'Error: ', 'Bulk operation failed. Please try again.');

@@ -8,8 +8,7 @@ import { publishedFunction } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { currentView } from '../../../frame/browser/view.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
-import { announceReopenedYears, changeJournal } from '../journal/closed-year.ts';
-import { journalChanged } from '../journal/journal-changes.ts';
+import { booksChanged, changeJournal } from '../journal/closed-year.ts';
 import type { StoredEntry } from '../journal/journal-lines.ts';
 import { confirmReconciledEdit } from '../reconciliation/reconciled-guard.ts';
 
@@ -57,9 +56,8 @@ export async function deleteTransaction(transactionId: number): Promise<boolean>
     const path = `/api/transactions/${transactionId}`;
     const answer = await changeJournal<{ reopenedYears: ReopenedYear[] }>('delete', 'DELETE', path);
     if (!answer) return false;
-    journalChanged();
     showNotice('Transaction deleted successfully!', 'success');
-    announceReopenedYears(answer);
+    booksChanged(answer);
     return true;
   } catch (error) {
     showFailure(error, 'Error: ', noAnswer);

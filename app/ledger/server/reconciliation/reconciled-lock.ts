@@ -1,25 +1,14 @@
 // Whether a completed reconciliation has cleared lines of an entry. Changing their amounts would put every later
 // statement of the account off, so pages warn and documents refuse to take such an entry with them.
 import { database, type Runner } from '../../../frame/server/database.ts';
-
-export interface ReconciledLockInfo {
-  locked: boolean;
-  entries: {
-    accountId: number;
-    accountName: string;
-    reconciledDate: string | null;
-    batchId: string | null;
-    /** Debit less credit. */
-    netAmount: number;
-  }[];
-}
+import type { ReconciledLock } from '../../common/reconciled-lock.ts';
 
 export async function getReconciledLockInfo(
   transactionId: number,
   companyId: number,
   runner: Runner = database,
-): Promise<ReconciledLockInfo> {
-  const { rows } = await runner.query<ReconciledLockInfo['entries'][number]>(
+): Promise<ReconciledLock> {
+  const { rows } = await runner.query<ReconciledLock['entries'][number]>(
     `SELECT account.id AS "accountId", concat_ws(' — ', NULLIF(account.account_number, ''), account.account_name) AS "accountName",
        line.reconciled_date AS "reconciledDate", line.reconciliation_batch_id AS "batchId",
        (line.debit - line.credit)::float8 AS "netAmount"

@@ -2,7 +2,7 @@
 import { confirmDialog } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { RequestError } from '../../../frame/browser/request.ts';
-import { announceReopenedYears, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
+import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import { journalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { AppliedMoney } from '../../common/bills.ts';
@@ -30,12 +30,6 @@ export async function deleteBill(billId: number, billNumber: string | null): Pro
     showFailure(error, '', 'Failed to delete bill');
     return false;
   }
-}
-
-/** Whoever shows bills, vendors or the journal reads them again. */
-export function booksChanged(answer: ChangedBooks): void {
-  journalChanged();
-  announceReopenedYears(answer);
 }
 
 /**

@@ -7,12 +7,11 @@ import { confirmDialog, mountModal, openModal } from '../../../frame/browser/mod
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
-import { changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
+import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { ListedBill } from '../../common/bills.ts';
 import type { UsedVendorCredit, VendorCreditDetail } from '../../common/vendor-credits.ts';
-import { booksChanged } from '../bills/bill-actions.ts';
 import { balanceCents } from '../bills/bill-status.ts';
 import { loadPaymentAccounts, methodOptions } from '../payments/payment-fields.ts';
 

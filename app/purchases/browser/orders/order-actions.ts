@@ -3,9 +3,8 @@ import { confirmDialog } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { currentView } from '../../../frame/browser/view.ts';
-import { changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
+import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
-import { booksChanged } from '../bills/bill-actions.ts';
 
 interface ConvertedOrder {
   bill_id: number;

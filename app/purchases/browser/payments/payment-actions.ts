@@ -3,12 +3,11 @@ import { confirmDialog } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
-import { changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
+import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import { confirmReconciledEdit } from '../../../ledger/browser/reconciliation/reconciled-guard.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { BillPaymentRow } from '../../common/bill-payments.ts';
 import type { PaymentOfBill } from '../../common/bills.ts';
-import { booksChanged } from '../bills/bill-actions.ts';
 
 interface Removed {
   allocationsDeleted?: number;

@@ -1,6 +1,7 @@
 // Reading bills: lists with their sums, and one bill with all that belongs to it.
+import type { Pagination } from '../../../frame/common/pagination.ts';
 import { query, type Runner, readSnapshot } from '../../../frame/server/database.ts';
-import { type Pagination, type Paging, paginationOf } from '../../../frame/server/paging.ts';
+import { type Paging, paginationOf } from '../../../frame/server/paging.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { todayLocal } from '../../../frame/server/today.ts';

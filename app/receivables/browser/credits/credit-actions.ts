@@ -2,8 +2,7 @@
 import { appPrompt, confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { newRequestKey } from '../../../frame/browser/request.ts';
-import { announceReopenedYears, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
-import { journalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
+import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { CustomerCredit } from '../../common/credits.ts';
 
@@ -24,8 +23,7 @@ export async function voidCustomerCredit(credit: CustomerCredit): Promise<boolea
     const answer = await changeJournal<Answer>('void', 'POST', path, { void_reason, request_key: newRequestKey() });
     if (!answer) return false;
     showNotice(answer.message, 'success');
-    journalChanged();
-    announceReopenedYears(answer);
+    booksChanged(answer);
     return true;
   } catch (error) {
     showFailure(error);

@@ -2,8 +2,7 @@
 import { formatCurrencyWithSymbol } from '../../../documents/common/currency-symbols.ts';
 import { confirmDialog } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
-import { announceReopenedYears, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
-import { journalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
+import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { CustomerPayment } from '../../common/payments.ts';
 
@@ -22,8 +21,7 @@ export async function deletePayment(payment: CustomerPayment): Promise<boolean> 
     const answer = await changeJournal<Answer>('void', 'DELETE', `/api/customer-payments/${id}`);
     if (!answer) return false;
     showNotice(answer.message, 'success');
-    journalChanged();
-    announceReopenedYears(answer);
+    booksChanged(answer);
     return true;
   } catch (error) {
     showFailure(error);

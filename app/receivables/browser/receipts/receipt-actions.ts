@@ -1,8 +1,7 @@
 // Deleting a receipt, from its view and from its row in the list.
 import { confirmDialog } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
-import { announceReopenedYears, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
-import { journalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
+import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 
 /** Deletes a receipt after asking. True when it is gone. */
@@ -19,8 +18,7 @@ export async function deleteSalesReceipt({ id, receipt_number: number }: { id: n
     const answer = await changeJournal<Answer>('delete', 'DELETE', `/api/sales-receipts/${id}`);
     if (!answer) return false;
     showNotice(`Sales receipt ${number} deleted.`, 'success');
-    journalChanged();
-    announceReopenedYears(answer);
+    booksChanged(answer);
     return true;
   } catch (error) {
     showFailure(error, 'Could not delete it: ');

@@ -6,8 +6,7 @@ import { html } from '../../../frame/browser/draw.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { announceReopenedYears, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
-import { journalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
+import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { GatewayRefund } from '../../common/gateways.ts';
 import type { CustomerRefund } from '../../common/refunds.ts';
@@ -47,8 +46,7 @@ async function deleteRefund({ id, refund_number: number }: CustomerRefund): Prom
     const answer = await changeJournal<Answer>('delete', 'DELETE', `/api/customer-refunds/${id}`);
     if (!answer) return;
     showNotice(`Refund ${number} deleted`, 'success');
-    journalChanged();
-    announceReopenedYears(answer);
+    booksChanged(answer);
   } catch (error) {
     showFailure(error);
   }

@@ -1,7 +1,8 @@
 // The list of all payments, page by page.
 import { isEmptyField } from '../../../frame/common/field-rules.ts';
+import type { Pagination } from '../../../frame/common/pagination.ts';
 import { readSnapshot } from '../../../frame/server/database.ts';
-import { type Pagination, type Paging, paginationOf } from '../../../frame/server/paging.ts';
+import { type Paging, paginationOf } from '../../../frame/server/paging.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import type { CustomerPayment, PaymentSummary } from '../../common/payments.ts';
 

@@ -1,8 +1,8 @@
 // What a customer was offered, as a tab of their view.
 import { listedAmount } from '../../../documents/browser/listed-amount.ts';
 import { RecordList } from '../../../frame/browser/record-list.ts';
-import type { Pagination } from '../../../frame/browser/records/pagination.ts';
 import { request } from '../../../frame/browser/request.ts';
+import type { Pagination } from '../../../frame/common/pagination.ts';
 import type { ListedEstimate } from '../../common/estimates.ts';
 import { estimateStatusBadge } from './estimate-status.ts';
 

@@ -1,13 +1,11 @@
 // What can be done with a stored invoice, from its view and from its row in the list.
-
 import { sendDocument } from '../../../documents/browser/email-dialog.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { confirmDialog, messageDialog } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { RequestError, request } from '../../../frame/browser/request.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
-import { announceReopenedYears, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
-import { journalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
+import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { InvoiceDetail, ListedInvoice, SavedInvoice } from '../../common/invoices.ts';
 
@@ -26,7 +24,7 @@ export async function finalizeInvoice(invoice: ListedInvoice): Promise<boolean> 
     if (!saved) return false;
     showNotice('Invoice finalized and posted to your books!', 'success');
     if (saved.inventory_warning) showNotice(saved.inventory_warning, 'warning', null, 10_000);
-    invoiceChanged(saved);
+    booksChanged(saved);
   } catch (error) {
     showFailure(error, '', 'Failed to send invoice');
     return false;
@@ -84,18 +82,12 @@ export async function deleteInvoice(id: number): Promise<boolean> {
     const answer = await changeJournal<{ reopenedYears: ReopenedYear[] }>('delete', 'DELETE', invoicePath(id));
     if (!answer) return false;
     showNotice('Invoice deleted successfully', 'success');
-    invoiceChanged(answer);
+    booksChanged(answer);
     return true;
   } catch (error) {
     await explainRefusal(error, paidCents > 0 ? paid : null);
     return false;
   }
-}
-
-/** Whoever shows invoices, customers or the journal reads them again. */
-export function invoiceChanged(answer: { reopenedYears?: readonly ReopenedYear[] }): void {
-  journalChanged();
-  announceReopenedYears(answer);
 }
 
 /** An invoice with payments has to lose them first; what stands in a locked period stays. */

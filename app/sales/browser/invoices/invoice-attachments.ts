@@ -1,19 +1,11 @@
 // Files that belong to an invoice, such as a signed delivery note.
-
 import { saveFile } from '../../../frame/browser/downloads.ts';
 import { type Content, draw, html } from '../../../frame/browser/draw.ts';
 import { type IconName, icon } from '../../../frame/browser/icons.ts';
 import { confirmDialog } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { isAborted, request, requestFile } from '../../../frame/browser/request.ts';
-
-interface Attachment {
-  id: number;
-  file_name: string;
-  file_size: number | null;
-  file_type: string | null;
-  created_at: string;
-}
+import type { Attachment } from '../../common/attachments.ts';
 
 const largestFile = 15 * 1024 * 1024;
 const accepted = '.pdf,.png,.jpg,.jpeg,.gif,.doc,.docx,.xls,.xlsx,.csv,.txt';

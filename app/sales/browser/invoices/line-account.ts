@@ -4,9 +4,8 @@ import { field } from '../../../frame/browser/form.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { accountPicker } from '../../../frame/browser/picker.ts';
-import { changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
+import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import type { InvoiceDetail, SavedInvoice } from '../../common/invoices.ts';
-import { invoiceChanged } from './invoice-actions.ts';
 
 let line: { id: number; invoice: InvoiceDetail };
 
@@ -44,7 +43,7 @@ async function save(): Promise<boolean> {
   const body = { account_id: accountId };
   const saved = await changeJournal<SavedInvoice>('edit', 'PATCH', `/api/invoice-items/${id}/account`, body);
   if (!saved) return false;
-  invoiceChanged(saved);
+  booksChanged(saved);
   showNotice('Account updated successfully', 'success');
   const { openInvoiceDetailModal } = await import('./invoice-detail.ts');
   await openInvoiceDetailModal(invoice.id);

@@ -1,6 +1,7 @@
 // Reading estimates: lists with their figures, one estimate for its view, form and paper, and how far it is billed.
+import type { Pagination } from '../../../frame/common/pagination.ts';
 import { query, type Runner, readSnapshot } from '../../../frame/server/database.ts';
-import { type Pagination, type Paging, paginationOf } from '../../../frame/server/paging.ts';
+import { type Paging, paginationOf } from '../../../frame/server/paging.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { readTags } from '../../../ledger/server/dimensions/tags.ts';

@@ -9,14 +9,7 @@ import type { ServedFile } from '../../../frame/server/downloads.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { updateRow } from '../../../frame/server/rows.ts';
 import type { UploadedFile } from '../../../frame/server/uploads.ts';
-
-export interface Attachment {
-  id: number;
-  file_name: string;
-  file_size: number;
-  file_type: string | null;
-  created_at: Date;
-}
+import type { Attachment } from '../../common/attachments.ts';
 
 const admitted = ['.pdf', '.png', '.jpg', '.jpeg', '.gif', '.doc', '.docx', '.xls', '.xlsx', '.csv', '.txt'];
 const largestBytes = 15 * 1024 * 1024;
