@@ -48,6 +48,8 @@ export interface RecordListOptions<Row extends ListedRecord, Summary = unknown> 
   search?: { id?: string };
   /** Further fields, each with a `name`. Those that are empty set no condition. */
   filters?: Content;
+  /** They say what is shown of the records, and leave none out. */
+  filtersKeepAll?: true;
   /** What can be done with ticked rows. Without it there is nothing to tick. */
   bulkActions?: readonly BulkAction<Row>[];
   /** Of a row, for the sum of the ticked ones. */
@@ -229,7 +231,8 @@ export class RecordList<Row extends ListedRecord, Summary = unknown> {
     this.pagination = pagination;
     const listedIds = new Set(rows.map(({ id }) => id));
     for (const id of this.tickedIds) if (!listedIds.has(id)) this.tickedIds.delete(id);
-    this.container.classList.toggle('nothing-yet', pagination.totalCount === 0 && this.askedFilters === '');
+    const isWhole = this.askedFilters === '' || this.options.filtersKeepAll === true;
+    this.container.classList.toggle('nothing-yet', pagination.totalCount === 0 && isWhole);
     this.drawFigures(summary);
     this.drawRows();
   }

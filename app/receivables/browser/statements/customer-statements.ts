@@ -24,6 +24,7 @@ const statementList = mountRecordList<OwingCustomer, OwingCustomers>('customer-s
       <option value="">All activity</option><option value="open">What is open</option></select>
     <span class="date-range"><input class="form-input" type="date" id="stmtStartDate" name="start_date" aria-label="From">
       to <input class="form-input" type="date" id="stmtEndDate" name="end_date" aria-label="To"></span>`,
+  filtersKeepAll: true,
   async read(query) {
     const answer = await request<OwingCustomers>('GET', `/api/customer-statements/batch?${query}`);
     return { rows: answer.customers, summary: answer };
