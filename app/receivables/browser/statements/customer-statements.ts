@@ -34,7 +34,7 @@ const statementList = mountRecordList<OwingCustomer, OwingCustomers>('customer-s
   empty: {
     icon: 'complete',
     title: 'Nobody owes you anything',
-    text: 'Customers with open invoices stand here, the largest sum first, each with a statement to print or send.',
+    text: 'Customers with open invoices stand here, the largest sum first, each with a statement to print.',
   },
   onShow: fillPeriod,
   ids: { body: 'stmtCustomerTableBody' },
