@@ -44,6 +44,9 @@ test('each step goes out once, the newest of those that were missed, and none fo
   assert.deepEqual(await run(), [upcoming.invoice_number]);
   assert.deepEqual(await run(), []);
 
+  const planned = await bill(9);
+  const plan = { number_of_installments: 3, installment_amount: 411.5, frequency: 'monthly', start_date: todayLocal() };
+  assert.equal((await books.post(`/api/invoices/${planned.id}/payment-plans`, plan)).status, 201);
   await query("UPDATE companies SET reminders_since = '2020-01-01' WHERE id = $1", [books.companyId]);
   assert.deepEqual(await run(), [old.invoice_number]);
   const own = { enabled: true, days_before_due: null, days_after_due: [8, 9] };

@@ -106,6 +106,14 @@ async function remind({ company_id: companyId, invoice_id: invoiceId, type }: Du
 /** Settings are kept as they were sent, so not everything in them is a number of days. */
 const wholeDays = "CASE WHEN days ~ '^[0-9]{1,4}$' THEN days::integer END";
 
+/** Whoever has agreed to installments and pays them is not late with the invoice. */
+const keepsPlanSql = `EXISTS (
+  SELECT FROM payment_plans plan
+  WHERE invoice_id = invoice.id AND plan.total_amount - invoice.total_amount + invoice.amount_paid >= (
+    SELECT COALESCE(sum(amount_due), 0) FROM payment_plan_installments WHERE payment_plan_id = plan.id AND due_date < $1::date
+  )
+)`;
+
 /**
  * The newest step of each open invoice that is due since a few days, unless it was sent. A customer's own settings stand
  * in place of the company's, each by itself.
@@ -133,7 +141,7 @@ async function findDueReminders(today: string): Promise<DueReminder[]> {
        ) step
        WHERE company.reminder_settings->>'enabled' = 'true' AND own->>'enabled' IS DISTINCT FROM 'false'
          AND customer.email <> '' AND invoice.total_amount > invoice.amount_paid AND ${isOwedSql('invoice')}
-         AND invoice.due_date >= COALESCE(company.reminders_since, '-infinity')
+         AND invoice.due_date >= COALESCE(company.reminders_since, '-infinity') AND NOT ${keepsPlanSql}
          AND step.day > $2::date AND step.day <= $1::date
        ORDER BY invoice.id, step.day DESC
      ) newest
