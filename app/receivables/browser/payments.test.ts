@@ -189,6 +189,18 @@ test('a payment that came too high is credited, corrected, paid back and deleted
   await checkReceivables(books.companyId);
 });
 
+test('whoever makes a deposit reads of the cash sales that wait beside the payments', async () => {
+  const accounts = (await books.get('/api/accounts')).body as { id: number; account_name: string }[];
+  const waiting = accounts.find((account) => account.account_name === 'Undeposited Funds')!.id;
+  const sale = { receipt_date: '2026-03-05', deposit_account_id: waiting, items: [{ unit_price: 12.5 }] };
+  assert.equal((await books.post('/api/sales-receipts', sale)).status, 201);
+  const payment = { payment_date: '2026-03-05', payment_amount: 40, deposit_to_account_id: waiting };
+  assert.equal((await books.post(`/api/customers/${customer}/payments`, payment)).status, 201);
+  await signIn(books, '/?view=bank-deposits');
+  await button('New deposit').last().click();
+  await page.locator('#bankDepositModal').getByText('Undeposited Funds holds $12.50 more').waitFor();
+});
+
 test('PayPal takes the money of one invoice and records it', async () => {
   const keys = { gateway_provider: 'paypal', api_key_public: 'client', api_key_secret: 'paypal-secret' };
   assert.equal((await books.post('/api/payment-gateways', keys)).status, 201);

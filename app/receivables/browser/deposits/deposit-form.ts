@@ -14,6 +14,7 @@ import { saveByCtrlEnter } from '../../../ledger/browser/journal/journal-line-en
 import { type BooksRecord, saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { BankDeposit, DepositDetails, WaitingPayment } from '../../common/deposits.ts';
+import { isUndepositedFunds } from '../deposit-accounts.ts';
 import { deleteDeposit } from './deposit-actions.ts';
 
 interface Posted {
@@ -40,7 +41,8 @@ const modal = mountModal({
           @change=${({ target }: Event) => ((target as HTMLInputElement).checked ? selectAllPayments() : deselectAllPayments())}></th>
         <th class="col-date roomy">Date</th><th>Customer</th><th class="roomy">Method</th><th class="roomy">Reference</th>
         <th class="col-number roomy">Payment</th><th class="col-amount amount">Amount</th></tr></thead>
-      <tbody id="depositPaymentsBody"></tbody></table></div>`,
+      <tbody id="depositPaymentsBody"></tbody></table></div>
+    <p class="text-muted hidden" id="depositOtherMoney"></p>`,
   footer: html`<button type="button" class="btn btn-quiet text-danger writes" id="deleteDepositBtn" @click=${remove}>Delete</button>
     <span><strong id="depositPaymentsCount">0</strong> selected</span>
     <strong class="amount" id="depositTotalAmount" role="status">$0.00</strong>
@@ -95,6 +97,18 @@ async function fill(id: number | null): Promise<void> {
   bankAccount.value = String(deposit?.bank_account_id ?? '');
   if (!deposit) chooseBank();
   drawPayments();
+  await showOtherMoney(waiting);
+}
+
+/** Cash sales lie there too, without being payments of a customer. */
+async function showOtherMoney(waiting: readonly WaitingPayment[]): Promise<void> {
+  const funds = accountList.current().find(isUndepositedFunds);
+  const account = funds && (await request<{ calculated_balance: string }>('GET', `/api/accounts/${funds.id}`));
+  const paid = waiting.reduce((sum, payment) => sum + (toCents(payment.payment_amount) ?? 0), 0);
+  const rest = (toCents(account?.calculated_balance) ?? 0) - paid;
+  const note = document.getElementById('depositOtherMoney')!;
+  note.classList.toggle('hidden', rest <= 0);
+  note.textContent = `Undeposited Funds holds ${formatMoney(rest)} more, such as cash sales. Record a transfer when you take it to the bank.`;
 }
 
 /** The only bank, or the one of the last deposit. */
