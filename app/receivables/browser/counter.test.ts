@@ -138,6 +138,10 @@ test('a customer subscribes, pays an invoice in installments and is asked for th
   await notice('Subscription paused successfully');
   await button('Resume').waitFor();
   await screenshot('customer-subscriptions');
+  await button('Resume').click();
+  await button('Let it run out').click();
+  await page.locator('#confirmModal').getByRole('button', { name: 'Let it run out' }).click();
+  await notice('Subscription will be canceled at end of current period');
 
   await page.getByRole('tab', { name: 'Invoices' }).click();
   await page.locator('#customerDue').getByText('INV-0001').click();

@@ -55,13 +55,17 @@ function subscriptionRow(subscription: Subscription): Content {
 }
 
 /** Only what the server accepts for that status. */
-function actionsOf({ id, status, gateway_subscription_id: atStripe }: Subscription): Content {
+function actionsOf(subscription: Subscription): Content {
+  const { id, status, gateway_subscription_id: atStripe } = subscription;
   const link = (text: string, run: () => unknown) =>
     html`<button type="button" class="btn-link writes" @click=${run}>${text}</button> `;
   return [
     status === 'active' ? link('Pause', () => pauseSubscription(id)) : nothing,
     status === 'paused' || status === 'past_due' ? link('Resume', () => resumeSubscription(id)) : nothing,
     status === 'past_due' && atStripe ? link('Retry payment', () => retrySubscriptionPayment(id)) : nothing,
+    status === 'active' && !subscription.cancel_at_period_end
+      ? link('Let it run out', () => endSubscription(subscription))
+      : nothing,
     status === 'canceled' ? nothing : link('Cancel', () => cancelSubscription(id)),
   ] as Content;
 }
@@ -90,9 +94,18 @@ async function cancelSubscription(id: number): Promise<void> {
   if (await confirmDialog(options)) await change(id, 'cancel');
 }
 
-async function change(id: number, verb: 'pause' | 'resume' | 'cancel' | 'retry-payment'): Promise<void> {
+/** Periods are billed when they are over: what is canceled at once leaves the present one unpaid. */
+async function endSubscription({ id, current_period_end: end }: Subscription): Promise<void> {
+  const message = `The subscription is billed for the last time on ${formatDateDisplay(end)}, and ends then.`;
+  if (await confirmDialog({ title: 'Let the subscription run out', message, confirmText: 'Let it run out' }))
+    await change(id, 'cancel', { cancel_at_period_end: true });
+}
+
+type Verb = 'pause' | 'resume' | 'cancel' | 'retry-payment';
+
+async function change(id: number, verb: Verb, body?: object): Promise<void> {
   try {
-    const { message } = await request('POST', `/api/subscriptions/${id}/${verb}`);
+    const { message } = await request('POST', `/api/subscriptions/${id}/${verb}`, body);
     showNotice(message, 'success');
     await loadCustomerSubscriptions();
   } catch (error) {
