@@ -2,6 +2,8 @@
 // get all of them.
 import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
 import { request } from '../../frame/browser/request.ts';
+import { isDebitIncreaseType } from '../../ledger/common/account-types.ts';
+import { accountDetailRow, openingRow } from '../common/activity-tables.ts';
 import {
   journalEntryRows,
   journalTable,
@@ -58,8 +60,27 @@ export async function readWholeJournal(query: URLSearchParams, context: TableCon
   }
 }
 
+/** An account's lines with what it was before them, for the report on one account. */
+export async function readAccountPart(query: URLSearchParams, after?: string, limit?: string) {
+  const page = await readLines(query, Number(query.get('accountId')), after, limit);
+  const growsWithDebits = isDebitIncreaseType(page.account.accountType);
+  return { ...page, rows: page.lines.map((line) => accountDetailRow(line, growsWithDebits)) };
+}
+
+export async function readWholeAccount(query: URLSearchParams, head: ReportTable): Promise<ReportTable> {
+  const rows: ReportRow[] = [];
+  for (let after: string | null | undefined; after !== null; ) {
+    const part = await readAccountPart(query, after, wholePartSize.lines);
+    if (after === undefined) rows.push(openingRow(part.openingBalance));
+    for (const row of part.rows) rows.push(row);
+    after = part.next;
+  }
+  return { ...head, rows };
+}
+
 function readLines(query: URLSearchParams, accountId: number, after?: string, limit = ''): Promise<LedgerLinePage> {
   const parameters = { accountId: String(accountId), after: after ?? '', limit };
-  const all = new URLSearchParams([...query, ...Object.entries(parameters)]);
+  const others = [...query].filter(([name]) => name !== 'accountId');
+  const all = new URLSearchParams([...others, ...Object.entries(parameters)]);
   return request<LedgerLinePage>('GET', `/api/reports/general-ledger/lines?${all}`);
 }

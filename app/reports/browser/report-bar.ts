@@ -2,7 +2,9 @@
 // Their names are the parameters of the report's request, and of its place in the page's address.
 import { draw, html } from '../../frame/browser/draw.ts';
 import { field } from '../../frame/browser/form.ts';
+import { accountList, customerList, vendorList } from '../../frame/browser/lists.ts';
 import { todayLocal } from '../../frame/browser/local-dates.ts';
+import { accountPicker, customerPicker, vendorPicker } from '../../frame/browser/picker.ts';
 import { filterPanel } from '../../frame/browser/records/list-templates.ts';
 import { state } from '../../frame/browser/state.ts';
 import { readStored, writeStored } from '../../frame/browser/storage.ts';
@@ -30,6 +32,12 @@ interface BarActions {
   onRedraw(): unknown;
 }
 
+const subjects = {
+  customer: { id: 'customerReportSelect', pick: customerPicker, list: customerList },
+  vendor: { id: 'vendorReportSelect', pick: vendorPicker, list: vendorList },
+  account: { id: 'accountReportSelect', pick: accountPicker, list: accountList },
+};
+
 let shownKind: ReportKind | null = null;
 let actions: BarActions;
 
@@ -42,7 +50,10 @@ export function reportBar(given: BarActions) {
   };
   const dateField = (id: string, name: string, label: string) =>
     html`<input type="date" class="form-input" id=${id} name=${name} aria-label=${label} @change=${noteDate} @keydown=${runOnEnter}>`;
-  return html`<span id="reportDatePresets"><select class="form-select" id="reportDatePresets_sel" aria-label="Period"
+  return html`${Object.entries(subjects).map(
+    ([subject, { id }]) =>
+      html`<span id="${id}Field"><select class="form-select" id=${id} name="${subject}Id" aria-label=${subject} @change=${change}></select></span>`,
+  )}<span id="reportDatePresets"><select class="form-select" id="reportDatePresets_sel" aria-label="Period"
       @change=${choosePreset}>${datePresets.map(({ key, label }) => html`<option value=${key}>${label}</option>`)}</select></span>
     <span class="date-range" @focusout=${runOnLeave}>
       <span id="reportFromDateField">${dateField('reportDateFrom', 'dateFrom', 'From')}</span>
@@ -56,20 +67,29 @@ export function reportBar(given: BarActions) {
     <select class="form-select" id="reportAccountingMethod" name="accountingMethod" aria-label="Accounting method" @change=${change}>
       <option value="">Usual basis</option><option value="accrual">Accrual</option><option value="cash">Cash</option></select>
     <span id="reportFilters">${filterPanel('Filters', html`<div class="stack" id="reportFilterFields" @change=${changeFilter}></div>`)}</span>
-    <label class="checkbox"><input type="checkbox" id="hideZeroBalances" checked @change=${() => actions.onRedraw()}> Hide zeros</label>
+    <label class="checkbox" id="hideZeroBalancesField"><input type="checkbox" id="hideZeroBalances" checked @change=${() => actions.onRedraw()}> Hide zeros</label>
     <span id="reportCompareChangeField">
       <label class="checkbox"><input type="checkbox" id="reportShowDollarChange" checked @change=${saveCompareChangeColumnPrefs}> Change</label>
       <label class="checkbox"><input type="checkbox" id="reportShowPercentChange" checked @change=${saveCompareChangeColumnPrefs}> in %</label></span>`;
+}
+
+/** To be called once the fields are in the page. */
+export function startBar(): void {
+  for (const { id, pick } of Object.values(subjects)) pick(field(id) as unknown as HTMLSelectElement, { waits: true });
+  loadComparePreferences();
 }
 
 /** Shows the fields that a report of this kind knows, and fills empty dates. */
 export function showBarFor(kind: ReportKind): void {
   shownKind = kind;
   const { dates, hasBasis = false, isCompared = false, isFiltered = false } = kind;
+  for (const [subject, { id }] of Object.entries(subjects)) show(`${id}Field`, kind.subject === subject);
   show('reportDatePresets', dates !== 'none');
   for (const id of ['reportFromDateField', 'reportToDateField']) show(id, dates === 'period');
   show('reportAsOfDateField', dates === 'day');
   show('reportAccountingMethod', hasBasis);
+  // Statements leave out accounts that did nothing.
+  show('hideZeroBalancesField', hasBasis || kind.hidesZeros === true);
   show('reportCompareMode', isCompared);
   show('reportFilters', isFiltered);
   fillEmptyDates();
@@ -78,7 +98,8 @@ export function showBarFor(kind: ReportKind): void {
 
 /** Puts back what an address or a memorized report says, and empties the rest. */
 export async function restoreBar(settings: Record<string, string>): Promise<void> {
-  await fillFilterFields();
+  const named = Object.entries(subjects).filter(([subject]) => settings[`${subject}Id`]);
+  await Promise.all([fillFilterFields(), ...named.map(([, { list }]) => list.load())]);
   for (const each of fields()) if (each.name) each.value = settings[each.name] ?? initialOf(each);
   for (const select of dimensionSelects()) select.value = dimensionsOf(settings).get(select.dataset.dimensionId!) ?? '';
   field('reportDatePresets_sel').value = settings.preset ?? 'custom';
@@ -89,6 +110,7 @@ export async function restoreBar(settings: Record<string, string>): Promise<void
 export function readBar(kind: ReportKind): URLSearchParams {
   const names = [
     ...{ period: ['dateFrom', 'dateTo'], day: ['asOfDate'], none: [] }[kind.dates],
+    ...(kind.subject ? [`${kind.subject}Id`] : []),
     ...(kind.hasBasis ? ['accountingMethod'] : []),
     ...(kind.isFiltered ? ['classId', 'locationId', 'sales_rep_ids'] : []),
     ...(kind.isCompared && field('reportCompareMode').value ? ['compareMode'] : []),
@@ -117,6 +139,7 @@ export function captureStandardReportConfig(extras: Record<string, unknown> = {}
     showDollarChange: field('reportShowDollarChange').checked,
     showPercentChange: field('reportShowPercentChange').checked,
     trackingFilters: filters ? JSON.parse(filters) : [],
+    ...(shownKind?.subject ? { [`${shownKind.subject}Id`]: textOf(subjects[shownKind.subject].id) } : {}),
     ...extras,
   };
 }
@@ -215,7 +238,7 @@ export function syncCompareControlVisibility(): void {
 }
 
 /** What was last compared is offered again. */
-export function loadComparePreferences(): void {
+function loadComparePreferences(): void {
   const mode = readStored(compareKey) ?? '';
   field('reportCompareMode').value = Object.hasOwn(compareModes, mode) ? mode : '';
   for (const [id, key] of Object.entries(changeKeys)) {

@@ -3,7 +3,7 @@ import { saveFile } from '../../frame/browser/downloads.ts';
 import { todayLocal } from '../../frame/browser/local-dates.ts';
 import { showNotice, showProgress } from '../../frame/browser/notice.ts';
 import { openPaper, printPage } from '../../frame/browser/paper.ts';
-import { requestFile } from '../../frame/browser/request.ts';
+import { request, requestFile } from '../../frame/browser/request.ts';
 import { printableReport } from '../common/report-page.ts';
 import { csvCells, type ReportTable, writeCsvRows } from '../common/report-table.ts';
 
@@ -46,6 +46,18 @@ export async function saveReportCsv(readTable: ReadTable): Promise<void> {
   const name = `${title.replace(/[^A-Za-z0-9]/g, '_')}_${todayLocal()}.csv`;
   saveFile(new File(parts, name, { type: 'text/csv;charset=utf-8;' }));
   showNotice('Report exported to CSV', 'success');
+}
+
+/** Without its sentences the paper is still worth having. */
+export async function saveBoardPdf(reportType: string, report: Record<string, string>): Promise<void> {
+  const dates = { date_from: report.dateFrom, date_to: report.asOfDate ?? report.dateTo };
+  const body = { report_type: reportType, report_data: report, ...dates };
+  const make = async () => {
+    const answer = await request('POST', '/api/reports/ai-narrative', body).catch(() => null);
+    return requestFile('POST', '/api/reports/board-ready-pdf', { ...body, narrative: answer?.narrative ?? '' });
+  };
+  saveFile(await showProgress('Generating board-ready PDF...', make()));
+  showNotice('Board-ready PDF downloaded!', 'success');
 }
 
 /** For other screens' lists: a file of these cells. */

@@ -1,8 +1,27 @@
 // The reports that there are: what each is for, what narrows it down, and how it is read and drawn.
+import type { TemplateResult } from '../../frame/browser/draw.ts';
 import { todayLocal } from '../../frame/browser/local-dates.ts';
 import { request } from '../../frame/browser/request.ts';
+import type { WaitingPayment } from '../../receivables/common/deposits.ts';
+import {
+  accountDetailTable,
+  agingWithPaymentsTable,
+  loansTable,
+  openingRow,
+  partyTransactionsTable,
+  progressTable,
+  salesTaxTable,
+  stockActivityTable,
+  undepositedTable,
+} from '../common/activity-tables.ts';
 import { cashFlowTable } from '../common/cash-flow.ts';
-import { journalEntryRows, journalTable, ledgerSummaryTable, trialBalanceTable } from '../common/ledger-tables.ts';
+import {
+  joinTexts,
+  journalEntryRows,
+  journalTable,
+  ledgerSummaryTable,
+  trialBalanceTable,
+} from '../common/ledger-tables.ts';
 import type { GeneralLedger, JournalPage, TrialBalance } from '../common/ledgers.ts';
 import {
   agingSummaryTable,
@@ -17,7 +36,14 @@ import {
 import { describePeriod, type ReportRow, type ReportTable, type TableContext } from '../common/report-table.ts';
 import { balanceSheetTable, comparisonTable, incomeStatementTable } from '../common/statement-tables.ts';
 import type { Comparison } from '../common/statements.ts';
-import { readLedgerPart, readWholeJournal, readWholeLedger } from './long-reports.ts';
+import { diagnosisOffer } from './balance-diagnosis.ts';
+import {
+  readAccountPart,
+  readLedgerPart,
+  readWholeAccount,
+  readWholeJournal,
+  readWholeLedger,
+} from './long-reports.ts';
 
 export interface DrawContext extends TableContext {
   showAmountChange: boolean;
@@ -55,6 +81,8 @@ export interface ReadReport {
   readWhole?(context: DrawContext): Promise<ReportTable>;
   /** What readers have to know. */
   note?: string;
+  /** What they can do about a report that can't be right. */
+  remedy?: TemplateResult;
 }
 
 export interface ReportKind {
@@ -66,6 +94,9 @@ export interface ReportKind {
   hasBasis?: boolean;
   isCompared?: boolean;
   isFiltered?: boolean;
+  hidesZeros?: boolean;
+  /** Whom or what it is about, to be chosen first. */
+  subject?: 'customer' | 'vendor' | 'account';
   read(query: URLSearchParams): Promise<ReadReport>;
 }
 
@@ -130,6 +161,12 @@ function incomeByTag(tag: 'class' | 'location'): ReportKind['read'] {
     };
   };
 }
+
+/** Of reports that say how things are now. */
+const today =
+  <Answer>(draw: (answer: Answer, today: string, context: TableContext) => ReportTable) =>
+  (answer: Answer, context: TableContext) =>
+    draw(answer, todayLocal(), context);
 
 /** Customers' and vendors' reports are drawn by the same functions. */
 const forParty =
@@ -218,12 +255,15 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
         title: 'Trial Balance',
         text: 'Every account with its debit or credit balance',
         dates: 'day',
+        hidesZeros: true,
         isFiltered: true,
         async read(query) {
           const data = await get<TrialBalance>('trial-balance', query);
           const span = { from: null, to: data.asOfDate };
           const draw = (context: DrawContext) => trialBalanceTable(data, context);
-          return { data, spans: [span, span], sign: 'by column', draw };
+          const { difference } = data.totals;
+          const remedy = difference === 0 ? undefined : diagnosisOffer(difference, data.asOfDate);
+          return { data, spans: [span, span], sign: 'by column', draw, remedy };
         },
       },
       {
@@ -265,19 +305,78 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
         },
       },
       {
+        key: 'account-detail',
+        title: 'Transaction Detail by Account',
+        text: 'What moved one account, line by line',
+        dates: 'period',
+        isFiltered: true,
+        subject: 'account',
+        async read(query) {
+          const data = await readAccountPart(query);
+          const [from, to] = [query.get('dateFrom')!, query.get('dateTo')!];
+          const { accountNumber, accountName } = data.account;
+          const about = { account: joinTexts(accountNumber, accountName, ' '), from, to };
+          const next = (after: string | null): ReportPart['next'] => {
+            if (after === null) return null;
+            return async () => {
+              const part = await readAccountPart(query, after);
+              return { rows: part.rows, next: next(part.next) };
+            };
+          };
+          const draw = (context: DrawContext) => accountDetailTable(about, context);
+          return {
+            data,
+            draw: (context) => ({ ...draw(context), rows: [openingRow(data.openingBalance), ...data.rows] }),
+            next: next(data.next),
+            readWhole: (context) => readWholeAccount(query, draw(context)),
+          };
+        },
+      },
+      {
         key: 'chart-of-accounts',
         title: 'Chart of Accounts',
         text: 'All accounts with their type and balance',
         dates: 'none',
-        read: listReport('chart-of-accounts', (answer: Parameters<typeof chartTable>[0], context) =>
-          chartTable(answer, todayLocal(), context),
-        ),
+        read: listReport('chart-of-accounts', today(chartTable)),
       },
     ],
   },
   {
     title: 'Customers',
     kinds: [
+      {
+        key: 'customer-transactions',
+        title: 'Customer Transactions',
+        text: 'Every entry of one customer',
+        dates: 'period',
+        subject: 'customer',
+        read: listReport('customer-transactions', partyTransactionsTable),
+      },
+      {
+        key: 'ar-aging-with-payments',
+        title: 'Receivables Aging with Payments',
+        text: 'What each customer owes, and when they last paid',
+        dates: 'day',
+        read: (query) => paidByNow(query, listReport('ar-aging-with-payments', agingWithPaymentsTable)),
+      },
+      {
+        key: 'undeposited-funds',
+        title: 'Undeposited Funds',
+        text: 'Payments that wait to be taken to the bank',
+        dates: 'none',
+        async read() {
+          const answer = await request('GET', '/api/payments/undeposited');
+          const payments: WaitingPayment[] = Array.isArray(answer) ? answer : (answer?.payments ?? []);
+          return { data: payments, draw: (context) => undepositedTable(payments, todayLocal(), context) };
+        },
+      },
+      {
+        key: 'progress-invoicing',
+        title: 'Progress Invoicing',
+        text: 'How far estimates are billed and paid',
+        dates: 'none',
+        read: listReport('progress-invoicing', today(progressTable)),
+      },
       agingKind(
         'ar-aging',
         'Receivables Aging',
@@ -325,6 +424,14 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
   {
     title: 'Vendors',
     kinds: [
+      {
+        key: 'vendor-transactions',
+        title: 'Vendor Transactions',
+        text: 'Every entry of one vendor',
+        dates: 'period',
+        subject: 'vendor',
+        read: listReport('vendor-transactions', partyTransactionsTable),
+      },
       agingKind(
         'ap-aging',
         'Payables Aging',
@@ -357,8 +464,37 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
     ],
   },
   {
+    title: 'Taxes and Loans',
+    kinds: [
+      {
+        key: 'sales-tax',
+        title: 'Sales Tax Report',
+        text: 'What was collected, and what is owed for the period',
+        dates: 'period',
+        read(query) {
+          const period = { from_date: query.get('dateFrom')!, to_date: query.get('dateTo')! };
+          return listReport('sales-tax', salesTaxTable)(new URLSearchParams(period));
+        },
+      },
+      {
+        key: 'loan-summary',
+        title: 'Loan Summary',
+        text: 'What is left of each loan',
+        dates: 'none',
+        read: listReport('loan-summary', today(loansTable)),
+      },
+    ],
+  },
+  {
     title: 'Inventory',
     kinds: [
+      {
+        key: 'inventory-activity',
+        title: 'Inventory Activity',
+        text: 'How adjustments changed the stock',
+        dates: 'period',
+        read: listReport('inventory-activity', stockActivityTable),
+      },
       {
         key: 'inventory-valuation',
         title: 'Inventory Valuation',
@@ -375,9 +511,7 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
         title: 'Stock Status',
         text: 'What is on hand, and what has to be ordered again',
         dates: 'none',
-        read: listReport('stock-status', (answer: Parameters<typeof stockStatusTable>[0], context) =>
-          stockStatusTable(answer, todayLocal(), context),
-        ),
+        read: listReport('stock-status', today(stockStatusTable)),
       },
     ],
   },

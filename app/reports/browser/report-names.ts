@@ -16,6 +16,15 @@ export const generateGeneralLedger = opener('general-ledger');
 export const generateJournalReport = opener('journal');
 export const generateARAgingReport = opener('ar-aging-detail');
 export const generateAPAgingReport = opener('ap-aging-detail');
+export const generateTransactionDetailByAccount = opener('account-detail');
+export const generateSalesTaxReport = opener('sales-tax');
+export const generatePaymentSummaryReport = opener('payment-summary');
+export const generateUndepositedFundsReport = opener('undeposited-funds');
+export const generateARAgingWithPayments = opener('ar-aging-with-payments');
+export const generateSalesByCustomerReport = opener('sales-by-customer');
+export const generateExpensesByVendorReport = opener('expenses-by-vendor');
+export const showCustomerTransactionReport = opener('customer-transactions');
+export const showVendorTransactionReport = opener('vendor-transactions');
 export const generateChartOfAccountsReport = opener('chart-of-accounts');
 
 /** Non-profits and governments have balance sheets of their own. */

@@ -5,6 +5,7 @@ import { findOwner } from '../../frame/browser/entries.ts';
 import { icon } from '../../frame/browser/icons.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { publishedFunction, publishValue } from '../../frame/browser/publish.ts';
+import { openRowMenu } from '../../frame/browser/records/row-menu.ts';
 import { isAborted, request } from '../../frame/browser/request.ts';
 import { onCompanyChanged, state } from '../../frame/browser/state.ts';
 import { currentView, mountView, nameRecord, registerView } from '../../frame/browser/view.ts';
@@ -21,14 +22,14 @@ import {
   chosenPreset,
   fillFilterFields,
   hasWholeDates,
-  loadComparePreferences,
   readBar,
   readDrawing,
   reportBar,
   restoreBar,
   showBarFor,
+  startBar,
 } from './report-bar.ts';
-import { printReport, saveReportCsv, saveReportPdf } from './report-files.ts';
+import { printReport, saveBoardPdf, saveReportCsv, saveReportPdf } from './report-files.ts';
 import { findReport, type ReadReport, type ReportKind, type ReportPart, reportGroups } from './report-kinds.ts';
 import { reportTemplate } from './report-rows.ts';
 import styles from './reports.css' with { type: 'text' };
@@ -61,15 +62,14 @@ const section = mountView('reports', {
   },
   actions: html`<button type="button" class="btn btn-quiet" id="memorizeReport" @click=${() => openMemorizeReportModal()}>${icon('star')}Memorize</button>
     <button type="button" class="btn btn-quiet" id="refreshReport" @click=${() => refreshCurrentReport()}>${icon('repeat')}Refresh</button>
-    <button type="button" class="btn btn-quiet" id="downloadReportCsv" @click=${() => saveReportCsv(wholeTable)}>${icon('download')}CSV</button>
-    <button type="button" class="btn btn-quiet" id="downloadReportPdf" @click=${() => saveReportPdf(wholeTable)}>${icon('download')}PDF</button>
+    <button type="button" class="btn btn-quiet" id="downloadReport" aria-haspopup="menu" @click=${openDownloads}>${icon('download')}Download</button>
     <button type="button" class="btn" id="printReport" @click=${() => printReport(wholeTable)}>${icon('print')}Print</button>`,
   filters: reportBar({ onChange: () => runIfComplete(), onRedraw: () => drawAnew() }),
   body: html`<div class="report-list" id="reportList"><section class="hidden" id="memorizedReportsList"></section>${reportGroups.map(groupTemplate)}</div>
     <div class="with-drill" id="openReport"><article class="report" id="reportDisplayArea"></article>
       <aside class="drill-panel hidden" id="figureEntries"></aside></div>`,
 });
-loadComparePreferences();
+startBar();
 showParts();
 
 registerView('reports', {
@@ -131,6 +131,26 @@ export async function refreshCurrentReport(): Promise<void> {
   await runIfComplete();
 }
 
+const boardKinds = ['income-statement', 'balance-sheet', 'cash-flow'];
+
+function openDownloads({ currentTarget }: Event): void {
+  const isForBoards = shown && boardKinds.includes(shown.kind.key) && !shown.query.has('compareMode');
+  openRowMenu(currentTarget as HTMLElement, [
+    { text: 'PDF', icon: 'print', run: () => saveReportPdf(wholeTable) },
+    { text: 'CSV for spreadsheets', icon: 'columns', run: () => saveReportCsv(wholeTable) },
+    ...(isForBoards
+      ? [{ text: 'Board-ready PDF', icon: 'people' as const, run: () => exportBoardReadyPDF(shown!.kind.key) }]
+      : []),
+  ]);
+}
+
+/** For directors and lenders: the statement that was last on screen, with a few sentences about it. */
+export async function exportBoardReadyPDF(reportType: string): Promise<void> {
+  const data = answers.get(reportType) as Record<string, string> | undefined;
+  if (!data) throw new Error('Please generate the report first');
+  await saveBoardPdf(reportType, data);
+}
+
 export const printCurrentReport = () => printReport(wholeTable);
 export const saveCurrentReportPdf = () => saveReportPdf(wholeTable);
 export const saveCurrentReportCsv = () => saveReportCsv(wholeTable);
@@ -170,6 +190,14 @@ async function run(): Promise<void> {
   latestRun += 1;
   const call = latestRun;
   const query = readBar(running);
+  if (running.subject && !query.has(`${running.subject}Id`)) {
+    shown = null;
+    drawInPlace(
+      displayArea(),
+      html`<p class="text-muted">Choose ${running.subject === 'account' ? 'an' : 'a'} ${running.subject} above.</p>`,
+    );
+    return;
+  }
   const preset = chosenPreset();
   notePlace('reports', {
     ...Object.fromEntries(query),
@@ -219,7 +247,8 @@ function drawReport(): void {
         ${read.note ? html`<p>${read.note}</p>` : nothing}</header>
       ${isEmpty ? html`<p class="text-muted">Nothing was booked here in this period.</p>` : nothing}
       ${reportTemplate({ ...table, rows }, { openFigure: figureOpener, openRow: rowOpener, isOpen, isUnfolded })}
-      ${next ? html`<button type="button" class="btn" @click=${readOn}>Show more</button>` : nothing}`,
+      ${next ? html`<button type="button" class="btn" @click=${readOn}>Show more</button>` : nothing}
+      ${read.remedy ?? nothing}`,
   );
 }
 

@@ -34,8 +34,12 @@ const rows = () =>
       all.map((row) => [...(row as HTMLTableRowElement).cells].map((cell) => cell.textContent.trim()).join(' | ')),
     );
 const year = 'dateFrom=2026-01-01&dateTo=2026-12-31';
-const download = async (button: string) => {
-  const [file] = await Promise.all([page.waitForEvent('download'), page.click(button)]);
+const download = async (item: string) => {
+  await page.click('#downloadReport');
+  const [file] = await Promise.all([
+    page.waitForEvent('download'),
+    page.getByRole('menuitem', { name: new RegExp(`^${item}`) }).click(),
+  ]);
   return { name: file.suggestedFilename(), bytes: readFileSync(await file.path()) };
 };
 
@@ -65,11 +69,12 @@ test('a statement has the same rows on screen, in the PDF and in the CSV, and it
   );
   await screenshot('report-income');
 
-  const csv = await download('#downloadReportCsv');
+  const csv = await download('CSV');
   assert.match(csv.name, /^Income_Statement_.*\.csv$/);
   assert.match(csv.bytes.toString(), /"Total Income",144601.00\n/);
-  const pdf = await download('#downloadReportPdf');
+  const pdf = await download('PDF');
   assert.match((await readPdf(pdf.bytes))[0]!, /Lovelace Bakery\nIncome Statement\n.*\n(.*\n)*Net Income \$129,601.00/);
+  assert.match((await download('Board')).name, /^Board_Ready_income_statement_Lovelace_Bakery_/);
   const [paper] = await Promise.all([page.waitForEvent('popup'), page.click('#printReport')]);
   await paper.locator('.grand').waitFor();
   assert.match(await paper.locator('.grand').innerText(), /Net Income\s+\$129,601.00/);
@@ -98,7 +103,7 @@ test('the ledger opens the lines of an account below it, and its file has all of
   await screenshot('report-ledger');
   const checking = (await rows()).find((row) => row.includes('Checking'))!;
   assert.match(checking, /1,500,000.00 \| 144,601.00 \| 15,000.00 \| 1,629,601.00$/);
-  const { bytes } = await download('#downloadReportCsv');
+  const { bytes } = await download('CSV');
   assert.match(bytes.toString(), /"2026-05-02",.*"Rent of the oven",,300.00,1629601.00\n/);
   await notice('Report exported to CSV');
   await signIn(books, `/?view=reports&report=trial-balance&asOfDate=2026-12-31`);
@@ -158,4 +163,24 @@ test('a report that was memorized for last year runs for the year before today',
   await kept.getByText('For the bank').click();
   await area.getByText('January 1 to December 31').waitFor();
   assert.equal(await page.inputValue('#reportDatePresets_sel'), 'last_year');
+});
+
+test('one account, one customer and the other reports open from the list', async () => {
+  await signIn(books, `/?view=reports&report=account-detail&${year}&accountId=${accounts.Rent}`);
+  await area.getByText('Rent of the oven').waitFor();
+  const texts = await rows();
+  assert.match(texts[0]!, /^Opening Balance .* 0\.00$/);
+  assert.match(texts.at(-1)!, /^05\/02\/2026 .*Rent of the oven \| {2}\| 300\.00 \| 15,000\.00$/);
+  assert.match((await download('CSV')).bytes.toString(), /"2026-05-02",.*,300.00,15000.00\n/);
+  await screenshot('report-account');
+  await page.locator('#reportsContent .parent-view').click();
+  const keys = await page
+    .locator('[data-report]')
+    .evaluateAll((all) => all.map((each) => each.getAttribute('data-report')));
+  for (const key of keys) {
+    await page.locator(`[data-report="${key}"]`).click();
+    await area.locator('table, p:text("Choose a")').first().waitFor();
+    assert.equal(await page.locator('.notice-text').filter({ hasText: 'Error' }).count(), 0, key!);
+    await page.locator('#reportsContent .parent-view').click();
+  }
 });

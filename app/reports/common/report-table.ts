@@ -92,6 +92,7 @@ function writeDate(date: string): string {
 
 /** Spreadsheets run cells that begin so. */
 export const formulaStart = /^[=+\-@\t\r]/;
+const plainNumber = /^-\d+(\.\d+)?$/;
 
 /** The table as a CSV file. Amounts are bare numbers, names keep their depth. */
 export function tableToCsv(table: ReportTable): string {
@@ -109,7 +110,8 @@ export function writeCsvRows(rows: readonly (readonly unknown[])[]): string {
   if (rows.length === 0) return '';
   const quotes = (value: unknown) => typeof value === 'string' && value !== '';
   // Not left to the library, which would take figures below zero for formulas too.
-  const guard = (value: unknown) => (typeof value === 'string' && formulaStart.test(value) ? `'${value}` : value);
+  const guard = (value: unknown) =>
+    typeof value === 'string' && formulaStart.test(value) && !plainNumber.test(value) ? `'${value}` : value;
   return `${Papa.unparse(
     rows.map((row) => row.map(guard)),
     { quotes, newline: '\n' },

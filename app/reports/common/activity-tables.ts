@@ -1,0 +1,303 @@
+// What happened with one customer, vendor or account, with taxes, payments, stock, estimates and loans, as tables for every
+// way in which they leave the system.
+import { centsToNumber, toCents } from '../../frame/common/money.ts';
+import type { WaitingPayment } from '../../receivables/common/deposits.ts';
+import type { LedgerLine } from './ledgers.ts';
+import { agingBuckets } from './open-documents.ts';
+import type { CustomerAging } from './payments.ts';
+import {
+  describeDay,
+  describePeriod,
+  type ReportColumn,
+  type ReportRow,
+  type ReportTable,
+  type ReportValue,
+  type TableContext,
+} from './report-table.ts';
+
+const columnsOf = (type: ReportColumn['type'], ...titles: string[]): ReportColumn[] =>
+  titles.map((title) => ({ title, type }));
+const line = (label: string, values: ReportValue[], opens: Partial<ReportRow> = {}): ReportRow => {
+  return { kind: 'line', label, depth: 0, values, ...opens };
+};
+const grand = (values: ReportValue[], label = 'Total'): ReportRow => ({ kind: 'grand', label, depth: 0, values });
+
+const headOf = (title: string, period: string, { company, filters = [] }: TableContext, about: string[] = []) => {
+  return { title, company, period, basis: null, filters: [...about, ...filters] };
+};
+
+export interface PartyTransactions {
+  customer?: { customer_name: string };
+  vendor?: { vendor_name: string };
+  dateFrom: string;
+  dateTo: string;
+  transactions: {
+    id: number;
+    transaction_date: string;
+    description: string | null;
+    reference: string | null;
+    transaction_type: string | null;
+    total_amount: number;
+    accounts_involved: string | null;
+    notes?: string | null;
+  }[];
+  summary: { totalAmount: number };
+}
+
+export function partyTransactionsTable(report: PartyTransactions, context: TableContext): ReportTable {
+  const { customer, vendor, dateFrom, dateTo, transactions, summary } = report;
+  const title = customer ? 'Customer Transactions' : 'Vendor Transactions';
+  const name = customer?.customer_name ?? vendor!.vendor_name;
+  const notes = customer ? columnsOf('text', 'Notes') : [];
+  return {
+    ...headOf(title, describePeriod(dateFrom, dateTo), context, [name]),
+    labelTitle: 'Date',
+    columns: [
+      ...columnsOf('text', 'Type', 'Reference', 'Description', 'Accounts'),
+      ...notes,
+      ...columnsOf('amount', 'Amount'),
+    ],
+    rows: [
+      ...transactions.map((entry) => {
+        const {
+          id,
+          transaction_date: date,
+          transaction_type: type,
+          reference,
+          description,
+          total_amount: total,
+        } = entry;
+        const texts = [type, reference, description, entry.accounts_involved, ...notes.map(() => entry.notes ?? null)];
+        return line(date, [...texts, total], { transactionId: id });
+      }),
+      grand([null, null, null, null, ...notes.map(() => null), summary.totalAmount]),
+    ],
+  };
+}
+
+/** The head of an account's lines; its rows come part by part. */
+export function accountDetailTable(
+  { account, from, to }: { account: string; from: string; to: string },
+  context: TableContext,
+): ReportTable {
+  return {
+    ...headOf('Transaction Detail by Account', describePeriod(from, to), context, [account]),
+    labelTitle: 'Date',
+    columns: [
+      ...columnsOf('text', 'Type', 'Number', 'Name', 'Memo'),
+      ...columnsOf('amount', 'Decrease', 'Increase', 'Balance'),
+    ],
+    rows: [],
+  };
+}
+
+export const openingRow = (balance: number): ReportRow => ({
+  kind: 'total',
+  label: 'Opening Balance',
+  depth: 0,
+  values: [null, null, null, null, null, null, balance],
+});
+
+export function accountDetailRow(entry: LedgerLine, growsWithDebits: boolean): ReportRow {
+  const { date, type, number, name, memo, debit, credit, balance, transactionId } = entry;
+  const [decrease, increase] = growsWithDebits ? [credit, debit] : [debit, credit];
+  return line(date, [type, number, name, memo, decrease || null, increase || null, balance], { transactionId });
+}
+
+export interface SalesTax {
+  from_date: string;
+  to_date: string;
+  rows: (TaxFigures & { account_id: number; account_name: string; component: string })[];
+  total: TaxFigures;
+}
+
+interface TaxFigures {
+  collected: number;
+  taken_back: number;
+  claimed: number;
+  owed: number;
+}
+
+export function salesTaxTable({ from_date, to_date, rows, total }: SalesTax, context: TableContext): ReportTable {
+  const figures = ({ collected, taken_back, claimed, owed }: TaxFigures) => [collected, taken_back, claimed, owed];
+  return {
+    ...headOf('Sales Tax Report', describePeriod(from_date, to_date), context),
+    labelTitle: 'Tax',
+    columns: [
+      ...columnsOf('text', 'Account'),
+      ...columnsOf('amount', 'Collected', 'Credited', 'Paid on Purchases', 'Owed'),
+    ],
+    rows: [
+      ...rows.map((tax) => line(tax.component, [tax.account_name, ...figures(tax)], { accountId: tax.account_id })),
+      grand([null, ...figures(total)]),
+    ],
+  };
+}
+
+export function agingWithPaymentsTable(
+  { asOfDate, customers, totals }: CustomerAging,
+  context: TableContext,
+): ReportTable {
+  const ages = Object.keys(agingBuckets) as (keyof typeof agingBuckets)[];
+  return {
+    ...headOf('Receivables Aging with Payments', describeDay(asOfDate), context),
+    labelTitle: 'Customer',
+    columns: [
+      ...columnsOf('amount', ...Object.values(agingBuckets), 'Total'),
+      ...columnsOf('date', 'Last Payment'),
+      ...columnsOf('amount', 'Its Amount', 'Paid in a Year'),
+    ],
+    rows: [
+      ...customers.map(({ customerId, customerName, buckets, lastPaymentDate, lastPaymentAmount, paidLastYear }) => {
+        const values = [
+          ...ages.map((age) => buckets[age]),
+          buckets.total,
+          lastPaymentDate,
+          lastPaymentAmount,
+          paidLastYear,
+        ];
+        const opens = customerId === null ? {} : { record: { type: 'customer', id: customerId } };
+        return line(customerName ?? '', values, opens);
+      }),
+      grand([...ages.map((age) => totals[age]), totals.total, null, null, null]),
+    ],
+  };
+}
+
+export function undepositedTable(
+  payments: readonly WaitingPayment[],
+  today: string,
+  context: TableContext,
+): ReportTable {
+  const cents = payments.reduce((sum, payment) => sum + toCents(payment.payment_amount)!, 0);
+  return {
+    ...headOf('Undeposited Funds', describeDay(today), context),
+    labelTitle: 'Customer',
+    columns: [
+      ...columnsOf('date', 'Date'),
+      ...columnsOf('text', 'Number', 'Method', 'Reference'),
+      ...columnsOf('amount', 'Amount'),
+    ],
+    rows: [
+      ...payments.map((each) => {
+        const {
+          payment_date: date,
+          payment_number: number,
+          payment_method: method,
+          reference_number: reference,
+        } = each;
+        return line(each.customer_name ?? '', [date, number, method, reference, Number(each.payment_amount)], {
+          record: { type: 'payment', id: each.id },
+        });
+      }),
+      grand([null, null, null, null, centsToNumber(cents)]),
+    ],
+  };
+}
+
+export interface StockActivity {
+  dateFrom: string;
+  dateTo: string;
+  activities: {
+    adjustmentDate: string;
+    adjustmentType: string;
+    reason: string | null;
+    quantityChange: number;
+    productName: string;
+    sku: string | null;
+    locationName: string;
+  }[];
+}
+
+export function stockActivityTable(
+  { dateFrom, dateTo, activities }: StockActivity,
+  context: TableContext,
+): ReportTable {
+  return {
+    ...headOf('Inventory Activity', describePeriod(dateFrom, dateTo), context),
+    labelTitle: 'Date',
+    columns: [...columnsOf('text', 'Product', 'SKU', 'Location', 'Type', 'Reason'), ...columnsOf('count', 'Change')],
+    rows: activities.map((each) => {
+      const { adjustmentDate, productName, sku, locationName, adjustmentType, reason, quantityChange } = each;
+      return line(adjustmentDate, [productName, sku, locationName, adjustmentType, reason, quantityChange]);
+    }),
+  };
+}
+
+export interface ProgressInvoicing {
+  estimates: {
+    id: number;
+    estimate_number: string;
+    estimate_date: string;
+    customer_name: string | null;
+    status: string;
+    total_amount: number;
+    total_invoiced: number;
+    total_collected: number;
+    remaining: number;
+  }[];
+  summary: { total_estimated: number; total_invoiced: number; total_collected: number; total_remaining: number };
+}
+
+export function progressTable(
+  { estimates, summary }: ProgressInvoicing,
+  today: string,
+  context: TableContext,
+): ReportTable {
+  const { total_estimated, total_invoiced, total_collected, total_remaining } = summary;
+  return {
+    ...headOf('Progress Invoicing', describeDay(today), context),
+    labelTitle: 'Customer',
+    columns: [
+      ...columnsOf('text', 'Estimate'),
+      ...columnsOf('date', 'Date'),
+      ...columnsOf('amount', 'Estimated', 'Invoiced', 'Collected', 'Remaining'),
+    ],
+    rows: [
+      ...estimates.map((each) => {
+        const { estimate_number: number, estimate_date: date, total_amount: total, total_invoiced: invoiced } = each;
+        return line(each.customer_name ?? '', [number, date, total, invoiced, each.total_collected, each.remaining]);
+      }),
+      grand([null, null, total_estimated, total_invoiced, total_collected, total_remaining]),
+    ],
+  };
+}
+
+export interface LoanSummary {
+  loans: {
+    loan_name: string;
+    status: string | null;
+    original_amount: string;
+    current_balance: string;
+    monthly_payment: string | null;
+    interest_paid: number;
+    payments_made: number;
+    total_payments: number;
+  }[];
+  summary: {
+    total_original: number;
+    total_outstanding: number;
+    total_monthly_payments: number;
+    total_interest_paid: number;
+  };
+}
+
+export function loansTable({ loans, summary }: LoanSummary, today: string, context: TableContext): ReportTable {
+  const { total_original, total_outstanding, total_monthly_payments, total_interest_paid } = summary;
+  return {
+    ...headOf('Loan Summary', describeDay(today), context),
+    labelTitle: 'Loan',
+    columns: [
+      ...columnsOf('text', 'Status', 'Payments'),
+      ...columnsOf('amount', 'Original', 'Balance', 'Monthly', 'Interest Paid'),
+    ],
+    rows: [
+      ...loans.map((loan) => {
+        const amounts = [loan.original_amount, loan.current_balance, loan.monthly_payment ?? 0, loan.interest_paid];
+        const payments = `${loan.payments_made} of ${loan.total_payments}`;
+        return line(loan.loan_name, [loan.status, payments, ...amounts.map(Number)]);
+      }),
+      grand([null, null, total_original, total_outstanding, total_monthly_payments, total_interest_paid]),
+    ],
+  };
+}
