@@ -7,6 +7,8 @@ export interface OwingCustomer {
   customer_company: string | null;
   outstanding_balance: number;
   open_invoices: number;
+  /** Paid or credited, but not applied to an invoice yet. Their statement takes it off. */
+  unused_money: number;
 }
 
 export interface OwingCustomers {

@@ -68,8 +68,8 @@ test('a statement ends on what the ledger says, and the other kind on the same',
   await add('Owes nothing');
   const { customers, total_outstanding } = (await books.get('/api/customer-statements/batch')).body;
   assert.deepEqual(
-    customers.map((each: any) => [each.name, each.outstanding_balance, each.open_invoices]),
-    [['Harbour Hotel', 90, 2]],
+    customers.map((each: any) => [each.name, each.outstanding_balance, each.open_invoices, each.unused_money]),
+    [['Harbour Hotel', 90, 2, 15]],
   );
   assert.equal(total_outstanding, 90);
 });

@@ -13,6 +13,7 @@ const statementList = mountRecordList<OwingCustomer, OwingCustomers>('customer-s
     { title: 'Business', className: 'roomy', show: (customer) => customer.customer_company ?? '' },
     { title: 'Email', className: 'roomy', show: (customer) => customer.email || '—' },
     { title: 'Open invoices', className: 'col-number roomy', show: (customer) => String(customer.open_invoices) },
+    { title: 'Unused', className: 'col-amount roomy', show: (customer) => customer.unused_money },
     { title: 'Owes', className: 'col-amount', leads: true, show: (customer) => customer.outstanding_balance },
   ],
   nameOf: (customer) => customer.name,

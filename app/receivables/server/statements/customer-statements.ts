@@ -29,12 +29,22 @@ function readPeriod({ start_date, end_date }: Query) {
 /** Everybody who owes something now, the largest sum first. */
 export async function listOwingCustomers(companyId: number, asked: Query): Promise<OwingCustomers> {
   const { rows } = await query<OwingCustomer>(
-    `SELECT customer.id, customer_name AS name, email, company_name AS customer_company, outstanding_balance, open_invoices
+    `SELECT customer.id, customer_name AS name, email, company_name AS customer_company, outstanding_balance, open_invoices,
+       COALESCE(unused, 0)::float8 AS unused_money
      FROM (
        SELECT customer_id, sum(${invoiceBalanceSql})::float8 AS outstanding_balance, count(*)::integer AS open_invoices
        FROM invoices WHERE company_id = $1 AND total_amount <> amount_paid AND ${isOwedSql()}
        GROUP BY customer_id HAVING sum(${invoiceBalanceSql}) > 0.01
      ) owed JOIN customers customer ON customer.id = customer_id
+       LEFT JOIN (
+         SELECT customer_id, sum(amount) AS unused FROM (
+           SELECT customer_id, unapplied_amount AS amount FROM customer_payments
+           WHERE company_id = $1 AND unapplied_amount > 0 AND voided_at IS NULL
+           UNION ALL
+           SELECT customer_id, remaining_balance FROM customer_credits
+           WHERE company_id = $1 AND remaining_balance > 0 AND status IS DISTINCT FROM 'voided'
+         ) money GROUP BY customer_id
+       ) paid USING (customer_id)
      ORDER BY outstanding_balance DESC, customer_name`,
     [companyId],
   );
