@@ -1,10 +1,8 @@
 // Taking a credit back, from the list and from its own view.
 import { appPrompt, confirmDialog } from '../../../frame/browser/dialogs.ts';
-import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { newRequestKey } from '../../../frame/browser/request.ts';
-import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
-import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { CustomerCredit } from '../../common/credits.ts';
+import { takeBack } from '../take-back.ts';
 
 /** Voids a credit after asking. True when it was done. */
 export async function voidCustomerCredit(credit: CustomerCredit): Promise<boolean> {
@@ -17,16 +15,6 @@ export async function voidCustomerCredit(credit: CustomerCredit): Promise<boolea
   });
   if (!agrees) return false;
   const void_reason = (await appPrompt('Why is this credit being voided? (optional)')) || null;
-  try {
-    type Answer = { message: string; reopenedYears: ReopenedYear[] };
-    const path = `/api/customers/${customer}/credits/${id}/void`;
-    const answer = await changeJournal<Answer>('void', 'POST', path, { void_reason, request_key: newRequestKey() });
-    if (!answer) return false;
-    showNotice(answer.message, 'success');
-    booksChanged(answer);
-    return true;
-  } catch (error) {
-    showFailure(error);
-    return false;
-  }
+  const path = `/api/customers/${customer}/credits/${id}/void`;
+  return takeBack({ verb: 'void', path, body: { void_reason, request_key: newRequestKey() } });
 }

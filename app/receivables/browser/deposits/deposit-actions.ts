@@ -1,10 +1,8 @@
 // Taking back a deposit, from its form and from its row in the list.
 import { confirmDialog } from '../../../frame/browser/modal.ts';
-import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
-import { changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
-import { journalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import type { BankDeposit } from '../../common/deposits.ts';
+import { takeBack } from '../take-back.ts';
 
 /** Deletes a deposit after asking. True when it is gone. */
 export async function deleteDeposit({ id, deposit_number: number, total_amount }: BankDeposit): Promise<boolean> {
@@ -15,14 +13,5 @@ export async function deleteDeposit({ id, deposit_number: number, total_amount }
     danger: true,
   });
   if (!agrees) return false;
-  try {
-    const answer = await changeJournal<{ message: string }>('delete', 'DELETE', `/api/bank-deposits/${id}`);
-    if (!answer) return false;
-    showNotice(answer.message, 'success');
-    journalChanged();
-    return true;
-  } catch (error) {
-    showFailure(error);
-    return false;
-  }
+  return takeBack({ verb: 'delete', path: `/api/bank-deposits/${id}` });
 }

@@ -1,10 +1,8 @@
 // What can be done with a stored payment, from its form and from its row in the list.
 import { formatCurrencyWithSymbol } from '../../../documents/common/currency-symbols.ts';
 import { confirmDialog } from '../../../frame/browser/modal.ts';
-import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
-import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
-import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { CustomerPayment } from '../../common/payments.ts';
+import { takeBack } from '../take-back.ts';
 
 /** Takes a payment back after asking. True when it is gone. */
 export async function deletePayment(payment: CustomerPayment): Promise<boolean> {
@@ -16,15 +14,5 @@ export async function deletePayment(payment: CustomerPayment): Promise<boolean> 
     danger: true,
   });
   if (!agrees) return false;
-  try {
-    type Answer = { message: string; reopenedYears: ReopenedYear[] };
-    const answer = await changeJournal<Answer>('void', 'DELETE', `/api/customer-payments/${id}`);
-    if (!answer) return false;
-    showNotice(answer.message, 'success');
-    booksChanged(answer);
-    return true;
-  } catch (error) {
-    showFailure(error);
-    return false;
-  }
+  return takeBack({ verb: 'void', path: `/api/customer-payments/${id}` });
 }

@@ -4,12 +4,10 @@ import { formatCurrencyWithSymbol } from '../../../documents/common/currency-sym
 import { ask, confirmDialog, messageDialog } from '../../../frame/browser/dialogs.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
-import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
-import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { GatewayRefund } from '../../common/gateways.ts';
 import type { CustomerRefund } from '../../common/refunds.ts';
+import { takeBack } from '../take-back.ts';
 import { formatRefundReason } from './refund-reasons.ts';
 
 /** Money that was paid back from an own account. It can be deleted, which gives the customer the credit again. */
@@ -41,15 +39,7 @@ async function deleteRefund({ id, refund_number: number }: CustomerRefund): Prom
     danger: true,
   });
   if (!agrees) return;
-  try {
-    type Answer = { reopenedYears: ReopenedYear[] };
-    const answer = await changeJournal<Answer>('delete', 'DELETE', `/api/customer-refunds/${id}`);
-    if (!answer) return;
-    showNotice(`Refund ${number} deleted`, 'success');
-    booksChanged(answer);
-  } catch (error) {
-    showFailure(error);
-  }
+  await takeBack({ verb: 'delete', path: `/api/customer-refunds/${id}`, notice: `Refund ${number} deleted` });
 }
 
 /** Money that went back through a gateway stays as it went. */
