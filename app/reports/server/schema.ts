@@ -10,7 +10,7 @@ export const schema: SchemaSection[] = [
         company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
         report_type TEXT NOT NULL,
         cache_key TEXT NOT NULL,
-        report_data JSONB NOT NULL,
+        report_data JSON NOT NULL,
         data_version INTEGER NOT NULL, -- the company's when the report was computed: any other makes it stale
         query_time_ms INTEGER NOT NULL,
         generated_at TIMESTAMPTZ NOT NULL DEFAULT now(),

@@ -320,7 +320,7 @@ test('balances stay those of all lines under search, filter and order, and the n
   await search.fill('nothing like it');
   await page.getByRole('button', { name: 'Show all lines' }).click();
   await lines.nth(2).waitFor();
-  await page.getByLabel('Order').selectOption('newest');
+  await page.getByLabel('Order', { exact: true }).selectOption('newest');
   assert.deepEqual(await balances(), ['650.00', '700.00', '1,000.00']);
 
   const line = (await books.get(`/api/transactions/${ids[1]}`)).body.entries.find((line: any) => line.credit > 0).id;
@@ -404,7 +404,7 @@ test('a long register opens at its newest page and lines, and keeps its place wh
   await lines.nth(40).getByTitle('Pending').waitFor();
   assert.equal(await scroll.evaluate((element) => element.scrollTop), 1000);
 
-  await page.getByLabel('Order').selectOption('newest');
+  await page.getByLabel('Order', { exact: true }).selectOption('newest');
   await openRegister('Sales');
   await entryRow.waitFor();
   assert.match((await figures())[0]!, /^08\/19\/2026 230 /);

@@ -270,7 +270,7 @@ test('a kept report is served until something changes, and only to its company',
   assert.equal((await sell()).status, 201);
   assert.equal(await net(), 10);
   await query(
-    `UPDATE report_cache SET report_data = jsonb_set(report_data, '{totals,netIncome}', '-1') WHERE company_id = $1`,
+    `UPDATE report_cache SET report_data = jsonb_set(report_data::jsonb, '{totals,netIncome}', '-1') WHERE company_id = $1`,
     [books.companyId],
   );
   assert.equal(await net(), -1, 'It comes from the cache');
