@@ -243,6 +243,11 @@ test('what was paid survives its bill, and the same bill is not entered twice by
   await page.getByRole('button', { name: 'Leave unapplied and go on' }).click();
   await notice('Bill deleted successfully');
   assert.deepEqual(await readPayables(books.companyId), { 'Portland Flour Mill': -33.34 });
+  await page.getByRole('button', { name: 'Pay A-2', exact: true }).click();
+  await page.getByText('$100.00 that you have paid this vendor pay no bill yet').waitFor();
+  await keyboard.press('Escape');
+  await keyboard.press('Escape');
+  await dialog('recordBillPaymentModal').waitFor({ state: 'hidden' });
   await page.getByRole('button', { name: 'A-2', exact: true }).click();
   await bill.getByText('$100.00 unapplied').waitFor();
   await screenshot('bill-unapplied-payment');

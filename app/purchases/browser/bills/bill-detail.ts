@@ -108,12 +108,14 @@ function paidBy(bill: BillDetail): Content {
 function paymentRow(bill: BillDetail, payment: PaymentOfBill): Content {
   const { id, payment_method: method, reference_number: reference, payment_account_name: account } = payment;
   const further = [reference, account].filter(Boolean).join(' · ');
+  // A payment in another currency belongs to its bill for good.
+  const isMovable = payment.transaction_id !== null && (bill.currency || 'USD') === 'USD';
   const move = async () => (await import('../payments/payment-move.ts')).openMoveBillPaymentModal(id, bill.id);
   return html`<tr><td class="col-date">${formatDateDisplay(payment.payment_date)}</td>
     <td>${method || '—'} ${further && html`<small class="text-muted">(${further})</small>`}</td>
     <td class="amount">${formatCurrencyWithSymbol(payment.amount, bill.currency)}</td>
     <td class="row-actions">${
-      payment.transaction_id
+      isMovable
         ? rowButton(
             'Move this payment to another bill, or leave it unapplied on the vendor. The check stays in the bank register.',
             'Move payment',

@@ -5,6 +5,7 @@ import { request } from '../../../frame/browser/request.ts';
 import { currentView } from '../../../frame/browser/view.ts';
 import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
+import type { OrderDetail } from '../../common/purchase-orders.ts';
 
 interface ConvertedOrder {
   bill_id: number;
@@ -35,9 +36,14 @@ export async function deletePurchaseOrder(id: number): Promise<boolean> {
 
 /** Makes the order's bill after asking, and offers to show it. True when it is there. */
 export async function convertPOToBill(id: number): Promise<boolean> {
+  const order = await request<OrderDetail>('GET', `/api/purchase-orders/${id}`);
+  const message = 'Convert this purchase order to a bill? This action cannot be undone.';
   const agrees = await confirmDialog({
     title: 'Convert to bill',
-    message: 'Convert this purchase order to a bill? This action cannot be undone.',
+    message:
+      order.status === 'partial'
+        ? `${message}\n\nNot all of it has arrived yet. The bill takes everything that was ordered, and so does your stock.`
+        : message,
     confirmText: 'Convert',
   });
   if (!agrees) return false;

@@ -14,7 +14,7 @@ import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/mone
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import { readVendor } from '../../../parties/browser/party-choice.ts';
 import { creditUses } from '../../common/bill-allocation.ts';
-import type { SavedBillPayment } from '../../common/bill-payments.ts';
+import type { SavedBillPayment, UnappliedPayment } from '../../common/bill-payments.ts';
 import type { ListedBill } from '../../common/bills.ts';
 import type { VendorCredit } from '../../common/vendor-credits.ts';
 import { vendorField, wireVendorField } from '../bills/vendor-field.ts';
@@ -38,6 +38,7 @@ const modal = mountModal({
         <input class="form-input" id="billPaymentReference" maxlength="50" autocomplete="off"></label>
     </div>
     <div class="credit-banner hidden" id="billPaymentCreditBanner"></div>
+    <p class="credit-banner hidden" id="billPaymentUnapplied"></p>
     ${billTableTemplate('paymentBillsBody')}
     <div class="form-end">
       <div class="stack">
@@ -67,6 +68,8 @@ const modal = mountModal({
 let openBills: ListedBill[] = [];
 /** The oldest first, as they are used up. */
 let openCredits: VendorCredit[] = [];
+/** What the vendor got already and no bill knows of. */
+let unappliedCents = 0;
 /** Of several vendors chosen quickly, the bills of the last one are shown. */
 let latestVendor = 0;
 
@@ -103,21 +106,23 @@ async function fill(vendorId: number | null, billIds: readonly number[] = []): P
   if (vendorId) document.querySelector<HTMLElement>('#paymentAccountId + input')?.focus();
 }
 
-/** Without its credits a vendor can be paid all the same. */
+/** Without its credits and former payments a vendor can be paid all the same. */
 async function loadVendor(vendorId: number | null, billIds: readonly number[] = []): Promise<void> {
   latestVendor += 1;
   const ownTurn = latestVendor;
-  const [bills, credits] = vendorId
+  const [bills, credits, payments] = vendorId
     ? await Promise.all([
         request<ListedBill[]>('GET', `/api/bills?status=open&vendor_id=${vendorId}`),
         request<VendorCredit[]>('GET', `/api/vendor-credits?status=open&vendor_id=${vendorId}`).catch(() => []),
+        request<UnappliedPayment[]>('GET', `/api/vendors/${vendorId}/unapplied-payments`).catch(() => []),
       ])
-    : [[], []];
+    : [[], [], []];
   if (ownTurn !== latestVendor) return;
   openBills = bills;
   openCredits = credits
     .filter((credit) => Number(credit.remaining_amount) > 0)
     .sort((a, b) => a.credit_date.localeCompare(b.credit_date) || a.id - b.id);
+  unappliedCents = payments.reduce((sum, { unapplied }) => sum + (toCents(unapplied) ?? 0), 0);
   fillCurrencies(billIds);
   showBills(billIds);
 }
@@ -156,6 +161,9 @@ function showBills(tickedIds: readonly number[]): void {
         <p class="text-muted">Enter a credit against a bill, and the amount to pay drops by the same amount. The bill keeps its original total.</p></div>
       <button type="button" class="btn" @click=${applyCreditsToSelectedBills}>Apply credits to selected bills</button>`,
   );
+  const unapplied = document.getElementById('billPaymentUnapplied')!;
+  unapplied.classList.toggle('hidden', unappliedCents === 0 || shownCurrency() !== 'USD' || bills.length === 0);
+  unapplied.textContent = `${formatMoney(unappliedCents)} that you have paid this vendor pay no bill yet. Open a bill to apply them, instead of paying again.`;
   showStatus();
 }
 
