@@ -8,7 +8,7 @@ import { request } from '../../../frame/browser/request.ts';
 import { toCents } from '../../../frame/common/money.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import { confirmReconciledEdit } from '../reconciliation/reconciled-guard.ts';
-import type { ListedTransaction } from '../transactions/transaction-table.ts';
+import { type ListedTransaction, purposeOf } from '../transactions/transaction-table.ts';
 import { announceReopenedYears, changeJournal } from './closed-year.ts';
 import { journalChanged } from './journal-changes.ts';
 import type { StoredEntry } from './journal-lines.ts';
@@ -92,8 +92,8 @@ function listTemplate(transactions: readonly ListedTransaction[]): TemplateResul
 }
 
 function rowTemplate(entry: ListedTransaction): TemplateResult {
-  const { id, description, transaction_date: date, reference_number: reference, is_voided: isVoided } = entry;
-  const name = description || 'Transaction';
+  const { id, transaction_date: date, reference_number: reference, is_voided: isVoided } = entry;
+  const name = purposeOf(entry) || 'Transaction';
   return html`<tr class=${isVoided ? 'text-muted' : ''} data-transaction-id=${isVoided ? nothing : id}>
     <td class="clip fills" title=${name}>${
       isVoided ? html`${name} (VOIDED)` : html`<button type="button" class="btn-link">${name}</button>`

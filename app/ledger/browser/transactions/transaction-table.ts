@@ -26,8 +26,10 @@ const reviews: Record<string, TemplateResult> = {
   flagged: html`<span class="status status-soon">Flagged</span>`,
 };
 
-export const nameOf = ({ transaction_date: date, description }: ListedTransaction) =>
-  `${formatDateDisplay(date)} ${description ?? ''}`;
+/** What an entry was for. Those of documents have no description, but a customer or vendor. */
+export const purposeOf = ({ description, entity_name: name }: ListedTransaction): string => description || name || '';
+
+export const nameOf = (entry: ListedTransaction) => `${formatDateDisplay(entry.transaction_date)} ${purposeOf(entry)}`;
 
 export const transactionColumns: Column<ListedTransaction>[] = [
   { title: 'Date', className: 'col-date', show: (entry) => entry.transaction_date },
@@ -39,7 +41,8 @@ export const transactionColumns: Column<ListedTransaction>[] = [
   },
   { title: 'Reference', className: 'col-number roomy', show: (entry) => entry.reference_number },
   { title: 'Name', className: 'roomy', show: (entry) => entry.entity_name },
-  { title: 'Description', show: (entry) => entry.description },
+  { title: 'Description', className: 'roomy', show: (entry) => entry.description },
+  { title: 'Description', className: 'on-phone', show: purposeOf },
   { title: 'Amount', className: 'col-amount', show: (entry) => entry.total_amount },
   { title: 'Review', className: 'col-review roomy', show: (entry) => reviews[entry.review_status] },
   { title: 'Reconciled', className: 'col-mark roomy', show: markButton },
