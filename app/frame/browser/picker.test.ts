@@ -209,3 +209,28 @@ test('the list stands below its field at every zoom of the page', async () => {
   }
   await page.evaluate(() => document.body.style.removeProperty('zoom'));
 });
+
+test('an open list says that it is loading, and offers to add the first record once it is known to be empty', async () => {
+  let answer = () => {};
+  const isAsked = new Promise<void>((resolve) => {
+    void page.route('/api/customers**', async (route) => {
+      resolve();
+      await new Promise<void>((allow) => {
+        answer = allow;
+      });
+      await route.fulfill({ json: [] });
+    });
+  });
+  await page.evaluate(() => {
+    const { setCompany, customerPicker } = window as any;
+    setCompany({ id: 7, name: 'New firm' });
+    document.querySelector('main')!.innerHTML = `<label for="customer">Customer</label>
+      <select id="customer"><option value="__new">+ Add customer</option></select>`;
+    customerPicker(document.getElementById('customer'), { waits: true });
+  });
+  await page.getByRole('combobox', { name: 'Customer' }).focus();
+  await isAsked;
+  assert.equal(await page.locator('.cs-list').innerText(), 'Loading…');
+  answer();
+  await page.locator('.cs-list').getByText('+ Add customer').waitFor();
+});

@@ -163,7 +163,7 @@ class Picker<Row extends { id: number }> {
       if (!select.selectedOptions[0]?.defaultSelected) select.selectedIndex = 0;
     }
     followSelect(select, { before: (value) => this.hold(value) });
-    offerLongList(select, () => this.choices());
+    offerLongList(select, { choices: () => this.choices(), isLoading: () => this.isLoading() });
     select.addEventListener('focus', () => {
       this.loadList();
       this.bringList();
@@ -184,10 +184,14 @@ class Picker<Row extends { id: number }> {
     redrawOpenList(this.select);
   }
 
-  private choices(): Choice[] {
+  private isLoading(): boolean {
     const { list } = this.source;
+    return list.loading !== null && list.current().length === 0;
+  }
+
+  private choices(): Choice[] {
     // Nobody can tell yet whether a name is new.
-    const isUnknown = list.loading !== null && list.current().length === 0;
+    const isUnknown = this.isLoading();
     const ownOptions = choicesInPage(this.select).filter(
       (choice) => !this.source.find(choice.value) && !(choice.special && isUnknown),
     );
@@ -233,8 +237,11 @@ class Picker<Row extends { id: number }> {
   }
 
   private loadList(): void {
+    const { list } = this.source;
     // Without an answer the page shows that the server is away; the next focus asks again.
-    this.source.list.load().catch(() => {});
+    const loaded = list.load().catch(() => {});
+    // A list that stays empty is known to be so only now.
+    void loaded.then(() => list.current().length === 0 && redrawOpenList(this.select));
   }
 }
 

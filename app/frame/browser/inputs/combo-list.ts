@@ -16,12 +16,14 @@ interface ListState {
   index: number;
   /** Without typed text the list is browsed under its group headings. */
   browsing: boolean;
+  /** What stands in place of an empty list. */
+  emptyText: string;
   /** The items drawn, from `start` to before `end`. Commands are always drawn. */
   start: number;
   end: number;
 }
 
-const shown: ListState = { field: null, items: [], index: -1, browsing: true, start: 0, end: 0 };
+const shown: ListState = { field: null, items: [], index: -1, browsing: true, emptyText: '', start: 0, end: 0 };
 let element: HTMLElement | undefined;
 let pickListener: (field: HTMLInputElement, value: string) => void = () => {};
 
@@ -30,9 +32,15 @@ export function onListPicked(listener: typeof pickListener): void {
   pickListener = listener;
 }
 
-export function openList(field: HTMLInputElement, items: readonly Choice[], index: number, browsing: boolean): void {
+export function openList(
+  field: HTMLInputElement,
+  items: readonly Choice[],
+  index: number,
+  browsing: boolean,
+  emptyText: string,
+): void {
   const start = index < drawnAtOnce ? 0 : index - drawnAtOnce / 2;
-  Object.assign(shown, { field, items, index, browsing, start, end: start + drawnAtOnce });
+  Object.assign(shown, { field, items, index, browsing, emptyText, start, end: start + drawnAtOnce });
   const list = listElement();
   drawItems();
   list.hidden = false;
@@ -105,7 +113,7 @@ function drawItems(): void {
   drawInPlace(
     listElement(),
     items.length === 0
-      ? html`<div class="cs-list-none">No matches</div>`
+      ? html`<div class="cs-list-none">${shown.emptyText}</div>`
       : [
           moreRow(start),
           items.slice(start, end).map((choice, offset) => [heading(start + offset), itemRow(choice, start + offset)]),

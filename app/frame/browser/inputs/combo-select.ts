@@ -10,7 +10,7 @@ import {
   openList,
 } from './combo-list.ts';
 import { rankChoices } from './option-ranking.ts';
-import { followSelect, isCommand, optionsOf, plainLabel } from './select-options.ts';
+import { followSelect, isCommand, isLoading, optionsOf, plainLabel } from './select-options.ts';
 
 export interface ComboOptions {
   placeholder?: string;
@@ -156,7 +156,7 @@ function openFor(field: ComboField, typed: string): void {
   const choices = rankChoices(optionsOf(field._select), typed);
   // The best match stands first. Where nothing matches that is the form's command to add what was typed.
   const wanted = browsing ? choices.findIndex((choice) => choice.value === field._select.value) : 0;
-  openList(field, choices, wanted, browsing);
+  openList(field, choices, wanted, browsing, isLoading(field._select) ? 'Loading…' : 'No matches');
 }
 
 function handleKey(field: ComboField, event: KeyboardEvent): void {

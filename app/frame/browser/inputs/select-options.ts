@@ -4,16 +4,27 @@ import type { Choice } from './option-ranking.ts';
 
 type SelectProperty = 'value' | 'selectedIndex';
 
-const longLists = new WeakMap<HTMLSelectElement, () => readonly Choice[]>();
+interface LongList {
+  choices(): readonly Choice[];
+  /** Nothing is known of the list yet. */
+  isLoading(): boolean;
+}
+
+const longLists = new WeakMap<HTMLSelectElement, LongList>();
 
 /** Everything that can be chosen in the select, in its order; the empty option and disabled ones are left out. */
 export function optionsOf(select: HTMLSelectElement): readonly Choice[] {
-  return longLists.get(select)?.() ?? choicesInPage(select);
+  return longLists.get(select)?.choices() ?? choicesInPage(select);
+}
+
+/** Whether the choices are still on their way, so that nobody can tell what there is. */
+export function isLoading(select: HTMLSelectElement): boolean {
+  return longLists.get(select)?.isLoading() ?? false;
 }
 
 /** Lets a select answer for a list that it doesn't hold itself. */
-export function offerLongList(select: HTMLSelectElement, choices: () => readonly Choice[]): void {
-  longLists.set(select, choices);
+export function offerLongList(select: HTMLSelectElement, list: LongList): void {
+  longLists.set(select, list);
 }
 
 /** The choices whose options stand in the select. */
