@@ -20,7 +20,10 @@ export const entry: AreaEntry = {
       load: () => import('./report-view.ts'),
     },
   ],
-  modals: [{ id: 'memorizeReportModal', load: () => import('./memorize-form.ts') }],
+  modals: [
+    { id: 'dataExportModal', load: () => import('./data-export.ts') },
+    { id: 'memorizeReportModal', load: () => import('./memorize-form.ts') },
+  ],
   published: [
     {
       names: [
@@ -74,6 +77,10 @@ export const entry: AreaEntry = {
       load: () => import('./insights.ts'),
     },
     { names: ['toggleSaasWidget'], load: () => import('./business-health.ts') },
+    {
+      names: ['exportAllDataCSV', 'exportTransactionsCSV', 'exportTrialBalanceCSV', 'openDataExportModal'],
+      load: () => import('./data-export.ts'),
+    },
     { names: ['downloadCSV'], load: () => import('./report-files.ts') },
   ],
 };

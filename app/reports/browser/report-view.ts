@@ -3,6 +3,7 @@ import { notePlace, type Place, placeOfAddress, viewAddress } from '../../frame/
 import { addStyles, draw, drawInPlace, html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
 import { findOwner } from '../../frame/browser/entries.ts';
 import { icon } from '../../frame/browser/icons.ts';
+import { openModal } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { publishedFunction, publishValue } from '../../frame/browser/publish.ts';
 import { openRowMenu } from '../../frame/browser/records/row-menu.ts';
@@ -65,7 +66,8 @@ const section = mountView('reports', {
     <button type="button" class="btn btn-quiet" id="downloadReport" aria-haspopup="menu" @click=${openDownloads}>${icon('download')}Download</button>
     <button type="button" class="btn" id="printReport" @click=${() => printReport(wholeTable)}>${icon('print')}Print</button>`,
   filters: reportBar({ onChange: () => runIfComplete(), onRedraw: () => drawAnew() }),
-  body: html`<div class="report-list" id="reportList"><section class="hidden" id="memorizedReportsList"></section>${reportGroups.map(groupTemplate)}</div>
+  body: html`<div class="report-list" id="reportList"><section class="hidden" id="memorizedReportsList"></section>${reportGroups.map(groupTemplate)}
+      <section><h2>Data</h2><button type="button" class="btn" @click=${() => openModal('dataExportModal')}>${icon('download')}Export data</button></section></div>
     <div class="with-drill" id="openReport"><article class="report" id="reportDisplayArea"></article>
       <aside class="drill-panel hidden" id="figureEntries"></aside></div>`,
 });
