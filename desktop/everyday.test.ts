@@ -103,7 +103,8 @@ suite('a server that does not start', { concurrency: true }, () => {
     await page.getByText(`Port ${serverPort} is taken, perhaps by an earlier start.`).waitFor();
     equal(other.listening, true);
     match(readFileSync(shell.log.file, 'utf8'), /retry 3\/3/);
-    equal((await platform.pages()).length, 2, 'one message');
+    // The splash window goes once the message is there.
+    await waitUntil(async () => (await platform.pages()).length === 2);
 
     // Once the port is free, nobody has to start the program again.
     other.close();
