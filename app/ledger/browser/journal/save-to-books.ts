@@ -14,6 +14,8 @@ export interface BooksRecord {
    * Undefined when the page itself has changed it.
    */
   updated_at?: string | null;
+  /** What else the record says. */
+  [column: string]: unknown;
 }
 
 /**

@@ -11,7 +11,7 @@ import { markModalSaved, mountModal, openModal } from '../../../frame/browser/mo
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { formatMoney } from '../../../frame/common/money.ts';
 import { saveByCtrlEnter } from '../../../ledger/browser/journal/journal-line-entry.ts';
-import { type BooksRecord, saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
+import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { BatchResult } from '../../common/invoices.ts';
 import styles from './batch-invoices.css' with { type: 'text' };
 import { fillTerms, followTerms, rememberTerms } from './payment-terms.ts';
@@ -193,7 +193,7 @@ async function save(requestKey: string): Promise<boolean> {
     payment_terms: terms.terms.value,
     tax_rate: field('batchTaxRate').value.trim(),
     items: lines.items(),
-  } as BooksRecord);
+  });
   if (!result) return false;
   rememberTerms(terms.terms.value);
   const { created, failed } = result;
