@@ -1,7 +1,7 @@
 // Companies as tenants of the installation: each is one set of books with its own members.
 
 import type { CompanyRow } from '../../frame/server/access/callers.ts';
-import { type Actor, auditAfterCommit } from '../../frame/server/audit.ts';
+import { type Actor, auditChange } from '../../frame/server/audit.ts';
 import { query, type Runner, transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../frame/server/refusal.ts';
 import { keepRequestKey, type RequestKey, requestKeyLock } from '../../frame/server/request-keys.ts';
@@ -49,7 +49,7 @@ export async function createCompanyWithBooks(
     await createBuiltInDimensions(client, id);
     if (withDefaultChart) await createDefaultChart(client, id);
     else await createMandatorySystemAccounts(client, id);
-    auditAfterCommit(client, id, actor, 'company', id, 'create', `Company ${details.name} created`);
+    auditChange(client, id, actor, 'company', id, 'create', `Company ${details.name} created`);
     return company;
   });
 }
@@ -68,7 +68,7 @@ async function findCreated(client: Runner, userId: number, key: RequestKey): Pro
 export async function updateCompany(companyId: number, details: CompanyDetails, actor: Actor): Promise<CompanyRow> {
   return transaction(async (client) => {
     const company = await storeDetails(client, companyId, details);
-    auditAfterCommit(
+    auditChange(
       client,
       companyId,
       actor,
@@ -113,7 +113,7 @@ export async function archiveCompany(companyId: number, endSessions: boolean, ac
     await client.query('UPDATE active_sessions SET is_active = false, expires_at = now() WHERE id = ANY($1)', [
       rows.map((row) => row.session_id),
     ]);
-    auditAfterCommit(client, companyId, actor, 'company', companyId, 'archive', `Company ${company.name} archived`);
+    auditChange(client, companyId, actor, 'company', companyId, 'archive', `Company ${company.name} archived`);
     return company;
   });
 }
@@ -121,15 +121,7 @@ export async function archiveCompany(companyId: number, endSessions: boolean, ac
 export async function restoreCompany(companyId: number, actor: Actor): Promise<CompanyRow> {
   return transaction(async (client) => {
     const company = await setActive(client, companyId, true);
-    auditAfterCommit(
-      client,
-      companyId,
-      actor,
-      'company',
-      companyId,
-      'unarchive',
-      `Company ${company.name} reactivated`,
-    );
+    auditChange(client, companyId, actor, 'company', companyId, 'unarchive', `Company ${company.name} reactivated`);
     return company;
   });
 }

@@ -1,6 +1,6 @@
 // Memberships: one gives one user one role in one company.
 
-import { type Actor, auditAfterCommit } from '../../frame/server/audit.ts';
+import { type Actor, auditChange } from '../../frame/server/audit.ts';
 import { query, type Runner, type Transaction, transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { readId } from '../../frame/server/routes.ts';
@@ -110,15 +110,7 @@ export async function changeRole(companyId: number, userId: number, roleId: unkn
       [companyId, userId, role.id],
     );
     if (rows[0])
-      auditAfterCommit(
-        client,
-        companyId,
-        actor,
-        'user',
-        userId,
-        'role_changed',
-        `${rows[0].username} is now ${role.name}`,
-      );
+      auditChange(client, companyId, actor, 'user', userId, 'role_changed', `${rows[0].username} is now ${role.name}`);
   });
 }
 
@@ -137,7 +129,7 @@ export async function removeMember(companyId: number, userId: number, actor: Act
     if (!user) throw notFound('User account not found.');
     if (rowCount === 0)
       throw notFound(user.belongs_elsewhere ? memberElsewhere : 'This user is not a member of this company.');
-    auditAfterCommit(client, companyId, actor, 'user', userId, 'removed', `${user.username} removed from the company`);
+    auditChange(client, companyId, actor, 'user', userId, 'removed', `${user.username} removed from the company`);
   });
 }
 
@@ -159,7 +151,7 @@ async function addMember(
     [companyId, user.id, role.id, actor.id],
   );
   if (rowCount === 0) throw badRequest('User is already in this company');
-  auditAfterCommit(
+  auditChange(
     client,
     companyId,
     actor,

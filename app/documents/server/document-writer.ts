@@ -5,7 +5,7 @@
 import { readText } from '../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../frame/common/field-rules.ts';
 import { centsToDecimal, toCents } from '../../frame/common/money.ts';
-import { type Actor, actorOf, auditAfterCommit } from '../../frame/server/audit.ts';
+import { type Actor, actorOf, auditChange } from '../../frame/server/audit.ts';
 import type { Transaction } from '../../frame/server/database.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
 import type { CompanyCall } from '../../frame/server/routes.ts';
@@ -65,7 +65,7 @@ export async function createDocument(
   const lines = readLines(fields.items ?? [], kind);
   const saved = await write(client, kind, caller, null, header, lines, fields);
   const summary = summaryOf(kind, saved.row, 'created');
-  auditAfterCommit(client, caller.companyId, caller.actor, kind.type.replaceAll(' ', '_'), saved.id, 'create', summary);
+  auditChange(client, caller.companyId, caller.actor, kind.type.replaceAll(' ', '_'), saved.id, 'create', summary);
   return saved;
 }
 

@@ -93,7 +93,9 @@ function readTyped(text: string): Fraction | null {
   const compact = text
     .replace(/[$\s]/g, '')
     .replaceAll('−', '-')
-    .replace(groupedDigits, (digits) => digits.replaceAll(',', ''));
+    .replace(groupedDigits, (digits) => digits.replaceAll(',', ''))
+    // Bookkeepers write what is below 0 in brackets, and paste it that way.
+    .replace(/^\(([\d.]+)\)$/, '-$1');
   return compact === '' ? null : calculate(compact);
 }
 

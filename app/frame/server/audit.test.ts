@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startTestServer } from '../../../tools/testing/server.ts';
-import { auditAfterCommit, logAuditEvent } from './audit.ts';
+import { auditChange, logAuditEvent } from './audit.ts';
 import { query, transaction } from './database.ts';
 
 const server = await startTestServer();
@@ -67,7 +67,7 @@ test('a change and its record are there together or not at all', async () => {
   const rename = (name: string, companyId = books.companyId) =>
     transaction(async (client) => {
       await client.query('UPDATE companies SET name = $2 WHERE id = $1', [books.companyId, name]);
-      auditAfterCommit(client, companyId, actor, 'company', books.companyId, 'update', `Renamed to ${name}`);
+      auditChange(client, companyId, actor, 'company', books.companyId, 'update', `Renamed to ${name}`);
     });
   await rename('Recorded');
   // Nobody's company: this record can't be written, as when the database is lost at that moment.

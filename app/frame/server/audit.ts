@@ -37,7 +37,7 @@ export function currentActor(): Actor | null {
  * Records a change with the commit of its transaction: whatever ends the server or the database then, there is no change
  * without its record.
  */
-export function auditAfterCommit(
+export function auditChange(
   client: Transaction,
   companyId: number,
   actor: Actor,

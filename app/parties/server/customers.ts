@@ -2,7 +2,7 @@
 import { type BodyColumns, readColumns, readText } from '../../frame/common/body-columns.ts';
 import { textOrNull } from '../../frame/common/field-rules.ts';
 import type { Pagination } from '../../frame/common/pagination.ts';
-import { type Actor, auditAfterCommit } from '../../frame/server/audit.ts';
+import { type Actor, auditChange } from '../../frame/server/audit.ts';
 import { type Runner, transaction } from '../../frame/server/database.ts';
 import { type Paging, paginationOf } from '../../frame/server/paging.ts';
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
@@ -129,7 +129,7 @@ export function saveReminderOverride(
     if (!customer) throw notFound('Customer not found');
     const state = override.enabled ? 'enabled' : 'disabled';
     const summary = `Reminder settings updated for ${customer.customer_name}: ${state}`;
-    auditAfterCommit(client, companyId, actor, 'customer', id, 'update', summary);
+    auditChange(client, companyId, actor, 'customer', id, 'update', summary);
     return override;
   });
 }

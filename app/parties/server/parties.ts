@@ -1,7 +1,7 @@
 // What customers and vendors have in common: how they are stored, put aside and deleted.
 import { textOrNull } from '../../frame/common/field-rules.ts';
 import { memberCompanyIds } from '../../frame/server/access/guards.ts';
-import { type Actor, auditAfterCommit } from '../../frame/server/audit.ts';
+import { type Actor, auditChange } from '../../frame/server/audit.ts';
 import { refuseDuplicate, refuseInUse } from '../../frame/server/conflicts.ts';
 import { type Runner, transaction } from '../../frame/server/database.ts';
 import type { Paging } from '../../frame/server/paging.ts';
@@ -68,7 +68,7 @@ export function saveParty(
         await invalidateReportCache(companyId, client);
         const action = id ? 'update' : 'create';
         const summary = `${word} ${action}d: ${party[nameColumn]}`;
-        auditAfterCommit(client, companyId, actor, entityType, party.id, action, summary);
+        auditChange(client, companyId, actor, entityType, party.id, action, summary);
         return { id: party.id };
       }),
     ),
@@ -99,7 +99,7 @@ export async function deleteParty(kind: PartyKind, companyId: number, id: number
         'DELETE FROM custom_field_values WHERE company_id = $1 AND entity_type = $2 AND entity_id = $3',
         [companyId, entityType, id],
       );
-      auditAfterCommit(client, companyId, actor, entityType, id, 'delete', `${kind.word} deleted: ${name}`);
+      auditChange(client, companyId, actor, entityType, id, 'delete', `${kind.word} deleted: ${name}`);
       return name;
     }),
   );

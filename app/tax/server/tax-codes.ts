@@ -1,6 +1,6 @@
 // Keeping a company's tax codes. Codes are never deleted, since documents name them: an inactive one is no longer offered.
 import { fieldsOf, isEmptyField, sanitizeString, textOrNull } from '../../frame/common/field-rules.ts';
-import { type Actor, auditAfterCommit } from '../../frame/server/audit.ts';
+import { type Actor, auditChange } from '../../frame/server/audit.ts';
 import { refuseDuplicate } from '../../frame/server/conflicts.ts';
 import { type Runner, type Transaction, transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
@@ -74,7 +74,7 @@ export function createTaxCode(companyId: number, body: unknown, actor: Actor): P
       answerOnce(client, keyedRequest(companyId, body), async () => {
         const description = textOrNull(fields.description);
         const id = await insertTaxCode(client, companyId, { code, name, description, components: given });
-        auditAfterCommit(client, companyId, actor, 'tax_code', id, 'create', `Tax code ${code.toUpperCase()} created`);
+        auditChange(client, companyId, actor, 'tax_code', id, 'create', `Tax code ${code.toUpperCase()} created`);
         return { id };
       }),
     ),
@@ -112,7 +112,7 @@ export async function updateTaxCode(companyId: number, id: number, body: unknown
         await client.query('DELETE FROM tax_code_components WHERE tax_code_id = $1', [id]);
         await insertComponents(client, companyId, id, components);
       }
-      auditAfterCommit(client, companyId, actor, 'tax_code', id, 'update', 'Tax code updated');
+      auditChange(client, companyId, actor, 'tax_code', id, 'update', 'Tax code updated');
     }),
   );
 }
@@ -124,7 +124,7 @@ export function deactivateTaxCode(companyId: number, id: number, actor: Actor): 
       [id, companyId],
     );
     if (rowCount === 0) throw codeIsMissing;
-    auditAfterCommit(client, companyId, actor, 'tax_code', id, 'delete', 'Tax code deactivated');
+    auditChange(client, companyId, actor, 'tax_code', id, 'delete', 'Tax code deactivated');
   });
 }
 

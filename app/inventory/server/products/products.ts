@@ -2,7 +2,7 @@
 import { type BodyColumns, readColumns, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
-import { type Actor, auditAfterCommit } from '../../../frame/server/audit.ts';
+import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import { refuseDuplicate, refuseInUse } from '../../../frame/server/conflicts.ts';
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
@@ -141,7 +141,7 @@ export async function noteChange(
   action: 'create' | 'update' | 'delete',
 ): Promise<void> {
   await invalidateReportCache(companyId, client);
-  auditAfterCommit(client, companyId, actor, 'product', id, action, `Product ${action}d: ${name}`);
+  auditChange(client, companyId, actor, 'product', id, action, `Product ${action}d: ${name}`);
 }
 
 /** The columns that people may write. What goods cost on their way through stock is none of them. */

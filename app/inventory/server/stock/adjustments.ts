@@ -2,7 +2,7 @@
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
-import { type Actor, auditAfterCommit } from '../../../frame/server/audit.ts';
+import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
@@ -95,7 +95,7 @@ export function postAdjustment(
       [id, centsToDecimal(-costCents)],
     );
     const summary = `Inventory adjustment posted: ${number} (${rows[0]!.total_value})`;
-    auditAfterCommit(client, companyId, actor, 'inventory_adjustment', id, 'post', summary);
+    auditChange(client, companyId, actor, 'inventory_adjustment', id, 'post', summary);
     return { adjustment: rows[0]!, reopenedYears: [...moved.reopenedYears, ...reopenedYears] };
   });
 }

@@ -2,7 +2,7 @@
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
-import { type Actor, auditAfterCommit } from '../../../frame/server/audit.ts';
+import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
@@ -225,5 +225,5 @@ function noteChange(
   action: 'create' | 'delete',
 ): void {
   const summary = `Inventory receipt ${action}d: ${number} (${value})`;
-  auditAfterCommit(client, companyId, actor, 'inventory_receipt', id, action, summary);
+  auditChange(client, companyId, actor, 'inventory_receipt', id, action, summary);
 }

@@ -1,7 +1,7 @@
 // How a company keeps its stock: the accounts that carry it, the usual location and the costing method.
 import { type BodyColumns, readColumns } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
-import { type Actor, auditAfterCommit } from '../../../frame/server/audit.ts';
+import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import { type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -55,7 +55,7 @@ export function saveSettings(companyId: number, body: unknown, actor: Actor): Pr
     const change =
       method === before.costing_method ? '' : `: costing method ${method} instead of ${before.costing_method}`;
     const summary = `Inventory settings updated${change}`;
-    auditAfterCommit(client, companyId, actor, 'inventory_settings', companyId, 'update', summary);
+    auditChange(client, companyId, actor, 'inventory_settings', companyId, 'update', summary);
     return rows[0]!;
   });
 }

@@ -1,6 +1,6 @@
 // The chart of accounts: creating, changing and deleting single accounts. Their balances move with postings alone.
 import { fieldsOf, isEmptyField, textOrNull } from '../../../frame/common/field-rules.ts';
-import { type Actor, auditAfterCommit } from '../../../frame/server/audit.ts';
+import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import { refuseDuplicate, refuseInUse } from '../../../frame/server/conflicts.ts';
 import { type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
@@ -49,7 +49,7 @@ export async function createAccount(companyId: number, body: unknown, actor: Act
       await checkPlace(client, companyId, fields);
       const id = await insertAccount(client, companyId, fields);
       await invalidateReportCache(companyId, client);
-      auditAfterCommit(client, companyId, actor, 'account', id, 'create', creationSummary(fields));
+      auditChange(client, companyId, actor, 'account', id, 'create', creationSummary(fields));
       return { id };
     }),
   );
@@ -98,7 +98,7 @@ export async function updateAccount(companyId: number, id: number, body: unknown
     );
     await invalidateReportCache(companyId, client);
     const summary = `Account updated: ${fields.account_name} (${fields.account_type})`;
-    auditAfterCommit(client, companyId, actor, 'account', id, 'update', summary);
+    auditChange(client, companyId, actor, 'account', id, 'update', summary);
     return rows[0]!;
   });
 }
@@ -117,7 +117,7 @@ export async function deleteAccount(companyId: number, id: number, actor: Actor)
         [companyId, id],
       );
       await invalidateReportCache(companyId, client);
-      auditAfterCommit(client, companyId, actor, 'account', id, 'delete', `Account deleted: ${account.account_name}`);
+      auditChange(client, companyId, actor, 'account', id, 'delete', `Account deleted: ${account.account_name}`);
     }),
   );
 }

@@ -2,7 +2,7 @@
 import { accountTypes } from '../../../frame/common/account-types.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
-import { type Actor, auditAfterCommit } from '../../../frame/server/audit.ts';
+import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import { type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -134,7 +134,7 @@ export function setAccountsActive(
       ]);
       for (const { id, account_name: name } of changed) {
         const summary = `Account made ${isActive ? 'active' : 'inactive'}: ${name}`;
-        auditAfterCommit(client, companyId, actor, 'account', id, 'update', summary);
+        auditChange(client, companyId, actor, 'account', id, 'update', summary);
       }
       await invalidateReportCache(companyId, client);
     }
@@ -170,7 +170,7 @@ export function createAccounts(companyId: number, accounts: readonly unknown[], 
         const isNew = !known.has(fields.account_name.toLowerCase());
         if (isNew) {
           const id = await client.savepoint(() => insertAccount(client, companyId, fields));
-          auditAfterCommit(client, companyId, actor, 'account', id, 'create', creationSummary(fields));
+          auditChange(client, companyId, actor, 'account', id, 'create', creationSummary(fields));
           known.add(fields.account_name.toLowerCase());
         }
         result[isNew ? 'created' : 'skipped'] += 1;

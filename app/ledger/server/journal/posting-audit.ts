@@ -1,5 +1,5 @@
 // The audit log of whatever posts: a changed or deleted record leaves its journal entries as they were before and after.
-import { type Actor, auditAfterCommit } from '../../../frame/server/audit.ts';
+import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import type { DescribedEntry } from '../../common/described-entry.ts';
 
@@ -25,7 +25,7 @@ export async function auditPostings<T>(
   const after = await describeEntries(client, companyId, type, ids);
   for (const id of ids) {
     const changes = { before: before.get(id) ?? [], after: after.get(id) ?? [] };
-    auditAfterCommit(client, companyId, actor, type.replaceAll(' ', '_'), id, action, summary, changes);
+    auditChange(client, companyId, actor, type.replaceAll(' ', '_'), id, action, summary, changes);
   }
   return result;
 }

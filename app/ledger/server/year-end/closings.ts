@@ -1,6 +1,6 @@
 // Closed fiscal years. Books stay correctable: a change of the income that a closing covers takes the closing back, since
 // its entry would no longer carry all of it. The year can be closed again afterwards.
-import { type Actor, auditAfterCommit, currentActor } from '../../../frame/server/audit.ts';
+import { type Actor, auditChange, currentActor } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { Question } from '../../../frame/server/refusal.ts';
 import { EXPENSE_TYPES_SQL, INCOME_TYPES_SQL } from '../../common/account-types.ts';
@@ -116,7 +116,7 @@ export async function reopenYears(
   for (const { id, fiscal_year_end: end } of rows) {
     const summary = `Fiscal year ending ${end} reopened${cause}`;
     const details = cause ? { transaction_ids: causeIds } : {};
-    auditAfterCommit(client, companyId, actor ?? nobody, 'fiscal_year', id, 'reopen', summary, details);
+    auditChange(client, companyId, actor ?? nobody, 'fiscal_year', id, 'reopen', summary, details);
   }
   return years;
 }

@@ -2,7 +2,7 @@
 // retained earnings.
 import { isCalendarDate } from '../../../frame/common/dates.ts';
 import { centsToDecimal, centsToNumber, toCents } from '../../../frame/common/money.ts';
-import { type Actor, auditAfterCommit } from '../../../frame/server/audit.ts';
+import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { todayLocal } from '../../../frame/server/today.ts';
@@ -47,7 +47,7 @@ export async function closeFiscalYear(
     ]);
     const closed = await writeClosing(client, companyId, actor, { yearEnd, coversFrom, notes });
     const summary = `Fiscal year ending ${yearEnd} closed`;
-    auditAfterCommit(client, companyId, actor, 'fiscal_year', closed.closingId, 'close', summary);
+    auditChange(client, companyId, actor, 'fiscal_year', closed.closingId, 'close', summary);
     return closed;
   });
 }

@@ -4,7 +4,7 @@ import type { DocumentCaller } from '../../../documents/server/document-writer.t
 import { readAmount, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
-import { auditAfterCommit } from '../../../frame/server/audit.ts';
+import { auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -165,15 +165,7 @@ async function relieve(
     lines: lines.map((each) => ({ ...each, ...party })),
   });
   await changeRemaining(client, credit, -cents);
-  auditAfterCommit(
-    client,
-    companyId,
-    actor,
-    'vendor_credit',
-    credit.id,
-    'update',
-    `${description}: ${formatMoney(cents)}`,
-  );
+  auditChange(client, companyId, actor, 'vendor_credit', credit.id, 'update', `${description}: ${formatMoney(cents)}`);
   return entry;
 }
 

@@ -5,7 +5,7 @@ import type { DocumentCaller } from '../../../documents/server/document-writer.t
 import { readAmount, readDate, readDecimal, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, priceLine, sumPercentages, toCents } from '../../../frame/common/money.ts';
-import { auditAfterCommit } from '../../../frame/server/audit.ts';
+import { auditChange } from '../../../frame/server/audit.ts';
 import { query, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -72,7 +72,7 @@ export async function createVendorCredit(
   await storeItems(client, companyId, credit.id, items);
   const { warnings, reopenedYears } = await returnGoods(client, caller, credit, items);
   const summary = `Vendor credit ${credit.credit_number ?? ''} of ${formatMoney(toCents(amount)!)} recorded`;
-  auditAfterCommit(client, companyId, actor, 'vendor_credit', credit.id, 'create', summary);
+  auditChange(client, companyId, actor, 'vendor_credit', credit.id, 'create', summary);
   return { success: true, id: credit.id, amount, inventory_warning: warnings.join(' ') || null, reopenedYears };
 }
 
@@ -100,7 +100,7 @@ export async function deleteVendorCredit(
   const reopened = await takeBackApplications(client, companyId, credit);
   await client.query('DELETE FROM vendor_credits WHERE id = $1', [id]);
   const summary = `Vendor credit ${credit.credit_number ?? ''} of ${formatMoney(toCents(credit.amount)!)} deleted`;
-  auditAfterCommit(client, companyId, actor, 'vendor_credit', id, 'delete', summary);
+  auditChange(client, companyId, actor, 'vendor_credit', id, 'delete', summary);
   return [...reopened, ...reopenedYears];
 }
 

@@ -9,7 +9,7 @@ import {
 } from '../../../documents/server/document-writer.ts';
 import { readDecimal } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
-import { auditAfterCommit } from '../../../frame/server/audit.ts';
+import { auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -93,7 +93,7 @@ export async function receiveOrder(
   const status = statusOfReceipt(lines);
   await updateRow(client, 'purchase_orders', caller.companyId, id, { status, updated_at: new Date() });
   const summary = `Purchase order ${order.po_number}: goods received`;
-  auditAfterCommit(client, caller.companyId, caller.actor, 'purchase_order', id, 'update', summary);
+  auditChange(client, caller.companyId, caller.actor, 'purchase_order', id, 'update', summary);
   return { status };
 }
 
@@ -116,7 +116,7 @@ export async function convertOrder(client: Transaction, caller: DocumentCaller, 
     updated_at: new Date(),
   });
   const summary = `Purchase order ${order.po_number} turned into bill ${bill.bill_number}`;
-  auditAfterCommit(client, caller.companyId, caller.actor, 'purchase_order', id, 'update', summary);
+  auditChange(client, caller.companyId, caller.actor, 'purchase_order', id, 'update', summary);
   return bill;
 }
 

@@ -6,7 +6,7 @@ import type { DocumentCaller } from '../../../documents/server/document-writer.t
 import { readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
-import { auditAfterCommit } from '../../../frame/server/audit.ts';
+import { auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -70,7 +70,7 @@ export async function payBills(
   await allocate(client, companyId, entry.id, { ...payment, reference_number }, priced);
   const total = [...vendors.values()].reduce((sum, cents) => sum + cents, 0);
   const summary = `Payment of ${formatMoney(total)} to vendors recorded: ${header.description}`;
-  auditAfterCommit(client, companyId, actor, 'bill_payment', entry.id, 'create', summary);
+  auditChange(client, companyId, actor, 'bill_payment', entry.id, 'create', summary);
   return { transactionId: entry.id, reopenedYears: entry.reopenedYears };
 }
 
@@ -325,7 +325,7 @@ function audited<T>(
   const summary = `Payment to vendors ${done}`;
   if (entry)
     return auditPostings(client, companyId, actor, { type: 'bill payment', ids: [entry.id], action, summary }, work);
-  auditAfterCommit(client, companyId, actor, 'bill_payment', asked[0]!.id, action, summary);
+  auditChange(client, companyId, actor, 'bill_payment', asked[0]!.id, action, summary);
   return work();
 }
 

@@ -2,7 +2,7 @@
 // it pays changes.
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { centsToDecimal, centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
-import { auditAfterCommit } from '../../../frame/server/audit.ts';
+import { auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { unappliedOfEntrySql } from '../../../parties/server/unapplied-payments.ts';
@@ -166,5 +166,5 @@ async function findPaidFrom(client: Transaction, transactionId: number): Promise
 }
 
 function audit(client: Transaction, { companyId, actor }: DocumentCaller, transactionId: number, what: string): void {
-  auditAfterCommit(client, companyId, actor, 'bill_payment', transactionId, 'update', `Payment to a vendor: ${what}`);
+  auditChange(client, companyId, actor, 'bill_payment', transactionId, 'update', `Payment to a vendor: ${what}`);
 }

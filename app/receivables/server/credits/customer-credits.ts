@@ -5,7 +5,7 @@ import { takeNumber } from '../../../documents/server/numbers.ts';
 import { readAmount, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, sumPercentages, toCents } from '../../../frame/common/money.ts';
-import { auditAfterCommit } from '../../../frame/server/audit.ts';
+import { auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -93,7 +93,7 @@ export async function createCredit(
   const applied = invoiceId === null ? 0 : await payWhatIsOwed(client, credit, invoiceId);
   const reopenedYears = await postCredit(client, userId, credit);
   const summary = `Credit memo ${credit_number} of ${formatMoney(subtotal + tax)} written`;
-  auditAfterCommit(client, companyId, actor, 'credit', credit.id, 'create', summary);
+  auditChange(client, companyId, actor, 'credit', credit.id, 'create', summary);
   const paid = applied > 0 ? `, ${formatMoney(applied)} of it applied to the invoice` : '';
   return { id: credit.id, credit_number, message: `Credit memo ${credit_number} created${paid}`, reopenedYears };
 }
@@ -169,7 +169,7 @@ export async function applyCredit(
   const credit = await holdCredit(client, companyId, customerId, creditId);
   const used = await useCredit(client, credit, { invoice_id: invoiceId, cents }, todayLocal());
   const summary = `${formatMoney(used)} of credit memo ${credit.credit_number} applied`;
-  auditAfterCommit(client, companyId, actor, 'credit', creditId, 'apply', summary);
+  auditChange(client, companyId, actor, 'credit', creditId, 'apply', summary);
   return { id: creditId, message: summary };
 }
 

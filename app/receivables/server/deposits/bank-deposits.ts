@@ -5,7 +5,7 @@ import { takeNumber } from '../../../documents/server/numbers.ts';
 import { readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
-import { auditAfterCommit } from '../../../frame/server/audit.ts';
+import { auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -51,7 +51,7 @@ export async function createDeposit(client: Transaction, caller: DocumentCaller,
   const header = { ...headerOf(deposit), owner: ownerOf(deposit.id) };
   const entry = await postEntry(client, { companyId, userId, header, lines: linesOf(deposit, payments) });
   const summary = `Bank deposit ${deposit_number} of ${formatMoney(toCents(total_amount)!)} made`;
-  auditAfterCommit(client, companyId, actor, 'bank_deposit', deposit.id, 'create', summary);
+  auditChange(client, companyId, actor, 'bank_deposit', deposit.id, 'create', summary);
   return (await updateRow<DepositRow>(client, 'bank_deposits', companyId, deposit.id, { transaction_id: entry.id }))!;
 }
 

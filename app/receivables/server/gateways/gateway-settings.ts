@@ -2,7 +2,7 @@
 import { requireOwn } from '../../../documents/server/document-header.ts';
 import { type BodyColumns, readColumns, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
-import { type Actor, auditAfterCommit } from '../../../frame/server/audit.ts';
+import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { encrypt } from '../../../frame/server/encryption.ts';
 import { paymentServices } from '../../../frame/server/payment-services.ts';
@@ -61,7 +61,7 @@ export function saveGateway(companyId: number, actor: Actor, id: number | null, 
         ? await addGateway(client, companyId, provider as GatewayProvider, given)
         : await changeGateway(client, companyId, id, provider as GatewayProvider | undefined, given);
     const summary = `${providerNames[row.gateway_provider]} gateway saved`;
-    auditAfterCommit(client, companyId, actor, 'payment_gateway', row.id, id === null ? 'create' : 'update', summary);
+    auditChange(client, companyId, actor, 'payment_gateway', row.id, id === null ? 'create' : 'update', summary);
     return summary;
   });
 }
@@ -107,7 +107,7 @@ export function removeGateway(companyId: number, actor: Actor, id: number | null
     );
     if (id === null || !rows[0]) return;
     const summary = `${providerNames[rows[0].gateway_provider]} gateway removed`;
-    auditAfterCommit(client, companyId, actor, 'payment_gateway', id, 'delete', summary);
+    auditChange(client, companyId, actor, 'payment_gateway', id, 'delete', summary);
   });
 }
 

@@ -5,7 +5,7 @@ import { holdSeries, takeNumber } from '../../../documents/server/numbers.ts';
 import { readAmount, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
-import { auditAfterCommit } from '../../../frame/server/audit.ts';
+import { auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -163,7 +163,7 @@ export async function insertPayment(
   );
   const entry = await postPayment(client, userId, payment, applications, invoices);
   const summary = `Payment ${number} of ${formatMoney(dollars)} received`;
-  auditAfterCommit(client, companyId, actor, 'payment', payment.id, 'create', summary);
+  auditChange(client, companyId, actor, 'payment', payment.id, 'create', summary);
   return { id: payment.id, payment_number: number, transaction_id: entry.id, reopenedYears: entry.reopenedYears };
 }
 

@@ -5,7 +5,7 @@ import { takeNumber } from '../../../documents/server/numbers.ts';
 import { readAmount, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
-import { auditAfterCommit } from '../../../frame/server/audit.ts';
+import { auditChange } from '../../../frame/server/audit.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -62,7 +62,7 @@ export async function createCustomerRefund(
   });
   await client.query('UPDATE customer_refunds SET transaction_id = $2 WHERE id = $1', [refund.id, entry.id]);
   const summary = `Refund ${refund_number} of ${formatMoney(cents)} paid`;
-  auditAfterCommit(client, companyId, actor, 'refund', refund.id, 'create', summary);
+  auditChange(client, companyId, actor, 'refund', refund.id, 'create', summary);
   return { id: refund.id, refund: { ...refund, transaction_id: entry.id }, reopenedYears: entry.reopenedYears };
 }
 

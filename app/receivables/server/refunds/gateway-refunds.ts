@@ -6,7 +6,7 @@ import type { DocumentCaller } from '../../../documents/server/document-writer.t
 import { readAmount, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
-import { actAs, auditAfterCommit } from '../../../frame/server/audit.ts';
+import { actAs, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { requestKeyLock } from '../../../frame/server/request-keys.ts';
@@ -363,7 +363,7 @@ async function postRefund(
   await reopenInvoice(client, refund);
   if (payment_id !== null) await notePaidBack(client, payment_id, toCents(refund.base_currency_amount)! - feeCents);
   const summary = `${formatMoney(toCents(refund.refund_amount)!, '')} refunded through ${providerNames[provider]}`;
-  auditAfterCommit(client, companyId, actor, 'invoice', invoice_id, 'refund', summary);
+  auditChange(client, companyId, actor, 'invoice', invoice_id, 'refund', summary);
   return { ...refund, transaction_id: entry.id };
 }
 

@@ -4,7 +4,7 @@ import type Stripe from 'stripe';
 import { readDate, readText } from '../../../frame/common/body-columns.ts';
 import { addDays } from '../../../frame/common/dates.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
-import { type Actor, auditAfterCommit, logAuditEvent } from '../../../frame/server/audit.ts';
+import { type Actor, auditChange, logAuditEvent } from '../../../frame/server/audit.ts';
 import { database, query, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
@@ -72,7 +72,7 @@ export async function createSubscription(companyId: number, actor: Actor, body: 
         gateway_subscription_id,
         ...firstPeriod(plan, start_date),
       });
-      auditAfterCommit(client, companyId, actor, 'subscription', created.id, 'create', 'Subscription created');
+      auditChange(client, companyId, actor, 'subscription', created.id, 'create', 'Subscription created');
       return created;
     }),
   );
