@@ -1,15 +1,8 @@
 // Entering, correcting and deleting bills.
 import type { DocumentRow } from '../../../documents/server/document-kind.ts';
-import {
-  changeDocument,
-  createDocument,
-  type DocumentCaller,
-  deleteDocument,
-  type SavedDocument,
-} from '../../../documents/server/document-writer.ts';
-import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { changeOnce, createOnce, savedAnswer } from '../../../documents/server/document-saves.ts';
+import { createDocument, type DocumentCaller, deleteDocument } from '../../../documents/server/document-writer.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
-import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { holdRecord } from '../../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
@@ -20,22 +13,16 @@ import { appliedRefusal, billKind } from './bill-kind.ts';
 
 /** Saves a new bill, once for each form that is sent. */
 export function createBill(caller: DocumentCaller, body: unknown): Promise<SavedBill> {
-  return journalTransaction((client) =>
-    answerOnce(client, keyedRequest(caller.companyId, body), () => insertBill(client, caller, body)),
-  );
+  return createOnce(billKind, caller, body);
 }
 
 /** The same in the transaction of an order, a template or whatever else brings a bill. */
 export async function insertBill(client: Transaction, caller: DocumentCaller, body: unknown): Promise<SavedBill> {
-  return answerOf(await createDocument(client, billKind, caller, body));
+  return savedAnswer(billKind, await createDocument(client, billKind, caller, body));
 }
 
 export function changeBill(caller: DocumentCaller, id: number, body: unknown): Promise<SavedBill> {
-  return journalTransaction((client) =>
-    answerOnce(client, keyedRequest(caller.companyId, { ...fieldsOf(body), id }), async () =>
-      answerOf(await changeDocument(client, billKind, caller, id, body)),
-    ),
-  );
+  return changeOnce(billKind, caller, id, body);
 }
 
 /** Money that was paid must not lose what it was paid for. */
@@ -47,17 +34,4 @@ export function removeBill(caller: DocumentCaller, id: number): Promise<Reopened
     await reopenOrders(client, caller.companyId, id);
     return deleteDocument(client, billKind, caller, bill);
   });
-}
-
-function answerOf({ id, row, reopenedYears, inventory_warning }: SavedDocument): SavedBill {
-  const { bill_number, status, total_amount, updated_at } = row;
-  return {
-    id,
-    bill_number,
-    status,
-    total_amount,
-    updated_at: updated_at.toISOString(),
-    reopenedYears,
-    inventory_warning,
-  };
 }

@@ -1,11 +1,12 @@
 // Purchase orders: written, received in parts, and turned into the bill that books them.
+
 import type { DocumentRow } from '../../../documents/server/document-kind.ts';
+import { savedAnswer } from '../../../documents/server/document-saves.ts';
 import {
   changeDocument,
   createDocument,
   type DocumentCaller,
   deleteDocument,
-  type SavedDocument,
 } from '../../../documents/server/document-writer.ts';
 import { readDecimal } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
@@ -23,7 +24,7 @@ import { insertBill } from '../bills/bills.ts';
 import { orderKind, statusOfReceipt } from './order-kind.ts';
 
 export async function createOrder(client: Transaction, caller: DocumentCaller, body: unknown): Promise<SavedOrder> {
-  return answerOf(await createDocument(client, orderKind, caller, withUsualRates(body)));
+  return savedAnswer(orderKind, await createDocument(client, orderKind, caller, withUsualRates(body)));
 }
 
 export async function changeOrder(
@@ -32,7 +33,7 @@ export async function changeOrder(
   id: number,
   body: unknown,
 ): Promise<SavedOrder> {
-  return answerOf(await changeDocument(client, orderKind, caller, id, withUsualRates(body)));
+  return savedAnswer(orderKind, await changeDocument(client, orderKind, caller, id, withUsualRates(body)));
 }
 
 /** On an order a rate of 0 says nothing: the line takes the order's. */
@@ -165,9 +166,4 @@ async function readLines(client: Transaction, orderId: number): Promise<OrderedL
     [orderId],
   );
   return rows;
-}
-
-function answerOf({ id, row }: SavedDocument): SavedOrder {
-  const { po_number, status, total_amount, updated_at } = row;
-  return { id, po_number, status: status as SavedOrder['status'], total_amount, updated_at: updated_at.toISOString() };
 }

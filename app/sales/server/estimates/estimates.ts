@@ -1,11 +1,12 @@
 // Writing, marking and deleting estimates. What a customer has signed stays as it was signed.
+
 import type { DocumentRow } from '../../../documents/server/document-kind.ts';
+import { savedAnswer } from '../../../documents/server/document-saves.ts';
 import {
   changeDocument,
   createDocument,
   type DocumentCaller,
   deleteDocument,
-  type SavedDocument,
 } from '../../../documents/server/document-writer.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { query, type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
@@ -23,7 +24,7 @@ export function createEstimate(caller: DocumentCaller, body: unknown): Promise<S
     answerOnce(client, keyedRequest(companyId, body), async () => {
       const saved = await createDocument(client, estimateKind, caller, body);
       await saveGivenSchedule(client, companyId, saved.id, body);
-      return answerOf(saved);
+      return savedAnswer(estimateKind, saved);
     }),
   );
 }
@@ -38,7 +39,7 @@ export function changeEstimate(caller: DocumentCaller, id: number, body: unknown
       await saveGivenSchedule(client, companyId, id, body);
       if (offered !== (await readOffer(client, companyId, id)))
         saved.row = await renewOffer(client, companyId, saved.row);
-      return answerOf(saved);
+      return savedAnswer(estimateKind, saved);
     }),
   );
 }
@@ -116,15 +117,4 @@ async function renewOffer(client: Transaction, companyId: number, estimate: Docu
 async function saveGivenSchedule(client: Transaction, companyId: number, id: number, body: unknown): Promise<void> {
   const { scheduleItems } = fieldsOf(body);
   if (scheduleItems !== undefined) await replaceSchedule(client, companyId, 'estimate', id, scheduleItems);
-}
-
-function answerOf({ id, row }: SavedDocument): SavedEstimate {
-  const { estimate_number, status, total_amount, updated_at } = row;
-  return {
-    id,
-    estimate_number,
-    status: status as EstimateStatus,
-    total_amount,
-    updated_at: updated_at.toISOString(),
-  };
 }

@@ -2,13 +2,13 @@
 
 import { requireOwn } from '../../../documents/server/document-header.ts';
 import type { DocumentRow } from '../../../documents/server/document-kind.ts';
+import { createOnce, savedAnswer, saveOnce } from '../../../documents/server/document-saves.ts';
 import {
   changeDocument,
   createDocument,
   type DocumentCaller,
   deleteDocument,
   repostDocument,
-  type SavedDocument,
 } from '../../../documents/server/document-writer.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
@@ -26,24 +26,20 @@ import { settleStatus } from './paid-state.ts';
 
 /** Saves a new invoice, once for each form that is sent. */
 export function createInvoice(caller: DocumentCaller, body: unknown): Promise<SavedInvoice> {
-  return journalTransaction((client) =>
-    answerOnce(client, keyedRequest(caller.companyId, body), () => insertInvoice(client, caller, body)),
-  );
+  return createOnce(invoiceKind, caller, body);
 }
 
 /** The same in the transaction of a conversion, a schedule or whatever else bills a customer. */
 export async function insertInvoice(client: Transaction, caller: DocumentCaller, body: unknown): Promise<SavedInvoice> {
-  return answerOf(await createDocument(client, invoiceKind, caller, body));
+  return savedAnswer(invoiceKind, await createDocument(client, invoiceKind, caller, body));
 }
 
 export function changeInvoice(caller: DocumentCaller, id: number, body: unknown): Promise<SavedInvoice> {
-  return journalTransaction((client) =>
-    answerOnce(client, keyedRequest(caller.companyId, { ...fieldsOf(body), id }), async () => {
-      const saved = await changeDocument(client, invoiceKind, caller, id, body);
-      saved.row.status = await settleStatus(client, id);
-      return answerOf(saved);
-    }),
-  );
+  return saveOnce(caller, { ...fieldsOf(body), id }, async (client) => {
+    const saved = await changeDocument(client, invoiceKind, caller, id, body);
+    saved.row.status = await settleStatus(client, id);
+    return savedAnswer(invoiceKind, saved);
+  });
 }
 
 /** Puts a draft into the books as it stands. An invoice that is there already is only brought in line. */
@@ -53,7 +49,7 @@ export function finalizeInvoice(caller: DocumentCaller, id: number): Promise<Sav
     const status = invoiceKind.statusAfter('sent', invoice.status);
     const saved = await repostDocument(client, invoiceKind, caller, { ...invoice, status });
     saved.row.status = await settleStatus(client, id);
-    return answerOf(saved);
+    return savedAnswer(invoiceKind, saved);
   });
 }
 
@@ -84,7 +80,7 @@ export async function changeItemAccount(
     const invoice = await holdRecord<DocumentRow>(client, 'invoices', caller.companyId, rows[0].invoice_id);
     await requireOwn(client, caller.companyId, [{ account_id }], { account_id: 'accounts' });
     await client.query('UPDATE invoice_items SET account_id = $2 WHERE id = $1', [itemId, account_id]);
-    return answerOf(await repostDocument(client, invoiceKind, caller, invoice));
+    return savedAnswer(invoiceKind, await repostDocument(client, invoiceKind, caller, invoice));
   });
 }
 
@@ -144,17 +140,4 @@ async function refuseIfPaid(client: Transaction, invoice: DocumentRow): Promise<
 async function forgetReversed(client: Transaction, invoiceId: number): Promise<void> {
   for (const table of ['customer_payment_applications', 'customer_credit_applications'])
     await client.query(`DELETE FROM ${table} WHERE invoice_id = $1 AND is_reversed`, [invoiceId]);
-}
-
-function answerOf({ id, row, reopenedYears, inventory_warning }: SavedDocument): SavedInvoice {
-  const { invoice_number, status, total_amount, updated_at } = row;
-  return {
-    id,
-    invoice_number,
-    status,
-    total_amount,
-    updated_at: updated_at.toISOString(),
-    reopenedYears,
-    inventory_warning,
-  };
 }

@@ -1,0 +1,54 @@
+// Documents as their forms save them: in a transaction of their own, and once, however often the form is sent.
+import { fieldsOf } from '../../frame/common/field-rules.ts';
+import type { Transaction } from '../../frame/server/database.ts';
+import { answerOnce, keyedRequest } from '../../frame/server/request-keys.ts';
+import { journalTransaction } from '../../ledger/server/journal/balances.ts';
+import type { DocumentKind } from './document-kind.ts';
+import { changeDocument, createDocument, type DocumentCaller, type SavedDocument } from './document-writer.ts';
+
+export function createOnce<Answer extends object>(
+  kind: DocumentKind,
+  caller: DocumentCaller,
+  body: unknown,
+): Promise<Answer> {
+  return saveOnce(caller, body, async (client) =>
+    savedAnswer<Answer>(kind, await createDocument(client, kind, caller, body)),
+  );
+}
+
+export function changeOnce<Answer extends object>(
+  kind: DocumentKind,
+  caller: DocumentCaller,
+  id: number,
+  body: unknown,
+): Promise<Answer> {
+  return saveOnce(caller, { ...fieldsOf(body), id }, async (client) =>
+    savedAnswer<Answer>(kind, await changeDocument(client, kind, caller, id, body)),
+  );
+}
+
+/** For kinds that do more in the same transaction. `asked` is all that the form asks for, the document's id included. */
+export function saveOnce<Answer extends object>(
+  caller: DocumentCaller,
+  asked: unknown,
+  work: (client: Transaction) => Promise<Answer>,
+): Promise<Answer> {
+  return journalTransaction((client) => answerOnce(client, keyedRequest(caller.companyId, asked), () => work(client)));
+}
+
+/** What a form learns of the document that it saved: its number under the kind's own name, and what followed from it. */
+export function savedAnswer<Answer extends object>(
+  { number }: DocumentKind,
+  { id, row, reopenedYears, inventory_warning }: SavedDocument,
+): Answer {
+  const { [number.column]: ownNumber, status, total_amount, updated_at } = row;
+  return {
+    id,
+    [number.column]: ownNumber,
+    status,
+    total_amount,
+    updated_at: updated_at.toISOString(),
+    reopenedYears,
+    inventory_warning,
+  } as Answer & object;
+}
