@@ -112,7 +112,7 @@ test('when the service is back its notices go, and the view reads itself anew', 
   );
   await page.unroute('**/api/**');
   await page.locator('#serviceOfflineBanner').waitFor({ state: 'detached' });
-  await page.getByText('Posted meanwhile').waitFor();
+  await page.getByText('Posted meanwhile').first().waitFor();
   await page.locator('.notice-error').waitFor({ state: 'detached' });
 });
 
