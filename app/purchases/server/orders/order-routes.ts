@@ -1,7 +1,6 @@
 import { callerOf } from '../../../documents/server/document-writer.ts';
 import { query, readSnapshot, transaction } from '../../../frame/server/database.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
-import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import type { ListedOrder, OrderDetail, OrderLine } from '../../common/purchase-orders.ts';
@@ -26,27 +25,13 @@ export const orderRoutes: Route[] = [
     method: 'POST',
     path: '/api/purchase-orders',
     failure: 'Failed to save purchase order',
-    handle: async (call) =>
-      created(
-        await transaction((client) =>
-          answerOnce(client, keyedRequest(call.companyId, call.body), () =>
-            createOrder(client, callerOf(call), call.body),
-          ),
-        ),
-      ),
+    handle: async (call) => created(await createOrder(callerOf(call), call.body)),
   },
   {
     method: 'PUT',
     path: '/api/purchase-orders/:id',
     failure: 'Failed to save purchase order',
-    handle: (call) => {
-      const id = orderId(call);
-      return transaction((client) =>
-        answerOnce(client, keyedRequest(call.companyId, { ...call.body, id }), () =>
-          changeOrder(client, callerOf(call), id, call.body),
-        ),
-      );
-    },
+    handle: (call) => changeOrder(callerOf(call), orderId(call), call.body),
   },
   {
     method: 'DELETE',

@@ -1,13 +1,8 @@
 // Purchase orders: written, received in parts, and turned into the bill that books them.
 
 import type { DocumentRow } from '../../../documents/server/document-kind.ts';
-import { savedAnswer } from '../../../documents/server/document-saves.ts';
-import {
-  changeDocument,
-  createDocument,
-  type DocumentCaller,
-  deleteDocument,
-} from '../../../documents/server/document-writer.ts';
+import { changeOnce, createOnce } from '../../../documents/server/document-saves.ts';
+import { type DocumentCaller, deleteDocument } from '../../../documents/server/document-writer.ts';
 import { readDecimal } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { auditChange } from '../../../frame/server/audit.ts';
@@ -23,17 +18,12 @@ import type { OrderLine, SavedOrder } from '../../common/purchase-orders.ts';
 import { insertBill } from '../bills/bills.ts';
 import { orderKind, statusOfReceipt } from './order-kind.ts';
 
-export async function createOrder(client: Transaction, caller: DocumentCaller, body: unknown): Promise<SavedOrder> {
-  return savedAnswer(orderKind, await createDocument(client, orderKind, caller, withUsualRates(body)));
+export function createOrder(caller: DocumentCaller, body: unknown): Promise<SavedOrder> {
+  return createOnce(orderKind, caller, withUsualRates(body));
 }
 
-export async function changeOrder(
-  client: Transaction,
-  caller: DocumentCaller,
-  id: number,
-  body: unknown,
-): Promise<SavedOrder> {
-  return savedAnswer(orderKind, await changeDocument(client, orderKind, caller, id, withUsualRates(body)));
+export function changeOrder(caller: DocumentCaller, id: number, body: unknown): Promise<SavedOrder> {
+  return changeOnce(orderKind, caller, id, withUsualRates(body));
 }
 
 /** On an order a rate of 0 says nothing: the line takes the order's. */
