@@ -3,6 +3,8 @@ import { jobs as adminJobs } from './admin/server/jobs.ts';
 import { routes as adminRoutes } from './admin/server/routes.ts';
 import { schema as adminSchema } from './admin/server/schema.ts';
 import { schema as automationSchema } from './automation/server/schema.ts';
+import { routes as checkRoutes } from './checks/server/routes.ts';
+import { schema as checkSchema } from './checks/server/schema.ts';
 import { apiKeyRules } from './connectors/server/api-keys.ts';
 import { routes as connectorRoutes } from './connectors/server/routes.ts';
 import { schema as connectorSchema } from './connectors/server/schema.ts';
@@ -43,6 +45,7 @@ export const areas: Area[] = [
   { name: 'parties', schema: partySchema, routes: partyRoutes },
   { name: 'inventory', schema: inventorySchema, routes: inventoryRoutes },
   { name: 'tax', schema: taxSchema, routes: taxRoutes },
+  { name: 'checks', schema: checkSchema, routes: checkRoutes },
   { name: 'documents', schema: documentSchema, routes: documentRoutes },
   { name: 'sales', schema: salesSchema, routes: salesRoutes },
   { name: 'receivables', schema: receivablesSchema, routes: receivablesRoutes, jobs: receivablesJobs },

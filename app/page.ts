@@ -1,6 +1,7 @@
 // The main page: the frame, and what every area offers there.
 import './frame/browser/styles.css';
 import { entry as admin } from './admin/browser/entry.ts';
+import { entries as checks } from './checks/browser/entry.ts';
 import { entry as documents } from './documents/browser/entry.ts';
 import { startPage } from './frame/browser/start.ts';
 import { entry as inventory } from './inventory/browser/entry.ts';
@@ -12,4 +13,4 @@ import { entry as reports } from './reports/browser/entry.ts';
 import { entries as sales } from './sales/browser/entry.ts';
 import { entry as tax } from './tax/browser/entry.ts';
 
-startPage([...ledger, parties, inventory, tax, documents, ...sales, receivables, purchases, reports, admin]);
+startPage([...ledger, parties, inventory, tax, ...checks, documents, ...sales, receivables, purchases, reports, admin]);

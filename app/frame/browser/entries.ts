@@ -61,15 +61,24 @@ export interface AreaEntry {
   settings?: SettingsEntry[];
   /** By the types of records that post journal entries, as in `owner` of the posting: opens the record with this id. */
   owners?: Record<string, OpenRecord>;
+  /** Forms for plain journal entries of one shape, such as checks. All others open in the general form. */
+  entryForms?: EntryForm[];
 }
 
 type OpenRecord = (id: number) => unknown;
+
+/** Both get the entry as the server answers it for its form. */
+interface EntryForm {
+  suits(entry: any): boolean;
+  open(entry: any): unknown;
+}
 
 const views = new Map<string, ViewEntry>();
 const modals = new Map<string, ModalEntry>();
 const quickActions: QuickAction[] = [];
 const settings: SettingsEntry[] = [];
 const owners = new Map<string, OpenRecord>();
+const entryForms: EntryForm[] = [];
 
 export function addEntries(entries: readonly AreaEntry[]): void {
   for (const entry of entries) {
@@ -80,6 +89,7 @@ export function addEntries(entries: readonly AreaEntry[]): void {
     quickActions.push(...(entry.quickActions ?? []));
     settings.push(...(entry.settings ?? []));
     for (const [type, open] of Object.entries(entry.owners ?? {})) owners.set(type, open);
+    entryForms.push(...(entry.entryForms ?? []));
   }
 }
 
@@ -99,6 +109,11 @@ export function allSettings(): readonly SettingsEntry[] {
 /** How to open the record that owns a journal entry; undefined where no area has a screen for it. */
 export function findOwner(type: string | null): OpenRecord | undefined {
   return type === null ? undefined : owners.get(type);
+}
+
+/** The form that an area has for plain entries of this shape. */
+export function findEntryForm(entry: unknown): EntryForm | undefined {
+  return entryForms.find((form) => form.suits(entry));
 }
 
 /** By the view's name or by the id of its section. */

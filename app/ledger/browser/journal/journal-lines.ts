@@ -72,6 +72,7 @@ export interface StoredLine {
   id: number;
   account_id: number;
   account_name: string;
+  account_type: string;
   debit: string;
   credit: string;
   memo: string | null;

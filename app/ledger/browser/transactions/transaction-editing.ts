@@ -1,6 +1,6 @@
 // Opening stored transactions for change, and removing them, from whatever list shows them.
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
-import { findOwner } from '../../../frame/browser/entries.ts';
+import { findEntryForm, findOwner } from '../../../frame/browser/entries.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
@@ -13,8 +13,8 @@ import type { StoredEntry } from '../journal/journal-lines.ts';
 import { confirmReconciledEdit } from '../reconciliation/reconciled-guard.ts';
 
 /**
- * Opens a transaction in the screen that suits it: an entry of two lines in its row of the register on screen, a transfer
- * or the payment of an invoice in its own form, every other one in the form for transactions.
+ * Opens a transaction in the screen that suits it: an entry of two lines in its row of the register on screen, a check, a
+ * transfer or the payment of an invoice in its own form, every other one in the form for transactions.
  */
 export async function editTransaction(transactionId: number): Promise<void> {
   const noAnswer = 'Error loading transaction. Please try again.';
@@ -111,7 +111,9 @@ async function openEntry(entry: StoredEntry): Promise<void> {
     const { editTransactionInline } = await import('../register/register-entry.ts');
     if (editTransactionInline(entry.id, entry)) return;
   }
-  if (isSimple && entry.transaction_type === 'Transfer') {
+  const ownForm = entry.is_voided ? undefined : findEntryForm(entry);
+  if (ownForm) await ownForm.open(entry);
+  else if (isSimple && entry.transaction_type === 'Transfer') {
     const { openTransferFundsModal } = await import('../journal/transfer-form.ts');
     await openTransferFundsModal(entry);
   } else await openForm(entry);

@@ -1,0 +1,35 @@
+// How a company's checks land on their stock, and which printers take them.
+import type { SchemaSection } from '../../frame/server/schema.ts';
+
+export const schema: SchemaSection[] = [
+  {
+    name: 'check printing',
+    run: `
+      -- Missing values read as their defaults, which stand in common/print-settings.ts.
+      CREATE TABLE IF NOT EXISTS check_print_settings (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL UNIQUE REFERENCES companies ON DELETE CASCADE,
+        signature_image TEXT, -- base64
+        signature_mime_type TEXT,
+        check_layout TEXT,
+        positions JSONB,
+        print_signature BOOLEAN,
+        show_dollar_sign BOOLEAN,
+        font_size DECIMAL,
+        fill_amount_words BOOLEAN,
+        print_payee_address BOOLEAN,
+        checks_per_page INTEGER,
+        top_margin DECIMAL,
+        slot_height DECIMAL,
+        print_voucher_stubs BOOLEAN,
+        updated_at TIMESTAMPTZ NOT NULL DEFAULT now()
+      );
+
+      CREATE TABLE IF NOT EXISTS print_routing_settings (
+        company_id INTEGER PRIMARY KEY REFERENCES companies ON DELETE CASCADE,
+        routes JSONB,
+        updated_at TIMESTAMPTZ NOT NULL DEFAULT now()
+      );
+    `,
+  },
+];
