@@ -33,6 +33,8 @@ export interface DocumentKind {
   takeNumber?(client: Transaction, companyId: number, request: NumberRequest): Promise<string>;
   /** A line's `amount` rules where it isn't quantity times price, until one of the two changes. */
   keepsAmounts?: boolean;
+  /** Columns that readers get beside the stored ones, or in place of what isn't for everybody, as SQL. */
+  columnsOfReaders?: string;
   /** The status that a save gives, from the one asked for and the one that the document had. */
   statusAfter(asked: unknown, stored: string | null): string;
   /** Throws when a stored document may not become what the body asks for. */
@@ -42,9 +44,16 @@ export interface DocumentKind {
    * stand like this.
    */
   settle?(client: Transaction, companyId: number, document: WrittenDocument, stored: DocumentRow | null): Promise<void>;
+  /** Before a stored document is deleted: lets go of what refers to it, and throws where it must stay. */
+  release?(client: Transaction, companyId: number, stored: DocumentRow): Promise<void>;
   /** Absent for documents that only promise something: estimates and orders. */
   posting?: DocumentPosting;
 }
+
+/** 'Invoice'. */
+export const titleOf = ({ type }: DocumentKind): string => `${type.charAt(0).toUpperCase()}${type.slice(1)}`;
+
+export const missingSentence = (kind: DocumentKind): string => `${titleOf(kind)} not found`;
 
 export interface NumberRequest {
   /** The body that is saved. */

@@ -2,9 +2,17 @@
 import { fieldsOf } from '../../frame/common/field-rules.ts';
 import type { Transaction } from '../../frame/server/database.ts';
 import { answerOnce, keyedRequest } from '../../frame/server/request-keys.ts';
+import { holdRecord } from '../../frame/server/rows.ts';
+import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
 import { journalTransaction } from '../../ledger/server/journal/balances.ts';
-import type { DocumentKind } from './document-kind.ts';
-import { changeDocument, createDocument, type DocumentCaller, type SavedDocument } from './document-writer.ts';
+import { type DocumentKind, type DocumentRow, missingSentence } from './document-kind.ts';
+import {
+  changeDocument,
+  createDocument,
+  type DocumentCaller,
+  deleteDocument,
+  type SavedDocument,
+} from './document-writer.ts';
 
 export function createOnce<Answer extends object>(
   kind: DocumentKind,
@@ -34,6 +42,19 @@ export function saveOnce<Answer extends object>(
   work: (client: Transaction) => Promise<Answer>,
 ): Promise<Answer> {
   return journalTransaction((client) => answerOnce(client, keyedRequest(caller.companyId, asked), () => work(client)));
+}
+
+/** Deletes a document in a transaction of its own. Answers the closed years that this reopened. */
+export function removeDocument(kind: DocumentKind, caller: DocumentCaller, id: number): Promise<ReopenedYear[]> {
+  const { companyId } = caller;
+  return journalTransaction(async (client) =>
+    deleteDocument(
+      client,
+      kind,
+      caller,
+      await holdRecord<DocumentRow>(client, kind.table, companyId, id, undefined, missingSentence(kind)),
+    ),
+  );
 }
 
 /** What a form learns of the document that it saved: its number under the kind's own name, and what followed from it. */

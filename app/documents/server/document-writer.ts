@@ -16,7 +16,7 @@ import { auditPostings } from '../../ledger/server/journal/posting-audit.ts';
 import { postedLines } from '../common/line-types.ts';
 import { documentTotals, dollarCents } from '../common/totals.ts';
 import { readHeader } from './document-header.ts';
-import type { DocumentKind, DocumentLine, DocumentRow } from './document-kind.ts';
+import { type DocumentKind, type DocumentLine, type DocumentRow, titleOf } from './document-kind.ts';
 import {
   completeLines,
   priceLines,
@@ -204,12 +204,13 @@ async function writeHeader(
 }
 
 /** Takes a document out of the books, the stock and the table. Answers the years that this reopened. */
-export function deleteDocument(
+export async function deleteDocument(
   client: Transaction,
   kind: DocumentKind,
   caller: DocumentCaller,
   stored: DocumentRow,
 ): Promise<ReopenedYear[]> {
+  await kind.release?.(client, caller.companyId, stored);
   return audited(client, kind, caller, stored, 'delete', 'deleted', async () => {
     const reopenedYears = await unpostDocument(client, kind, caller, stored);
     await client.query(`DELETE FROM ${kind.table} WHERE id = $1`, [stored.id]);
@@ -237,6 +238,6 @@ function audited<T>(
 }
 
 /** 'Invoice INV-1050 deleted'. */
-function summaryOf({ type, number }: DocumentKind, row: DocumentRow, done: string): string {
-  return `${type.charAt(0).toUpperCase()}${type.slice(1)} ${row[number.column]} ${done}`;
+function summaryOf(kind: DocumentKind, row: DocumentRow, done: string): string {
+  return `${titleOf(kind)} ${row[kind.number.column]} ${done}`;
 }

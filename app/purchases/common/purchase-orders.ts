@@ -37,6 +37,15 @@ export interface ListedOrder {
   updated_at: string;
 }
 
+/** Over all that match, in US dollars. */
+export interface OrderSummary {
+  count: number;
+  value: number;
+  /** What isn't all there yet. */
+  pending: number;
+  converted: number;
+}
+
 export interface OrderDetail extends ListedOrder {
   vendor_company: string | null;
   vendor_address: string | null;

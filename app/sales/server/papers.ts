@@ -1,11 +1,14 @@
 // Everything that the papers of invoices and estimates show, read as it stands at one moment.
 import type { DocumentRecord, EstimateRecord, InvoiceRecord } from '../../documents/common/paper/document-record.ts';
+import { readDocumentLines } from '../../documents/server/document-reads.ts';
 import { readLook } from '../../documents/server/paper/look.ts';
 import { readPaymentBlock } from '../../documents/server/paper/payment-block-store.ts';
 import { type Runner, readSnapshot } from '../../frame/server/database.ts';
 import { readTaxCodes } from '../../tax/server/tax-codes.ts';
-import { readEstimateLines } from './estimates/estimate-reads.ts';
-import { readInvoiceLines } from './invoices/invoice-reads.ts';
+import type { EstimateLine } from '../common/estimates.ts';
+import type { InvoiceLine } from '../common/invoices.ts';
+import { estimateKind } from './estimates/estimate-kind.ts';
+import { invoiceKind } from './invoices/invoice-kind.ts';
 import { readSchedule } from './payment-schedule.ts';
 
 /** Whose document it is and for whom, in the names of its record. */
@@ -33,7 +36,7 @@ export function loadInvoiceForPdf(companyId: number, invoiceId: number): Promise
       'SELECT payment_date, amount FROM invoice_payment_rows WHERE invoice_id = $1 ORDER BY payment_date, id',
       [invoiceId],
     );
-    const items = await readInvoiceLines(client, invoiceId);
+    const items = await readDocumentLines<InvoiceLine>(client, invoiceKind, invoiceId);
     const scheduleItems = await readSchedule(client, companyId, 'invoice', invoiceId);
     const payment_block = await readPaymentBlock(client, companyId);
     return { ...(await complete(client, companyId, { ...rows[0], items, scheduleItems })), payments, payment_block };
@@ -52,7 +55,7 @@ export function loadEstimateForPdf(companyId: number, estimateId: number): Promi
       [estimateId, companyId],
     );
     if (!rows[0]) return null;
-    const items = await readEstimateLines(client, estimateId);
+    const items = await readDocumentLines<EstimateLine>(client, estimateKind, estimateId);
     const scheduleItems = await readSchedule(client, companyId, 'estimate', estimateId);
     return complete(client, companyId, { ...rows[0], items, scheduleItems });
   });

@@ -8,16 +8,9 @@ import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
 import { currentView } from '../../../frame/browser/view.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
-import type { ListedOrder } from '../../common/purchase-orders.ts';
+import type { ListedOrder, OrderSummary } from '../../common/purchase-orders.ts';
 import { convertPOToBill, deletePurchaseOrder } from './order-actions.ts';
 import { isOpenOrder, orderStatusBadge, orderStatuses } from './order-status.ts';
-
-interface OrderSummary {
-  count: number;
-  value: number;
-  pending: number;
-  converted: number;
-}
 
 const orderList = mountRecordList<ListedOrder, OrderSummary>('purchase-orders', {
   records: 'purchase orders',
@@ -47,8 +40,8 @@ const orderList = mountRecordList<ListedOrder, OrderSummary>('purchase-orders', 
     <select class="form-select" id="poFilterStatus" name="status" aria-label="Status"><option value="">All statuses</option>
       ${Object.entries(orderStatuses).map(([value, text]) => html`<option value=${value}>${text}</option>`)}</select>`,
   async read(query) {
-    const rows = await request<ListedOrder[]>('GET', `/api/purchase-orders?${query}`);
-    return { rows, summary: summarize(rows) };
+    const answer = await request('GET', `/api/purchase-orders?${query}`);
+    return { ...answer, rows: answer.purchase_orders };
   },
   open: async ({ id }) => (await import('./order-detail.ts')).openPurchaseOrderDetailModal(id),
   rowActions: [
@@ -96,17 +89,6 @@ vendorPicker(document.getElementById('poFilterVendor') as HTMLSelectElement, {
 onJournalChanged(() => {
   if (currentView() === 'purchase-orders') void loadPurchaseOrders();
 });
-
-/** Over all that match. Orders in other currencies count as they were worth in US dollars. */
-function summarize(orders: readonly ListedOrder[]): OrderSummary {
-  const worth = ({ base_currency_total: dollars, total_amount: total }: ListedOrder) => Number(dollars ?? total);
-  return {
-    count: orders.length,
-    value: orders.reduce((sum, order) => sum + Math.round(worth(order) * 100), 0) / 100,
-    pending: orders.filter(({ status }) => ['draft', 'sent', 'partial'].includes(status)).length,
-    converted: orders.filter(({ status }) => status === 'converted').length,
-  };
-}
 
 /** Reads the list again as it is filtered. It never fails: the list says what is wrong. */
 export async function loadPurchaseOrders(): Promise<void> {

@@ -5,6 +5,7 @@ import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/mone
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { badRequest, type Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
+import { reopenOrders } from '../orders/order-kind.ts';
 import { listApplied, readApplied } from '../payments/paid-amounts.ts';
 import { billGoodsLines, billJournalLines } from './bill-journal.ts';
 import { takeBillNumber } from './bill-numbers.ts';
@@ -46,6 +47,12 @@ export const billKind: DocumentKind = {
     if (unissuedStatuses.includes(status) && status !== 'draft') throw badRequest(`A ${status} bill cannot be changed`);
   },
   settle: settleBill,
+  // Money that was paid must not lose what it was paid for.
+  release: async (client, companyId, bill) => {
+    if (Number(bill.amount_paid) !== 0 || (await listApplied(client, bill.id)).length > 0)
+      throw await appliedRefusal(client, bill, 'cannot be deleted');
+    await reopenOrders(client, companyId, bill.id);
+  },
   posting: {
     entryType: 'Bill',
     goods: 'received',

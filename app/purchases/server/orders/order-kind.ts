@@ -35,6 +35,10 @@ export const orderKind: DocumentKind = {
     if (status === 'converted') throw badRequest('This order was turned into a bill and cannot be changed');
   },
   settle: settleOrder,
+  release: async (_client, _companyId, { status }) => {
+    if (status === 'converted') throw badRequest('Cannot delete a converted purchase order');
+    if (status === 'partial') throw badRequest('Cannot delete a partially received purchase order');
+  },
 };
 
 async function settleOrder(

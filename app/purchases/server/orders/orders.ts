@@ -2,7 +2,7 @@
 
 import type { DocumentRow } from '../../../documents/server/document-kind.ts';
 import { changeOnce, createOnce } from '../../../documents/server/document-saves.ts';
-import { type DocumentCaller, deleteDocument } from '../../../documents/server/document-writer.ts';
+import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readDecimal } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { auditChange } from '../../../frame/server/audit.ts';
@@ -34,13 +34,6 @@ function withUsualRates(body: unknown): Record<string, unknown> {
     .map(fieldsOf)
     .map((item) => ({ ...item, tax_rate: Number(item.tax_rate) ? item.tax_rate : null }));
   return { ...fields, items };
-}
-
-export async function deleteOrder(client: Transaction, caller: DocumentCaller, id: number): Promise<void> {
-  const order = await holdOrder(client, caller.companyId, id);
-  if (order.status === 'converted') throw badRequest('Cannot delete a converted purchase order');
-  if (order.status === 'partial') throw badRequest('Cannot delete a partially received purchase order');
-  await deleteDocument(client, orderKind, caller, order);
 }
 
 type OrderedLine = Pick<

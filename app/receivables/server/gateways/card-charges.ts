@@ -2,6 +2,7 @@
 // payment is booked; whatever is lost on that way is found again by the charge's id.
 import { isDeepStrictEqual } from 'node:util';
 import type Stripe from 'stripe';
+import { readDocument } from '../../../documents/server/document-reads.ts';
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readAmount, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, validateEmail } from '../../../frame/common/field-rules.ts';
@@ -14,7 +15,7 @@ import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { PaymentDetails } from '../../common/payments.ts';
 import { type HeldInvoice, openCents } from '../payments/applications.ts';
 import { readPayment } from '../payments/payment-reads.ts';
-import { readSalesReceipt } from '../receipts/sales-receipts.ts';
+import { receiptKind } from '../receipts/receipt-kind.ts';
 import { type Booked, type Booking, book, type ReceivedMoney, rehearse } from './bookings.ts';
 import {
   dropCharge,
@@ -92,7 +93,7 @@ export async function chargeAtTerminal(caller: DocumentCaller, body: unknown) {
   });
   const { type, id, number, reopenedYears } = booked;
   const record =
-    type === 'payment' ? await readPayment(database, companyId, id) : await readSalesReceipt(companyId, id);
+    type === 'payment' ? await readPayment(database, companyId, id) : await readDocument(receiptKind, companyId, id);
   return { success: true, type, id, number, amount: centsToDecimal(cents), reopenedYears, [type]: record };
 }
 

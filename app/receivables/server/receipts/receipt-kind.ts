@@ -30,8 +30,16 @@ export const receiptKind: DocumentKind = {
   },
   itemColumns: {},
   references: { tax_code_id: 'tax_codes', deposit_account_id: 'accounts' },
+  columnsOfReaders: `party.customer_name AS linked_customer_name,
+    (SELECT account_name FROM accounts WHERE id = deposit_account_id) AS deposit_account_name`,
   statusAfter: () => 'paid',
   settle: settleReceipt,
+  release: async (_client, _companyId, receipt) => {
+    if (receipt.gateway_provider)
+      throw badRequest(
+        `The card of ${receipt.receipt_number} was charged, and deleting the receipt would not pay that back. Refund it at Stripe, and record the refund as a journal entry.`,
+      );
+  },
   posting: {
     entryType: 'Sales Receipt',
     goods: 'sold',

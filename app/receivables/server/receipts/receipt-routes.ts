@@ -1,6 +1,9 @@
+import { readDocument } from '../../../documents/server/document-reads.ts';
+import { removeDocument } from '../../../documents/server/document-saves.ts';
 import { callerOf } from '../../../documents/server/document-writer.ts';
 import { type CompanyCall, created, pathId, type Route } from '../../../frame/server/routes.ts';
-import { createSalesReceipt, listSalesReceipts, readSalesReceipt, removeSalesReceipt } from './sales-receipts.ts';
+import { receiptKind } from './receipt-kind.ts';
+import { createSalesReceipt, listSalesReceipts } from './sales-receipts.ts';
 
 const receiptId = (call: CompanyCall) => pathId(call, 'Sales receipt not found');
 
@@ -13,7 +16,7 @@ export const receiptRoutes: Route[] = [
   {
     method: 'GET',
     path: '/api/sales-receipts/:id',
-    handle: (call) => readSalesReceipt(call.companyId, receiptId(call)),
+    handle: (call) => readDocument(receiptKind, call.companyId, receiptId(call)),
   },
   {
     method: 'POST',
@@ -25,7 +28,7 @@ export const receiptRoutes: Route[] = [
     path: '/api/sales-receipts/:id',
     handle: async (call) => ({
       success: true,
-      reopenedYears: await removeSalesReceipt(callerOf(call), receiptId(call)),
+      reopenedYears: await removeDocument(receiptKind, callerOf(call), receiptId(call)),
     }),
   },
 ];

@@ -1,18 +1,10 @@
-import type { DocumentRow } from '../../../documents/server/document-kind.ts';
-import {
-  createDocument,
-  type DocumentCaller,
-  deleteDocument,
-  type SavedDocument,
-} from '../../../documents/server/document-writer.ts';
+import { saveOnce } from '../../../documents/server/document-saves.ts';
+import { createDocument, type DocumentCaller, type SavedDocument } from '../../../documents/server/document-writer.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
-import { badRequest, notFound } from '../../../frame/server/refusal.ts';
-import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
-import { holdRecord, updateRow } from '../../../frame/server/rows.ts';
-import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
-import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
-import type { ListedReceipt, ReceiptDetails, ReceiptList } from '../../common/sales-receipts.ts';
+import { badRequest } from '../../../frame/server/refusal.ts';
+import { updateRow } from '../../../frame/server/rows.ts';
+import type { ListedReceipt, ReceiptList } from '../../common/sales-receipts.ts';
 import { type Charge, chargeColumns } from '../payments/charges.ts';
 import { receiptKind } from './receipt-kind.ts';
 
@@ -42,23 +34,9 @@ function chargedKind(charge: Charge): typeof receiptKind {
 }
 
 export function createSalesReceipt(caller: DocumentCaller, body: unknown) {
-  return journalTransaction((client) =>
-    answerOnce(client, keyedRequest(caller.companyId, body), async () => {
-      const { row, reopenedYears, inventory_warning } = await insertSalesReceipt(client, caller, body);
-      return { ...row, reopenedYears, ...(inventory_warning && { inventory_warning }) };
-    }),
-  );
-}
-
-export function removeSalesReceipt(caller: DocumentCaller, id: number): Promise<ReopenedYear[]> {
-  return journalTransaction(async (client) => {
-    const missing = 'Sales receipt not found';
-    const receipt = await holdRecord<DocumentRow>(client, 'sales_receipts', caller.companyId, id, undefined, missing);
-    if (receipt.gateway_provider)
-      throw badRequest(
-        `The card of ${receipt.receipt_number} was charged, and deleting the receipt would not pay that back. Refund it at Stripe, and record the refund as a journal entry.`,
-      );
-    return deleteDocument(client, receiptKind, caller, receipt);
+  return saveOnce(caller, body, async (client) => {
+    const { row, reopenedYears, inventory_warning } = await insertSalesReceipt(client, caller, body);
+    return { ...row, reopenedYears, ...(inventory_warning && { inventory_warning }) };
   });
 }
 
@@ -85,25 +63,4 @@ export async function listSalesReceipts(
   );
   const summary = rows[0]?.sums ?? { count: 0, collected: 0, tax: 0 };
   return { receipts: rows.map(({ sums: _, ...receipt }) => receipt), summary };
-}
-
-export async function readSalesReceipt(companyId: number, id: number): Promise<ReceiptDetails> {
-  const receipt = await readRow(companyId, id);
-  const { rows: items } = await database.query<ReceiptDetails['items'][number]>(
-    'SELECT * FROM sales_receipt_items WHERE receipt_id = $1 ORDER BY sort_order, id',
-    [id],
-  );
-  return { ...receipt, items };
-}
-
-async function readRow(companyId: number, id: number): Promise<Omit<ReceiptDetails, 'items'>> {
-  const { rows } = await database.query<Omit<ReceiptDetails, 'items'>>(
-    `SELECT receipt.*, customer.customer_name AS linked_customer_name, account_name AS deposit_account_name
-     FROM sales_receipts receipt JOIN accounts account ON account.id = deposit_account_id
-       LEFT JOIN customers customer ON customer.id = receipt.customer_id
-     WHERE receipt.id = $1 AND receipt.company_id = $2`,
-    [id, companyId],
-  );
-  if (!rows[0]) throw notFound('Sales receipt not found');
-  return rows[0];
 }

@@ -1,7 +1,7 @@
 // What is left of loans, and how far estimates are billed and paid.
 import { centsToNumber, shareCents, toCents } from '../../../frame/common/money.ts';
 import { database } from '../../../frame/server/database.ts';
-import { totalInvoicedSql } from '../../../sales/server/estimates/estimate-reads.ts';
+import { totalInvoicedSql } from '../../../sales/server/estimates/estimate-kind.ts';
 import { isOwedSql } from '../../../sales/server/invoices/invoice-kind.ts';
 import type { ReportCall } from '../engine/report-scope.ts';
 

@@ -1,6 +1,7 @@
 // Signing and declining estimates. The token of the link is the signer's only credential; it names one estimate, and with it
 // the company. Of several people who sign at once, one does.
 import { createHash } from 'node:crypto';
+import { readDocumentLines } from '../../../documents/server/document-reads.ts';
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { database, query, type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
@@ -13,9 +14,10 @@ import {
   type SignatureType,
   signatureTypes,
 } from '../../common/acceptance.ts';
+import type { EstimateLine } from '../../common/estimates.ts';
 import { mailSignedCopy } from '../document-mails.ts';
 import { readSchedule } from '../payment-schedule.ts';
-import { readEstimateLines } from './estimate-reads.ts';
+import { estimateKind } from './estimate-kind.ts';
 
 /** An estimate with whom its link shows as customer and company. */
 export interface SignedEstimate
@@ -91,7 +93,7 @@ const publicColumns = [
 ];
 
 export async function publicView(estimate: SignedEstimate): Promise<PublicEstimate> {
-  const lines = await readEstimateLines(database, estimate.id);
+  const lines = await readDocumentLines<EstimateLine>(database, estimateKind, estimate.id);
   const draws = await readSchedule(database, estimate.company_id, 'estimate', estimate.id);
   return {
     ...pick(estimate, publicColumns),

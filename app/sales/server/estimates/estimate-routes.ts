@@ -1,18 +1,16 @@
 import type { EstimateRecord } from '../../../documents/common/paper/document-record.ts';
 import { generateEstimatePrintHtml } from '../../../documents/common/paper/paper-page.ts';
 import { callerOf } from '../../../documents/server/document-writer.ts';
-import { proposeNumber } from '../../../documents/server/numbers.ts';
+import { kindRoutes } from '../../../documents/server/kind-routes.ts';
 import { generateEstimatePdfBuffer } from '../../../documents/server/paper/document-pdf.ts';
-import { database } from '../../../frame/server/database.ts';
 import { answerFile, answerPaper } from '../../../frame/server/downloads.ts';
-import { readPaging } from '../../../frame/server/paging.ts';
 import { notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
 import { loadEstimateForPdf } from '../papers.ts';
 import { billDraws, billPercentage, convertEstimate } from './billing.ts';
 import { estimateKind } from './estimate-kind.ts';
-import { listEstimates, readEstimate, readEstimatePage, readProgress } from './estimate-reads.ts';
-import { changeEstimate, createEstimate, markEstimate, removeEstimate } from './estimates.ts';
+import { listEstimates, readEstimate, readProgress } from './estimate-reads.ts';
+import { changeEstimate, createEstimate, markEstimate } from './estimates.ts';
 
 const estimateId = (call: CompanyCall) => pathId(call, 'Estimate not found');
 
@@ -33,26 +31,12 @@ async function drawPdf(estimate: EstimateRecord): Promise<Buffer> {
 }
 
 export const estimateRoutes: Route[] = [
-  {
-    method: 'GET',
-    path: '/api/estimates',
-    failure: 'Failed to fetch estimates',
-    handle: ({ companyId, query }) =>
-      query.page || query.limit
-        ? readEstimatePage(companyId, query, readPaging(query, 100))
-        : listEstimates(companyId, query),
-  },
-  {
-    method: 'GET',
-    path: '/api/estimates/next-number',
-    handle: async ({ companyId }) => ({ estimate_number: await proposeNumber(database, companyId, estimateKind) }),
-  },
-  {
-    method: 'GET',
-    path: '/api/estimates/:id',
-    failure: 'Failed to fetch estimate',
-    handle: (call) => readEstimate(call.companyId, estimateId(call)),
-  },
+  ...kindRoutes(estimateKind, '/api/estimates', {
+    list: listEstimates,
+    read: readEstimate,
+    create: createEstimate,
+    change: changeEstimate,
+  }),
   {
     method: 'GET',
     path: '/api/estimates/:id/print',
@@ -72,27 +56,6 @@ export const estimateRoutes: Route[] = [
     method: 'GET',
     path: '/api/estimates/:id/progress',
     handle: (call) => readProgress(call.companyId, readId(call.params.id)),
-  },
-  {
-    method: 'POST',
-    path: '/api/estimates',
-    failure: 'Failed to create estimate',
-    handle: async (call) => created(await createEstimate(callerOf(call), call.body)),
-  },
-  {
-    method: 'PUT',
-    path: '/api/estimates/:id',
-    failure: 'Failed to update estimate',
-    handle: (call) => changeEstimate(callerOf(call), estimateId(call), call.body),
-  },
-  {
-    method: 'DELETE',
-    path: '/api/estimates/:id',
-    failure: 'Failed to delete estimate',
-    handle: async (call) => {
-      await removeEstimate(callerOf(call), estimateId(call));
-      return { message: 'Estimate deleted successfully' };
-    },
   },
   {
     method: 'PUT',

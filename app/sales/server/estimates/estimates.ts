@@ -1,55 +1,35 @@
 // Writing, marking and deleting estimates. What a customer has signed stays as it was signed.
 
 import type { DocumentRow } from '../../../documents/server/document-kind.ts';
-import { savedAnswer } from '../../../documents/server/document-saves.ts';
-import {
-  changeDocument,
-  createDocument,
-  type DocumentCaller,
-  deleteDocument,
-} from '../../../documents/server/document-writer.ts';
+import { savedAnswer, saveOnce } from '../../../documents/server/document-saves.ts';
+import { changeDocument, createDocument, type DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
-import { query, type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
+import { query, type Runner, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
-import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { updateRow } from '../../../frame/server/rows.ts';
 import { type EstimateStatus, estimateStatuses, type SavedEstimate } from '../../common/estimates.ts';
-import { deleteSchedule, replaceSchedule } from '../payment-schedule.ts';
+import { replaceSchedule } from '../payment-schedule.ts';
 import { estimateKind } from './estimate-kind.ts';
 
 /** Saves a new estimate with its payment schedule (`scheduleItems`), once for each form that is sent. */
 export function createEstimate(caller: DocumentCaller, body: unknown): Promise<SavedEstimate> {
-  const { companyId } = caller;
-  return transaction((client) =>
-    answerOnce(client, keyedRequest(companyId, body), async () => {
-      const saved = await createDocument(client, estimateKind, caller, body);
-      await saveGivenSchedule(client, companyId, saved.id, body);
-      return savedAnswer(estimateKind, saved);
-    }),
-  );
+  return saveOnce(caller, body, async (client) => {
+    const saved = await createDocument(client, estimateKind, caller, body);
+    await saveGivenSchedule(client, caller.companyId, saved.id, body);
+    return savedAnswer(estimateKind, saved);
+  });
 }
 
 /** Without `items` the lines stay, without `scheduleItems` the schedule. */
 export function changeEstimate(caller: DocumentCaller, id: number, body: unknown): Promise<SavedEstimate> {
   const { companyId } = caller;
-  return transaction((client) =>
-    answerOnce(client, keyedRequest(companyId, { ...fieldsOf(body), id }), async () => {
-      const offered = await readOffer(client, companyId, id);
-      const saved = await changeDocument(client, estimateKind, caller, id, body);
-      await saveGivenSchedule(client, companyId, id, body);
-      if (offered !== (await readOffer(client, companyId, id)))
-        saved.row = await renewOffer(client, companyId, saved.row);
-      return savedAnswer(estimateKind, saved);
-    }),
-  );
-}
-
-export function removeEstimate(caller: DocumentCaller, id: number): Promise<void> {
-  return transaction(async (client) => {
-    const estimate = await holdEstimate(client, caller.companyId, id);
-    if (estimate.status === 'converted') throw badRequest('Cannot delete a converted estimate');
-    await deleteSchedule(client, caller.companyId, 'estimate', id);
-    await deleteDocument(client, estimateKind, caller, estimate);
+  return saveOnce(caller, { ...fieldsOf(body), id }, async (client) => {
+    const offered = await readOffer(client, companyId, id);
+    const saved = await changeDocument(client, estimateKind, caller, id, body);
+    await saveGivenSchedule(client, companyId, id, body);
+    if (offered !== (await readOffer(client, companyId, id)))
+      saved.row = await renewOffer(client, companyId, saved.row);
+    return savedAnswer(estimateKind, saved);
   });
 }
 

@@ -2,7 +2,7 @@
 
 import { requireOwn } from '../../../documents/server/document-header.ts';
 import type { DocumentRow } from '../../../documents/server/document-kind.ts';
-import { createOnce, savedAnswer, saveOnce } from '../../../documents/server/document-saves.ts';
+import { savedAnswer, saveOnce } from '../../../documents/server/document-saves.ts';
 import {
   changeDocument,
   createDocument,
@@ -24,12 +24,7 @@ import { deleteSchedule } from '../payment-schedule.ts';
 import { invoiceKind } from './invoice-kind.ts';
 import { settleStatus } from './paid-state.ts';
 
-/** Saves a new invoice, once for each form that is sent. */
-export function createInvoice(caller: DocumentCaller, body: unknown): Promise<SavedInvoice> {
-  return createOnce(invoiceKind, caller, body);
-}
-
-/** The same in the transaction of a conversion, a schedule or whatever else bills a customer. */
+/** Saves a new invoice in the transaction of a conversion, a schedule or whatever else bills a customer. */
 export async function insertInvoice(client: Transaction, caller: DocumentCaller, body: unknown): Promise<SavedInvoice> {
   return savedAnswer(invoiceKind, await createDocument(client, invoiceKind, caller, body));
 }
