@@ -3,6 +3,7 @@ import { before } from 'node:test';
 import { areas } from '../../app/areas.ts';
 import { closeDatabase } from '../../app/frame/server/database.ts';
 import { runMigrations } from '../../app/frame/server/schema.ts';
+import { registeredSchema, registerSchema } from '../../app/frame/server/tables.ts';
 import { type PostgresServer, withMaintenanceClient } from '../postgres.ts';
 import { releaseAfterTests } from './release.ts';
 
@@ -15,6 +16,7 @@ let prepared: Promise<void> | undefined;
  * Call it at the top of the file. Who needs the database outside of the tests awaits the answer.
  */
 export function useTestDatabase(): Promise<void> {
+  registerSchema(areas.flatMap((area) => area.schema ?? []));
   prepared ??= copyTemplate();
   before(() => prepared);
   return prepared;
@@ -42,7 +44,7 @@ async function copyTemplate(): Promise<void> {
 
 async function migrate(server: PostgresServer['environment']): Promise<void> {
   Object.assign(process.env, server);
-  await runMigrations(areas.flatMap((area) => area.schema ?? []));
+  await runMigrations(registeredSchema());
   await closeDatabase();
 }
 

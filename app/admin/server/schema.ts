@@ -35,6 +35,11 @@ export const schema: SchemaSection[] = [
         attempts INTEGER NOT NULL,
         window_ends_at TIMESTAMPTZ NOT NULL
       );`,
+    tables: {
+      session_audit_log: 'installation',
+      password_reset_tokens: 'installation',
+      attempt_counters: 'installation',
+    },
   },
   {
     name: 'Who decides about accounts',
@@ -88,5 +93,9 @@ export const schema: SchemaSection[] = [
         UNIQUE (user_id, profile_name)
       );
       CREATE UNIQUE INDEX IF NOT EXISTS connection_profiles_one_default ON connection_profiles (user_id) WHERE is_default;`,
+    tables: {
+      user_app_settings: 'not transferable',
+      connection_profiles: 'not transferable',
+    },
   },
 ];

@@ -22,5 +22,8 @@ export const schema: SchemaSection[] = [
       );
       CREATE INDEX IF NOT EXISTS api_keys_company ON api_keys (company_id, created_at DESC);
       CREATE INDEX IF NOT EXISTS api_keys_created_by ON api_keys (created_by_user_id) WHERE created_by_user_id IS NOT NULL;`,
+    tables: {
+      api_keys: 'not transferable',
+    },
   },
 ];

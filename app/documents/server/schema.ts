@@ -85,6 +85,9 @@ export const schema: SchemaSection[] = [
         updated_at TIMESTAMPTZ NOT NULL DEFAULT now(),
         UNIQUE (company_id, field_key)
       );`,
+    tables: {
+      invoice_templates: { calledAs: ['template'] },
+    },
   },
   {
     name: 'texts of e-mails',

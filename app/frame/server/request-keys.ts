@@ -32,6 +32,7 @@ export const requestKeySchema: SchemaSection = {
       created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
       PRIMARY KEY (company_id, request_key)
     );`,
+  tables: { request_keys: 'not transferable' },
 };
 
 /** For a body that says all that is asked for. */

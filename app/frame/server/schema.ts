@@ -2,6 +2,7 @@
 // sections of idempotent statements; a second run changes nothing.
 import { createHash } from 'node:crypto';
 import { type Runner, withOwnConnection } from './database.ts';
+import type { TableNotes } from './tables.ts';
 
 export interface SchemaSection {
   /** No other section has it. */
@@ -11,6 +12,8 @@ export interface SchemaSection {
    * is left out until it changes; steps run at every start.
    */
   run: string | ((client: Runner) => Promise<void>);
+  /** What the database can't tell of the section's tables. */
+  tables?: TableNotes;
 }
 
 /** Two servers that start on one database at once take turns: creating a table "if not exists" is no protection. */

@@ -19,6 +19,7 @@ import { badRequest } from './refusal.ts';
 import type { Call, Route, SignedInCall } from './routes.ts';
 import { runMigrations, type SchemaSection } from './schema.ts';
 import { serveStaticFiles } from './static-files.ts';
+import { registeredSchema, registerSchema } from './tables.ts';
 import { type ReceivedForm, receiveForm } from './uploads.ts';
 
 /** What an area gives the server. */
@@ -70,7 +71,8 @@ async function start(
 ): Promise<number> {
   release.defer(captureConsole());
   release.defer(closeDatabase);
-  await runMigrations(areas.flatMap((area) => area.schema ?? []));
+  registerSchema(areas.flatMap((area) => area.schema ?? []));
+  await runMigrations(registeredSchema());
   await initJwtSecret(query);
   await initEncryptionKey(query);
   configureMail();

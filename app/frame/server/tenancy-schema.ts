@@ -17,6 +17,10 @@ export const tenancySchema: SchemaSection[] = [
         value TEXT,
         updated_at TIMESTAMPTZ DEFAULT now()
       );`,
+    tables: {
+      app_secrets: 'installation',
+      system_settings: 'not transferable',
+    },
   },
   {
     name: 'Users and roles',
@@ -47,6 +51,10 @@ export const tenancySchema: SchemaSection[] = [
         (4, 'bookkeeper', 'Enters the daily invoices, bills, payments and journal entries.'),
         (5, 'viewer', 'Reads the books and runs reports, and changes nothing.')
       ON CONFLICT DO NOTHING;`,
+    tables: {
+      users: 'installation',
+      user_roles: 'installation',
+    },
   },
   {
     name: 'Companies',
@@ -86,6 +94,13 @@ export const tenancySchema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS companies_created_by ON companies (created_by);
       CREATE INDEX IF NOT EXISTS companies_lock_date_set_by ON companies (lock_date_set_by)
         WHERE lock_date_set_by IS NOT NULL;`,
+    tables: {
+      companies: {
+        ids: { default_income_account_id: 'accounts' },
+        encrypted: ['smtp_password'],
+        inCopies: { reminder_settings: `reminder_settings || '{"enabled": false}'` },
+      },
+    },
   },
   {
     name: 'Memberships and sessions',
@@ -116,6 +131,10 @@ export const tenancySchema: SchemaSection[] = [
       CREATE UNIQUE INDEX IF NOT EXISTS active_sessions_one_live ON active_sessions (user_id) WHERE is_active;
       CREATE INDEX IF NOT EXISTS active_sessions_user ON active_sessions (user_id, company_id);
       CREATE INDEX IF NOT EXISTS active_sessions_company ON active_sessions (company_id) WHERE company_id IS NOT NULL;`,
+    tables: {
+      company_users: 'installation',
+      active_sessions: 'installation',
+    },
   },
   {
     name: 'Audit log',

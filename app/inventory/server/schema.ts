@@ -70,6 +70,9 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS products_by_cost_account ON products (cogs_account_id) WHERE cogs_account_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS products_by_asset_account ON products (asset_account_id)
         WHERE asset_account_id IS NOT NULL;`,
+    tables: {
+      products: { calledAs: ['item'] },
+    },
   },
   {
     name: 'what groups and assemblies consist of',
@@ -340,5 +343,9 @@ export const schema: SchemaSection[] = [
       );
       CREATE INDEX IF NOT EXISTS inventory_adjustment_items_by_adjustment ON inventory_adjustment_items (adjustment_id);
       CREATE INDEX IF NOT EXISTS inventory_adjustment_items_by_product ON inventory_adjustment_items (product_id);`,
+    tables: {
+      inventory_receipts: { calledAs: ['receipt'] },
+      inventory_adjustments: { calledAs: ['adjustment'] },
+    },
   },
 ];

@@ -35,6 +35,9 @@ export const listSchema: SchemaSection[] = [
       );
       CREATE INDEX IF NOT EXISTS tracking_locations_by_parent ON tracking_locations (parent_id)
         WHERE parent_id IS NOT NULL;`,
+    tables: {
+      tracking_locations: { calledAs: ['location'] },
+    },
   },
   {
     name: 'tracking dimensions',
@@ -84,6 +87,10 @@ export const listSchema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS tracking_assignments_by_entity ON tracking_assignments (entity_id, entity_type);
       CREATE INDEX IF NOT EXISTS tracking_assignments_by_value ON tracking_assignments (value_id);
       CREATE INDEX IF NOT EXISTS tracking_assignments_by_company ON tracking_assignments (company_id);`,
+    tables: {
+      tracking_dimensions: { calledAs: ['dimension'] },
+      tracking_dimension_values: { calledAs: ['value'] },
+    },
   },
   { name: 'class and location dimensions', run: completeBuiltInDimensions },
   {
@@ -137,6 +144,10 @@ export const listSchema: SchemaSection[] = [
         UNIQUE (from_currency, to_currency, rate_date)
       );
       CREATE INDEX IF NOT EXISTS exchange_rates_by_day ON exchange_rates (from_currency, rate_date);`,
+    tables: {
+      currencies: 'not transferable',
+      exchange_rates: 'not transferable',
+    },
   },
   { name: 'currency list', run: seedCurrencies },
 ];

@@ -50,5 +50,9 @@ export const schema: SchemaSection[] = [
       );
       CREATE INDEX IF NOT EXISTS accountant_connections_invitation ON accountant_connections (invitation_id)
         WHERE invitation_id IS NOT NULL;`,
+    tables: {
+      accountant_invitations: 'not transferable',
+      accountant_connections: 'not transferable',
+    },
   },
 ];

@@ -49,6 +49,9 @@ export const schema: SchemaSection[] = [
         WHERE payment_account_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS bill_payments_by_entry ON bill_payments (transaction_id)
         WHERE transaction_id IS NOT NULL;`,
+    tables: {
+      transactions: { calledAs: ['bill payment'] },
+    },
   },
   {
     name: 'bills as documents',
@@ -103,6 +106,17 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS bill_items_by_company ON bill_items (company_id);
       CREATE INDEX IF NOT EXISTS bill_items_by_product ON bill_items (product_id) WHERE product_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS bill_items_by_account ON bill_items (account_id) WHERE account_id IS NOT NULL;`,
+    tables: {
+      // Tables that come with imports, law firms and builders.
+      bills: {
+        ids: {
+          import_batch_id: 'import_batches',
+          matter_id: 'matters',
+          cn_job_id: 'cn_jobs',
+          cn_cost_code_id: 'cn_cost_codes',
+        },
+      },
+    },
   },
   {
     name: 'vendor credits',

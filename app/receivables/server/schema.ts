@@ -119,6 +119,9 @@ export const schema: SchemaSection[] = [
       );
       CREATE INDEX IF NOT EXISTS bank_deposit_items_by_company ON bank_deposit_items (company_id);
       CREATE INDEX IF NOT EXISTS bank_deposit_items_by_deposit ON bank_deposit_items (deposit_id);`,
+    tables: {
+      customer_payments: { calledAs: ['payment'], ids: { import_batch_id: 'payment_import_batches' } },
+    },
   },
   {
     // The one source of what was paid on invoices, over both models. An invoice that has payments of the newer one is not
@@ -368,6 +371,9 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS customer_credit_applications_by_company ON customer_credit_applications (company_id);
       CREATE INDEX IF NOT EXISTS customer_credit_applications_by_credit ON customer_credit_applications (credit_id);
       CREATE INDEX IF NOT EXISTS customer_credit_applications_by_invoice ON customer_credit_applications (invoice_id);`,
+    tables: {
+      customer_credits: { calledAs: ['credit'] },
+    },
   },
   {
     name: 'payment gateways',
@@ -391,6 +397,13 @@ export const schema: SchemaSection[] = [
         WHERE deposit_to_account_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS payment_gateway_settings_by_fee ON payment_gateway_settings (fee_expense_account_id)
         WHERE fee_expense_account_id IS NOT NULL;`,
+    tables: {
+      payment_gateway_settings: {
+        calledAs: ['payment gateway'],
+        encrypted: ['api_key_secret'],
+        inCopies: { is_active: 'false' },
+      },
+    },
   },
   ...gatewaySchema,
   ...subscriptionSchema,

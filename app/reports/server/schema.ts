@@ -20,6 +20,9 @@ export const schema: SchemaSection[] = [
       -- Few entries, which net income leaves out: reports sum them apart.
       CREATE INDEX IF NOT EXISTS transactions_between_years ON transactions (company_id, transaction_date)
         WHERE transaction_type IN ('Year-End Close', 'Opening Balance');`,
+    tables: {
+      report_cache: 'not transferable',
+    },
   },
   {
     name: 'memorized reports',
@@ -57,5 +60,9 @@ export const schema: SchemaSection[] = [
         ON memorized_reports (company_id, COALESCE(user_id, 0), COALESCE(folder_id, 0), name);
       CREATE INDEX IF NOT EXISTS memorized_reports_by_folder ON memorized_reports (folder_id) WHERE folder_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS memorized_reports_by_user ON memorized_reports (user_id) WHERE user_id IS NOT NULL;`,
+    tables: {
+      memorized_report_folders: { private: 'user_id' },
+      memorized_reports: { private: 'user_id' },
+    },
   },
 ];

@@ -251,6 +251,9 @@ export const schema: SchemaSection[] = [
       );
       CREATE INDEX IF NOT EXISTS estimate_acceptance_events_by_company ON estimate_acceptance_events (company_id);
       CREATE INDEX IF NOT EXISTS estimate_acceptance_events_by_estimate ON estimate_acceptance_events (estimate_id);`,
+    tables: {
+      estimates: { inCopies: { acceptance_token: 'NULL', acceptance_token_expires_at: 'NULL' } },
+    },
   },
   {
     name: 'files attached to invoices',

@@ -109,6 +109,9 @@ export const journalSchema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS transaction_entries_by_location ON transaction_entries (location_id)
         WHERE location_id IS NOT NULL;
     `,
+    tables: {
+      transactions: { calledAs: ['voided transaction'] },
+    },
   },
   {
     name: 'fiscal year closings',
@@ -140,5 +143,8 @@ export const journalSchema: SchemaSection[] = [
       -- Counts the closings made: a posting that began before one of them notices it at its end.
       ALTER TABLE companies ADD COLUMN IF NOT EXISTS closings_made INTEGER NOT NULL DEFAULT 0;
     `,
+    tables: {
+      fiscal_year_closings: { calledAs: ['year closing', 'fiscal year'] },
+    },
   },
 ];

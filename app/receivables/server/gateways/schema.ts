@@ -41,6 +41,9 @@ export const gatewaySchema: SchemaSection[] = [
       );
       CREATE INDEX IF NOT EXISTS gateway_payments_unbooked_by_invoice ON gateway_payments_unbooked (invoice_id)
         WHERE invoice_id IS NOT NULL;`,
+    tables: {
+      gateway_charges: 'not transferable',
+    },
   },
   {
     name: 'payment links',
@@ -117,6 +120,9 @@ export const gatewaySchema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS payment_refunds_by_payment ON payment_refunds (payment_id) WHERE payment_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS payment_refunds_by_entry ON payment_refunds (transaction_id) WHERE transaction_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS payment_refunds_by_user ON payment_refunds (refunded_by) WHERE refunded_by IS NOT NULL;`,
+    tables: {
+      payment_refunds: { calledAs: ['gateway refund'], ids: { gateway_response: null } },
+    },
   },
   {
     name: 'money paid back to customers',
@@ -152,5 +158,8 @@ export const gatewaySchema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS customer_refunds_by_entry ON customer_refunds (transaction_id)
         WHERE transaction_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS customer_refunds_by_user ON customer_refunds (created_by) WHERE created_by IS NOT NULL;`,
+    tables: {
+      customer_refunds: { calledAs: ['refund'] },
+    },
   },
 ];

@@ -78,6 +78,15 @@ export const subscriptionSchema: SchemaSection[] = [
         ON subscription_invoices (subscription_id, period_start) WHERE gateway_invoice_id IS NULL;
       CREATE UNIQUE INDEX IF NOT EXISTS subscription_invoices_by_gateway_id
         ON subscription_invoices (subscription_id, gateway_invoice_id) WHERE gateway_invoice_id IS NOT NULL;`,
+    tables: {
+      customer_subscriptions: {
+        calledAs: ['subscription'],
+        inCopies: {
+          status: "CASE WHEN status = 'canceled' THEN status ELSE 'paused' END",
+          paused_on: "CASE WHEN status = 'canceled' THEN paused_on ELSE COALESCE(paused_on, current_date) END",
+        },
+      },
+    },
   },
   {
     name: 'late fees',

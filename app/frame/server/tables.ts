@@ -1,0 +1,48 @@
+// What the tables are to backups, restores and companies that move: all of them copy rows without knowing any area. The
+// database tells most of it itself; here an area says, beside its tables, what can't be seen there.
+import type { SchemaSection } from './schema.ts';
+
+/** Tables whose rows lead to a company, by `company_id` or over a foreign key, are the company's without a word. */
+export type TableKind =
+  /** People, sessions and the like: in no backup, and a restore leaves them as they are. */
+  | 'installation'
+  /** In backups of the whole database, but never part of a single company that moves. */
+  | 'not transferable';
+
+/** By the name of the table. Only what differs from the rule has to be said. */
+export type TableNotes = Record<string, TableKind | TableFacts>;
+
+export interface TableFacts {
+  kind?: TableKind;
+  /**
+   * What other records call one of this table, beside its own name in the singular: in columns such as `owner_type`, and
+   * as the stem of `…_id` where no foreign key says what is meant.
+   */
+  calledAs?: string[];
+  /**
+   * The table whose ids a column holds, where neither a foreign key nor the column's name tells; null when the column
+   * holds no ids of these books. Within JSON, members called `…_id`, `…Id` or `…Ids` are found by the same rule.
+   */
+  ids?: Record<string, string | null>;
+  /** Columns written with `encrypt`, beside those called `…_encrypted`. */
+  encrypted?: string[];
+  /** The column with the user whose own the row is. Nobody else gets to see it, also not after a move. */
+  private?: string;
+  /**
+   * What columns hold in a copy of the company, as SQL over the row's own columns: a copy begins nothing by itself that
+   * its original does too, and takes no token along.
+   */
+  inCopies?: Record<string, string>;
+}
+
+let registered: readonly SchemaSection[] = [];
+
+/** Called at the start with the sections of all areas, in the order in which they run. */
+export function registerSchema(sections: readonly SchemaSection[]): void {
+  registered = sections;
+}
+
+/** For whoever brings tables back that an older version has written: `runMigrations(registeredSchema())`. */
+export function registeredSchema(): readonly SchemaSection[] {
+  return registered;
+}
