@@ -1,3 +1,5 @@
 import type { Route } from '../../frame/server/routes.ts';
+import { checkRoutes } from './checks/check-routes.ts';
+import { printingRoutes } from './printing/printing-routes.ts';
 
-export const routes: Route[] = [];
+export const routes: Route[] = [...checkRoutes, ...printingRoutes];

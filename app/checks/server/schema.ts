@@ -1,5 +1,6 @@
 // How a company's checks land on their stock, and which printers take them.
 import type { SchemaSection } from '../../frame/server/schema.ts';
+import { isNumberedCheckSql } from './checks/check-numbers.ts';
 
 export const schema: SchemaSection[] = [
   {
@@ -30,6 +31,13 @@ export const schema: SchemaSection[] = [
         routes JSONB,
         updated_at TIMESTAMPTZ NOT NULL DEFAULT now()
       );
+    `,
+  },
+  {
+    name: 'check numbers',
+    run: `
+      CREATE INDEX IF NOT EXISTS transactions_numbered_checks ON transactions (company_id, transaction_date, id)
+        WHERE ${isNumberedCheckSql};
     `,
   },
 ];

@@ -29,6 +29,9 @@ export interface EntryToSave {
   transactionType?: string | null;
   entityType?: string | null;
   entityId?: number | null;
+  /** A check that gets its number when it is printed, and where it is sent. */
+  printLater?: boolean;
+  payeeAddress?: string | null;
   class_id?: number | null;
   location_id?: number | null;
   /** Another company of the user's, which the entry is with. */
@@ -53,6 +56,8 @@ export interface StoredEntry extends StoredVersion {
   description: string | null;
   total_amount: string;
   is_voided: boolean;
+  print_later: boolean;
+  payee_address: string | null;
   /** The customer or vendor of the whole entry. */
   entity_type: string | null;
   entity_id: number | null;

@@ -76,7 +76,7 @@ async function updateHeader(client: Transaction, entry: StoredEntry, totalCents:
   await client.query(
     `UPDATE transactions SET transaction_date = $2, description = $3, reference_number = $4, transaction_type = $5,
        entity_type = $6, entity_id = $7, class_id = $8, location_id = $9, print_later = $10, total_amount = $11,
-       updated_at = now()
+       payee_address = $12, updated_at = now()
      WHERE id = $1`,
     [
       entry.id,
@@ -90,6 +90,7 @@ async function updateHeader(client: Transaction, entry: StoredEntry, totalCents:
       entry.location_id,
       entry.print_later,
       centsToDecimal(totalCents),
+      entry.payee_address,
     ],
   );
 }

@@ -65,6 +65,8 @@ export const journalSchema: SchemaSection[] = [
         created_at TIMESTAMPTZ DEFAULT now(),
         updated_at TIMESTAMPTZ
       );
+      -- Of a check, as it was typed: it may be printed days later.
+      ALTER TABLE transactions ADD COLUMN IF NOT EXISTS payee_address TEXT;
       CREATE INDEX IF NOT EXISTS transactions_by_date ON transactions (company_id, transaction_date, id);
       CREATE INDEX IF NOT EXISTS transactions_by_reference ON transactions (company_id, reference_number)
         WHERE reference_number IS NOT NULL;

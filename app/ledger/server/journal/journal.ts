@@ -23,7 +23,10 @@ export interface EntryHeader {
   /** Lines without a class or location of their own take the entry's. */
   class_id?: number | null;
   location_id?: number | null;
+  /** A check that gets its number when it is printed. */
   print_later?: boolean;
+  /** Where a check is sent. */
+  payee_address?: string | null;
   /** Only for the area that posts for a document of its own: nobody else can change the entry then. */
   owner?: EntryOwner;
 }

@@ -19,6 +19,7 @@ export interface StoredEntry {
   owner_type: string | null;
   owner_id: number | null;
   print_later: boolean;
+  payee_address: string | null;
   is_voided: boolean;
   void_transaction_id: number | null;
   updated_at: Date | null;

@@ -53,6 +53,7 @@ const headerColumns: BodyColumns = {
   reference_number: [readText, 'reference', 'referenceNumber', 'reference_number'],
   transaction_type: [readText, 'transactionType', 'transaction_type'],
   print_later: [(value) => value === true, 'printLater', 'print_later'],
+  payee_address: [readText, 'payeeAddress', 'payee_address'],
 };
 
 const lineColumns: BodyColumns = {

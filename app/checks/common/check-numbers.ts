@@ -1,0 +1,17 @@
+// A check's number is the reference of its journal entry: digits, which may have a text before and after them.
+
+/**
+ * The number after this one: '1025' after '1024', 'CHK0100' after 'CHK0099'. Null where it isn't clear what to count on,
+ * as in '12-34'.
+ */
+export function nextCheckNumber(number: string): string | null {
+  const [, before = '', digits, after = ''] = /^(\D*)(\d+)(\D*)$/s.exec(number) ?? [];
+  if (digits === undefined) return null;
+  return `${before}${String(BigInt(digits) + 1n).padStart(digits.length, '0')}${after}`;
+}
+
+/** What is suggested for a bank account, and the number that it continues. */
+export interface NextCheckNumber {
+  nextNumber: string | null;
+  lastNumber: string | null;
+}

@@ -1,0 +1,105 @@
+// The numbers of checks: the next one of a checkbook, and those that waiting checks get when they are printed.
+import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import type { Actor } from '../../../frame/server/audit.ts';
+import { database, prepared, type Transaction } from '../../../frame/server/database.ts';
+import { badRequest } from '../../../frame/server/refusal.ts';
+import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
+import { readId } from '../../../frame/server/routes.ts';
+import { invalidateReportCache, journalTransaction } from '../../../ledger/server/journal/balances.ts';
+import { auditPostings } from '../../../ledger/server/journal/posting-audit.ts';
+import { type NextCheckNumber, nextCheckNumber } from '../../common/check-numbers.ts';
+
+/** Entries that took a number from a checkbook. An index has the same condition. */
+export const isNumberedCheckSql = `transaction_type IN
+  ('Check', 'Bill Payment', 'Bill Pmt', 'Bill Payment (Check)', 'Bill Pmt -Check') AND reference_number ~ '[0-9]'`;
+
+const firstNumber = '1001';
+
+const latestCheck = prepared(
+  `SELECT reference_number FROM transactions entry
+   WHERE company_id = $1 AND ${isNumberedCheckSql} AND EXISTS (
+     SELECT FROM transaction_entries WHERE transaction_id = entry.id AND account_id = $2 AND credit > 0
+   )
+   ORDER BY transaction_date DESC, id DESC LIMIT 1`,
+);
+
+/** Continues the latest check that was drawn on the account. */
+export async function suggestCheckNumber(companyId: number, bankAccountId: number): Promise<NextCheckNumber> {
+  const { rows } = await database.query<{ reference_number: string }>(latestCheck, [companyId, bankAccountId]);
+  if (!rows[0]) return { nextNumber: firstNumber, lastNumber: null };
+  const lastNumber = rows[0].reference_number;
+  return { nextNumber: nextCheckNumber(lastNumber.trim()), lastNumber };
+}
+
+export interface NumberedCheck {
+  id: number;
+  reference_number: string;
+}
+
+interface Assignment {
+  id: number;
+  checkNumber: string;
+}
+
+/**
+ * Gives waiting checks their numbers and takes them out of the queue. Those that left it already keep the number that they
+ * have: their paper says it. No line and no balance changes, so locked periods don't matter.
+ */
+export async function numberChecks(companyId: number, actor: Actor, body: unknown): Promise<NumberedCheck[]> {
+  const assignments = readAssignments(fieldsOf(body).assignments);
+  const { updated } = await journalTransaction((client) =>
+    answerOnce(client, keyedRequest(companyId, body), async () => {
+      const waiting = await holdWaiting(client, companyId, [...assignments.keys()]);
+      const change = { type: 'transaction', ids: waiting, action: 'update', summary: 'Check number assigned' };
+      const given = waiting.map((id) => ({ id, checkNumber: assignments.get(id)! }));
+      return { updated: await auditPostings(client, companyId, actor, change, () => assign(client, companyId, given)) };
+    }),
+  );
+  return updated;
+}
+
+/** Of a check that is named twice the first number counts. */
+function readAssignments(given: unknown): Map<number, string> {
+  if (!Array.isArray(given) || given.length === 0) throw badRequest('assignments array required');
+  const assignments = new Map<number, string>();
+  for (const { id: givenId, checkNumber } of given.map(fieldsOf)) {
+    const id = readId(givenId);
+    const number = ['string', 'number'].includes(typeof checkNumber) ? String(checkNumber).trim() : '';
+    if (id === null || !number) throw badRequest('each assignment needs id and checkNumber');
+    if (number.length > 100) throw badRequest('A check number can have at most 100 characters');
+    if (!assignments.has(id)) assignments.set(id, number);
+  }
+  return assignments;
+}
+
+async function holdWaiting(client: Transaction, companyId: number, ids: readonly number[]): Promise<number[]> {
+  const { rows } = await client.query<{ id: number }>(
+    `SELECT id FROM transactions WHERE company_id = $1 AND id = ANY ($2) AND print_later AND NOT is_voided
+     ORDER BY id FOR NO KEY UPDATE`,
+    [companyId, ids],
+  );
+  const held = new Set(rows.map(({ id }) => id));
+  return ids.filter((id) => held.has(id));
+}
+
+async function assign(
+  client: Transaction,
+  companyId: number,
+  assignments: readonly Assignment[],
+): Promise<NumberedCheck[]> {
+  if (assignments.length === 0) return [];
+  const parameters = [assignments.map(({ id }) => id), assignments.map(({ checkNumber }) => checkNumber)];
+  await client.query(
+    `UPDATE transactions SET reference_number = given.number, print_later = FALSE, updated_at = now()
+     FROM unnest($1::integer[], $2::text[]) AS given (id, number) WHERE transactions.id = given.id`,
+    parameters,
+  );
+  // What a check pays on bills keeps its number too.
+  await client.query(
+    `UPDATE bill_payments SET reference_number = given.number
+     FROM unnest($1::integer[], $2::text[]) AS given (id, number) WHERE transaction_id = given.id`,
+    parameters,
+  );
+  await invalidateReportCache(companyId, client);
+  return assignments.map(({ id, checkNumber }) => ({ id, reference_number: checkNumber }));
+}
