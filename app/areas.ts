@@ -28,6 +28,8 @@ import { schema as purchasesSchema } from './purchases/server/schema.ts';
 import { jobs as receivablesJobs } from './receivables/server/jobs.ts';
 import { routes as receivablesRoutes } from './receivables/server/routes.ts';
 import { schema as receivablesSchema } from './receivables/server/schema.ts';
+import { routes as reconciliationRoutes } from './reconciliation/server/routes.ts';
+import { schema as reconciliationSchema } from './reconciliation/server/schema.ts';
 import { routes as reportRoutes } from './reports/server/routes.ts';
 import { schema as reportSchema } from './reports/server/schema.ts';
 import { routes as salesRoutes } from './sales/server/routes.ts';
@@ -50,6 +52,7 @@ export const areas: Area[] = [
   { name: 'sales', schema: salesSchema, routes: salesRoutes },
   { name: 'receivables', schema: receivablesSchema, routes: receivablesRoutes, jobs: receivablesJobs },
   { name: 'purchases', schema: purchasesSchema, routes: purchasesRoutes },
+  { name: 'reconciliation', schema: reconciliationSchema, routes: reconciliationRoutes },
   { name: 'reports', schema: reportSchema, routes: reportRoutes },
   { name: 'payroll', schema: payrollSchema },
   { name: 'automation', schema: automationSchema },

@@ -1,6 +1,5 @@
-import { badRequest } from '../../../frame/server/refusal.ts';
-import { pathId, type Route, readId } from '../../../frame/server/routes.ts';
-import { markLine, markTransaction, tickLines } from './marks.ts';
+import { pathId, type Route } from '../../../frame/server/routes.ts';
+import { markLine, markTransaction } from './marks.ts';
 import { getReconciledLockInfo } from './reconciled-lock.ts';
 
 export const markRoutes: Route[] = [
@@ -19,17 +18,5 @@ export const markRoutes: Route[] = [
     method: 'POST',
     path: '/api/transaction-entries/:entryId/reconciliation-status',
     handle: (call) => markLine(call.companyId, pathId(call, 'Journal line not found', 'entryId'), call.body.status),
-  },
-  {
-    method: 'POST',
-    path: '/api/reconciliation/mark-transactions',
-    handle: async ({ companyId, body }) => {
-      const { transactionEntryIds, isReconciled, reconciliationBatchId } = body;
-      if (!Array.isArray(transactionEntryIds) || transactionEntryIds.length === 0)
-        throw badRequest('Transaction entry IDs array is required');
-      const ids = transactionEntryIds.map(readId).filter((id) => id !== null);
-      const ticked = await tickLines(companyId, ids, isReconciled === true, reconciliationBatchId ?? null);
-      return { ...ticked, isReconciled, transactionEntryIds };
-    },
   },
 ];

@@ -27,7 +27,7 @@ test('marks follow the statements of a transaction, and reconciled lines lock it
   const [rent, checking, card] = (await readMarks()).map((line) => line.id);
   const open = { state: 0, day: null, batch: null };
 
-  const tick = { transactionEntryIds: [checking], isReconciled: true, reconciliationBatchId: 'session_7_1' };
+  const tick = { transactionEntryIds: [checking], isReconciled: true, reconciliationBatchId: 'batch_7_1' };
   assert.equal((await session.post('/api/reconciliation/mark-transactions', tick)).body.updated, 1);
   assert.equal((await session.get(`/api/transactions/${id}/reconciled-lock`)).body.locked, false);
 
@@ -35,7 +35,7 @@ test('marks follow the statements of a transaction, and reconciled lines lock it
   assert.deepEqual(marked.body, { updated: 2, status: 2 });
   assert.deepEqual(await readMarks(), [
     { id: rent, ...open },
-    { id: checking, state: 2, day: todayLocal(), batch: 'session_7_1' },
+    { id: checking, state: 2, day: todayLocal(), batch: 'batch_7_1' },
     { id: card, state: 2, day: todayLocal(), batch: null },
   ]);
   const { body: lock } = await session.get(`/api/transactions/${id}/reconciled-lock`);

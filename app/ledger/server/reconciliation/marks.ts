@@ -32,28 +32,6 @@ export async function markTransaction(companyId: number, transactionId: number, 
   return { updated: rowCount, status: state };
 }
 
-export interface TickedLines {
-  updated: number;
-  reconciliationBatchId: string | null;
-}
-
-/** Ticks or unticks lines. Whoever names no batch gets one of its own. */
-export async function tickLines(
-  companyId: number,
-  lineIds: readonly number[],
-  isTicked: boolean,
-  batchId: string | null,
-): Promise<TickedLines> {
-  const state = isTicked ? 1 : 0;
-  const reconciliationBatchId = isTicked ? batchId || String(Date.now()) : null;
-  const { rowCount } = await database.query(
-    `UPDATE transaction_entries SET is_reconciled = $3, reconciled_date = $4, reconciliation_batch_id = $5
-     WHERE id = ANY ($1) AND company_id = $2`,
-    [lineIds, companyId, state, dateOf(state), reconciliationBatchId],
-  );
-  return { updated: rowCount, reconciliationBatchId };
-}
-
 function readStatus(status: unknown): number {
   if (typeof status === 'boolean') return status ? 2 : 0;
   if (typeof status !== 'number' || Number.isNaN(status))
