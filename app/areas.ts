@@ -3,6 +3,7 @@ import { jobs as adminJobs } from './admin/server/jobs.ts';
 import { routes as adminRoutes } from './admin/server/routes.ts';
 import { schema as adminSchema } from './admin/server/schema.ts';
 import { schema as automationSchema } from './automation/server/schema.ts';
+import { schema as bankingSchema } from './banking/server/schema.ts';
 import { routes as checkRoutes } from './checks/server/routes.ts';
 import { schema as checkSchema } from './checks/server/schema.ts';
 import { apiKeyRules } from './connectors/server/api-keys.ts';
@@ -52,6 +53,7 @@ export const areas: Area[] = [
   { name: 'sales', schema: salesSchema, routes: salesRoutes },
   { name: 'receivables', schema: receivablesSchema, routes: receivablesRoutes, jobs: receivablesJobs },
   { name: 'purchases', schema: purchasesSchema, routes: purchasesRoutes },
+  { name: 'banking', schema: bankingSchema },
   { name: 'reconciliation', schema: reconciliationSchema, routes: reconciliationRoutes },
   { name: 'reports', schema: reportSchema, routes: reportRoutes },
   { name: 'payroll', schema: payrollSchema },
