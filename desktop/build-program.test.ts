@@ -34,5 +34,12 @@ test('the packaged program runs without the repository around it', async () => {
   const address = `http://localhost:${port}`;
   match(await (await fetch(address)).text(), /<title>Corvanta Pro<\/title>/);
   // Hashes a password, with a module that is compiled for each system.
-  equal((await register(address, 'ann')).username, 'ann');
+  const owner = await register(address, 'ann');
+  equal(owner.username, 'ann');
+  // Long papers are drawn by workers, which have files of their own.
+  const books = await owner.createCompany();
+  const row = { kind: 'line', label: 'Bread', depth: 0, values: [1] };
+  const table = { title: 'Sales', columns: [{ title: 'Amount', type: 'amount' }], rows: Array(400).fill(row) };
+  const paper = await books.post('/api/reports/pdf', table);
+  equal(paper.status, 200, JSON.stringify(paper.body));
 });

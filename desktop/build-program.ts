@@ -1,6 +1,6 @@
 // Builds what the installed program consists of: the shell, and the server with the packages that it needs.
 
-import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, globSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import { build, type Plugin } from 'esbuild';
 import { buildPages } from '../tools/build.ts';
@@ -42,8 +42,10 @@ export async function buildServer(folder: string): Promise<void> {
   rmSync(folder, { recursive: true, force: true });
   await buildPages();
   const { metafile } = await build({
-    entryPoints: [join(root, 'app/main.ts')],
-    outfile: join(folder, 'app/main.mjs'),
+    entryPoints: [join(root, 'app/main.ts'), ...globSync(join(root, 'app/**/*-worker.ts'))],
+    outdir: join(folder, 'app'),
+    entryNames: '[name]',
+    outExtension: { '.js': '.mjs' },
     bundle: true,
     packages: 'external',
     platform: 'node',
@@ -59,7 +61,7 @@ export async function buildServer(folder: string): Promise<void> {
   writeFileSync(join(folder, 'package.json'), JSON.stringify({ name: 'server', version, type: 'module' }));
 }
 
-/** One file holds all modules, yet each finds its files from the folder that it had. */
+/** The main file holds all its modules, as does each worker's, yet each finds its files from the folder that it had. */
 const keepFolders: Plugin = {
   name: 'keep-folders',
   setup({ onLoad }) {

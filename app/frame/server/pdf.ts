@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url';
 import { inflateSync } from 'node:zlib';
 import PDFDocument from 'pdfkit';
 import { badRequest } from './refusal.ts';
+import { isWorker } from './workers.ts';
 
 export interface TextStyle {
   size?: number;
@@ -56,12 +57,13 @@ const written: Record<string, string> = { '−': '–', '₹': 'Rs ', '\t': '   
 /** Left out where the font lacks them: a question mark would turn "See you there 🙂" into a question. */
 const emoji = /[\p{Extended_Pictographic}\p{Emoji_Component}]/u;
 
-/** Everybody's requests wait while a document is drawn. This is some hundred pages of text. */
-const mostLetters = 1_000_000;
+/** Everybody's requests wait while a document is drawn, except in a worker. This is some hundred pages of text. */
+const mostLetters = isWorker ? Number.POSITIVE_INFINITY : 1_000_000;
 /** So many letters would have the room that a short line takes. */
 const lettersOfLine = 40;
 /** No line has room for more. */
 const longestLine = 400;
+const mostWidths = 10_000;
 
 /** A small file can unfold to more than the memory holds. */
 const mostPixels = 25_000_000;
@@ -84,6 +86,8 @@ export class PdfPaper {
   private readonly document: PDFKit.PDFDocument;
   private readonly finished: Promise<Buffer>;
   private letters = 0;
+  /** Of texts at size 1: each is measured several times before it stands in its place. */
+  private readonly widths = new Map<string, number>();
   private foot: ((page: number, pages: number) => void) | undefined;
 
   constructor({ title, size = 'letter', landscape = false }: PdfOptions) {
@@ -103,7 +107,7 @@ export class PdfPaper {
   line(text: string, x: number, y: number, style: TextStyle = {}): void {
     const { size = usualSize, color = '#000000', align = 'left' } = style;
     const letters = this.chooseFont(text, style);
-    const width = align === 'left' ? 0 : this.document.widthOfString(letters);
+    const width = align === 'left' ? 0 : this.widthOf(text, style);
     const start = align === 'right' ? x - width : align === 'center' ? x - width / 2 : x;
     // Fonts sit on one line whatever their own measures are.
     const baseline = -capitalHeight * size;
@@ -120,7 +124,15 @@ export class PdfPaper {
   }
 
   widthOf(text: string, style: TextStyle = {}): number {
-    return this.document.widthOfString(this.chooseFont(text, style));
+    const { size = usualSize, bold, italic } = style;
+    const key = `${bold ? 'b' : ''}${italic ? 'i' : ''} ${text}`;
+    let width = this.widths.get(key);
+    if (width === undefined) {
+      width = this.document.widthOfString(this.chooseFont(text, style)) / size;
+      if (this.widths.size >= mostWidths) this.widths.clear();
+      this.widths.set(key, width);
+    }
+    return width * size;
   }
 
   /** The text in lines of at most that width. Its own line breaks stay; words that are too long are broken. */
@@ -165,6 +177,9 @@ export class PdfPaper {
   }
 
   addPage(): void {
+    // Thousands of small pieces on each page would fill the memory until the last one is drawn.
+    const { content } = this.document.page as unknown as { content: { buffer: Uint8Array[] } };
+    content.buffer = [Buffer.concat(content.buffer)];
     this.document.addPage();
   }
 
@@ -184,6 +199,7 @@ export class PdfPaper {
   }
 
   private wrapParagraph(paragraph: string, width: number, style: TextStyle): string[] {
+    if (this.fits(paragraph, width, style)) return [paragraph];
     const lines: string[] = [];
     let line = '';
     for (const word of paragraph.split(/(?<=\s)(?=\S)/)) {
@@ -246,16 +262,16 @@ export function heightOfLines(count: number, size = usualSize): number {
 
 /** Lays rows below each other and over as many pages as they need; answers where the last one ends. */
 export function flowRows(rows: readonly PdfRow[], { y: start, top, bottom, lastNeeds = 0, turnPage }: RowFlow): number {
-  const waiting = [...rows];
+  const waiting = rows.toReversed();
   let y = start;
   while (waiting.length > 0) {
-    const row = waiting.shift()!;
+    const row = waiting.pop()!;
     const needed = row.height + (waiting.length === 0 ? lastNeeds : 0);
     const parts = row.height > bottom - top ? row.split?.(bottom - y) : null;
     if (parts) {
-      waiting.unshift(...parts);
+      waiting.push(...parts.toReversed());
     } else if (y + needed > bottom && y > top) {
-      waiting.unshift(row);
+      waiting.push(row);
       turnPage(y);
       y = top;
     } else {

@@ -1,5 +1,5 @@
 // PDFs of reports. The page sends the table that it shows, so that paper and screen have the same rows.
-
+import { join } from 'node:path';
 import { paperSizeOf } from '../../../documents/common/paper/parties.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { database } from '../../../frame/server/database.ts';
@@ -7,8 +7,10 @@ import { answerFile } from '../../../frame/server/downloads.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import type { CompanyCall, Route } from '../../../frame/server/routes.ts';
 import { todayLocal } from '../../../frame/server/today.ts';
+import { runInWorker } from '../../../frame/server/workers.ts';
 import type { ReportColumn, ReportRow, ReportTable, ReportValue } from '../../common/report-table.ts';
 import { writeReportPdf } from './report-pdf.ts';
+import type { drawReport, ReportPaper } from './report-pdf-worker.ts';
 
 export const paperRoutes: Route[] = [
   { method: 'POST', path: '/api/reports/pdf', writes: 'viewersToo', handle: answerReportPdf },
@@ -22,9 +24,20 @@ async function answerReportPdf(call: CompanyCall) {
   const { name: company, country } = rows[0]!;
   const table = readTable(call.body, company);
   const today = todayLocal();
-  const content = await writeReportPdf(table, today, paperSizeOf({ company_country: country }));
+  const content = await draw({ table, today, size: paperSizeOf({ company_country: country }) });
   const name = `${table.title} ${today}.pdf`;
   return answerFile(call, { name, type: 'application/pdf', content });
+}
+
+/** Fewer rows are drawn before a worker has begun. */
+const quickRows = 300;
+
+async function draw(paper: ReportPaper): Promise<Buffer> {
+  const { table, today, size } = paper;
+  if (table.rows.length <= quickRows) return writeReportPdf(table, today, size);
+  const file = join(import.meta.dirname, 'report-pdf-worker.ts');
+  const tooMuch = 'This report is too long for a PDF. Choose a shorter period, or download it as CSV.';
+  return Buffer.from(await runInWorker<typeof drawReport>(file, 'drawReport', paper, { timeoutMs: 60_000, tooMuch }));
 }
 
 const kinds = ['section', 'account', 'line', 'total', 'grand'];

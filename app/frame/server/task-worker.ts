@@ -1,0 +1,23 @@
+// What runs in each process of `workers.ts`: it does one task after the other.
+import { pathToFileURL } from 'node:url';
+import type { Refusal } from './refusal.ts';
+import type { Outcome, Task } from './workers.ts';
+
+const answer = (outcome: Outcome) => process.send!(outcome);
+
+process.on('message', async ({ file, name, input }: Task) => {
+  try {
+    const module = await import(pathToFileURL(file).href);
+    answer({ answer: await module[name](input) });
+  } catch (error) {
+    answer(describe(error));
+  }
+});
+
+/** By its name, since the packaged program has the class once in each of its files. */
+function describe(error: unknown): Outcome {
+  if (!(error instanceof Error)) return { failure: new Error(String(error)) };
+  if (error.name !== 'Refusal') return { failure: error };
+  const { status, message, flags } = error as Refusal;
+  return { refusal: { status, message, flags } };
+}

@@ -1,0 +1,34 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import test from 'node:test';
+import type * as tasks from '../../../tools/testing/tasks-worker.ts';
+import { Refusal } from './refusal.ts';
+import { runInWorker } from './workers.ts';
+
+const file = join(import.meta.dirname, '../../../tools/testing/tasks-worker.ts');
+const limits = { timeoutMs: 20_000, tooMuch: 'This file is too large.' };
+
+test('a worker answers what its function does, and refuses as it does', async () => {
+  const numbers = Array.from({ length: 40 }, (_, index) => index);
+  const squares = await Promise.all(
+    numbers.map((number) => runInWorker<typeof tasks.square>(file, 'square', number, limits)),
+  );
+  assert.deepEqual(
+    squares,
+    numbers.map((number) => number ** 2),
+  );
+  const refused = new Refusal(409, 'Not this one', { code: 'odd' });
+  await assert.rejects(runInWorker<typeof tasks.refuse>(file, 'refuse', 'Not this one', limits), refused);
+  await assert.rejects(runInWorker(file, 'fail', null, limits), /^TypeError: Broken$/);
+});
+
+test('whoever takes too much time or memory is ended, while the server goes on', { timeout: 60_000 }, async () => {
+  let ticks = 0;
+  const clock = setInterval(() => (ticks += 1), 20);
+  await assert.rejects(runInWorker(file, 'spin', null, { ...limits, timeoutMs: 600 }), /^Refusal: This file is too/);
+  clearInterval(clock);
+  assert.ok(ticks > 5, `${ticks} ticks`);
+  await assert.rejects(runInWorker(file, 'hoard', null, limits), /^Refusal: This file is too/);
+  await assert.rejects(runInWorker(file, 'leave', null, limits), /^Refusal: This file is too/);
+  assert.equal(await runInWorker<typeof tasks.square>(file, 'square', 3, limits), 9);
+});

@@ -1,0 +1,25 @@
+// What the test of `frame/server/workers.ts` has done by workers.
+import { Refusal } from '../../app/frame/server/refusal.ts';
+
+export const square = (number: number): number => number ** 2;
+
+export function refuse(sentence: string): never {
+  throw new Refusal(409, sentence, { code: 'odd' });
+}
+
+export function fail(): never {
+  throw new TypeError('Broken');
+}
+
+export function spin(): never {
+  for (;;);
+}
+
+export function hoard(): never {
+  const kept = [new Array(30_000_000).fill(0.5)];
+  for (;;) kept.push(kept[0]!.slice());
+}
+
+export function leave(): never {
+  process.exit(3);
+}
