@@ -13,4 +13,4 @@ import { entry as reports } from './reports/browser/entry.ts';
 import { entries as sales } from './sales/browser/entry.ts';
 import { entry as tax } from './tax/browser/entry.ts';
 
-startPage([...ledger, parties, inventory, tax, ...checks, documents, ...sales, receivables, purchases, reports, admin]);
+startPage([...ledger, parties, inventory, tax, documents, ...sales, receivables, purchases, ...checks, reports, admin]);

@@ -1,6 +1,7 @@
-// How a company's checks land on their stock, and which printers take them.
+// How a company's checks land on their stock, which printers take them, and the trips of its mileage log.
 import type { SchemaSection } from '../../frame/server/schema.ts';
 import { isNumberedCheckSql } from './checks/check-numbers.ts';
+import { mileageSchema } from './mileage/mileage-schema.ts';
 
 export const schema: SchemaSection[] = [
   {
@@ -40,4 +41,5 @@ export const schema: SchemaSection[] = [
         WHERE ${isNumberedCheckSql};
     `,
   },
+  mileageSchema,
 ];

@@ -1,13 +1,13 @@
 // What a line of a CSV file says: date, description, account, debit, credit, customer or vendor, reference. The other side
 // of each transaction goes to an account for money that has not been assigned yet.
 import { type Account, accountList } from '../../../frame/browser/lists.ts';
-import { isCalendarDate } from '../../../frame/common/dates.ts';
 import { centsToNumber } from '../../../frame/common/money.ts';
 import { type DecimalSign, parseWrittenAmount } from '../../../frame/common/written-amounts.ts';
+import { parseCSVDate } from '../../../frame/common/written-dates.ts';
 import { getAccountFullPath } from '../accounts/account-path.ts';
 import type { EntryToSave } from '../journal/journal-lines.ts';
 
-export const dateFormats = ['YYYY-MM-DD', 'MM/DD/YYYY', 'DD/MM/YYYY'] as const;
+export { parseCSVDate };
 
 /** A transaction as it is posted, with the two accounts for those who look at it before. */
 export interface ImportedTransaction extends EntryToSave {
@@ -55,26 +55,6 @@ export function readLine(
     ],
     accounts: { named, offset },
   };
-}
-
-/** The format that most of these dates have. Most files have a day after the 12th, which tells days from months. */
-export function findDateFormat(dates: readonly string[]): string {
-  const fits = (date: string, format: string) =>
-    // With dots the day comes first wherever dates are written so.
-    parseCSVDate(date, format) !== null && !(date.includes('.') && format === 'MM/DD/YYYY');
-  const count = (format: string) => dates.filter((date) => fits(date, format)).length;
-  return [...dateFormats].sort((one, other) => count(other) - count(one))[0]!;
-}
-
-/** 'YYYY-MM-DD' for a date whose parts stand in the order of the format, whatever stands between them. */
-export function parseCSVDate(text: string, format: string): string | null {
-  const parts = text.trim().split(/[^\d]+/);
-  const names = format.split(/[^A-Z]+/);
-  if (parts.length !== names.length) return null;
-  const [year = '', month = '', day = ''] = ['YYYY', 'MM', 'DD'].map((name) => parts[names.indexOf(name)]);
-  const century = year.length > 2 ? '' : Number(year) < 70 ? '20' : '19';
-  const date = `${century}${year.padStart(2, '0')}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`;
-  return isCalendarDate(date) ? date : null;
 }
 
 /** The debit in cents, a credit below 0. An amount below 0 belongs to the other side. */

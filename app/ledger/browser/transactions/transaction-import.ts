@@ -10,12 +10,13 @@ import { markModalSaved, mountModal, openModal } from '../../../frame/browser/mo
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { newRequestKey, RequestError, request } from '../../../frame/browser/request.ts';
 import { type DecimalSign, findDecimalSign } from '../../../frame/common/written-amounts.ts';
+import { dateFormats, findDateFormat } from '../../../frame/common/written-dates.ts';
 import { isIncomeStatementType } from '../../common/account-types.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import { announceReopenedYears, confirmClosedYears } from '../journal/closed-year.ts';
 import { journalChanged } from '../journal/journal-changes.ts';
 import type { EntryLine, SavedEntry } from '../journal/journal-lines.ts';
-import { dateFormats, findDateFormat, type ImportedTransaction, readLine } from './transaction-csv.ts';
+import { type ImportedTransaction, readLine } from './transaction-csv.ts';
 
 interface ImportLine {
   /** As a spreadsheet counts them. */

@@ -1,0 +1,36 @@
+// What the mileage log offers to the page.
+import type { AreaEntry } from '../../../frame/browser/entries.ts';
+
+const log = () => import('./mileage.ts');
+const tripForm = () => import('./trip-form.ts');
+const tripImport = () => import('./mileage-import.ts');
+
+export const entry: AreaEntry = {
+  views: [
+    {
+      view: 'mileage',
+      contentId: 'mileageContent',
+      title: 'Mileage',
+      icon: 'place',
+      group: 'Purchases',
+      load: log,
+    },
+  ],
+  modals: [
+    { id: 'mileageModal', load: tripForm },
+    { id: 'mileageExpenseModal', load: () => import('./trip-expense.ts') },
+    { id: 'mileageImportModal', load: tripImport },
+  ],
+  published: [
+    { names: ['deleteMileageLog', 'editMileageLog', 'loadMileageLogs'], load: log },
+    {
+      names: ['calculateMileageDeduction', 'closeMileageModal', 'openMileageModal', 'saveMileageLog'],
+      load: tripForm,
+    },
+    {
+      names: ['closeMileageImport', 'commitMileageImport', 'openMileageImport', 'previewMileageImport'],
+      load: tripImport,
+    },
+  ],
+  quickActions: [{ label: 'Trip', run: async () => (await tripForm()).openMileageModal() }],
+};

@@ -1,0 +1,53 @@
+// Tables in files that people bring from elsewhere: as CSV or as a spreadsheet, they become the same rows of texts.
+import { readFile } from 'node:fs/promises';
+import { extname } from 'node:path';
+import { read, utils } from '@e965/xlsx';
+import Papa from 'papaparse';
+import { badRequest } from './refusal.ts';
+import { utcDateStr } from './today.ts';
+import type { UploadedFile } from './uploads.ts';
+
+/** The rows of a CSV file or of a spreadsheet's first sheet, headings included. Null for a file of another kind. */
+export async function readFileRows({
+  filename,
+  path,
+}: Pick<UploadedFile, 'filename' | 'path'>): Promise<string[][] | null> {
+  const kind = extname(filename).toLowerCase();
+  if (kind === '.csv') return readCsvAsRows(path);
+  return kind === '.xlsx' || kind === '.xls' ? readSheetAsRows(path) : null;
+}
+
+export async function readCsvAsRows(path: string): Promise<string[][]> {
+  return Papa.parse<string[]>(decode(await readFile(path)), { transform: (cell) => cell.trim() }).data;
+}
+
+/** Days arrive as 'YYYY-MM-DD', numbers with a decimal point. */
+export async function readSheetAsRows(path: string): Promise<string[][]> {
+  const content = await readFile(path);
+  try {
+    const { Sheets: sheets, SheetNames: names } = read(content, { cellDates: true, UTC: true, dense: true });
+    const rows = utils.sheet_to_json<unknown[]>(sheets[names[0]!]!, {
+      header: 1,
+      defval: '',
+      blankrows: false,
+      UTC: true,
+    });
+    return rows.map((cells) => cells.map(textOf));
+  } catch (error) {
+    console.warn('A spreadsheet could not be read:', (error as Error).message);
+    throw badRequest('This spreadsheet cannot be read. Save it as .xlsx or .csv and try again.');
+  }
+}
+
+function textOf(cell: unknown): string {
+  return cell instanceof Date ? utcDateStr(cell) : String(cell ?? '').trim();
+}
+
+/** Older spreadsheets write the letters of Western languages in a way of their own. */
+function decode(content: Buffer): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(content);
+  } catch {
+    return new TextDecoder('windows-1252').decode(content);
+  }
+}
