@@ -9,6 +9,8 @@ import { schema as checkSchema } from './checks/server/schema.ts';
 import { apiKeyRules } from './connectors/server/api-keys.ts';
 import { routes as connectorRoutes } from './connectors/server/routes.ts';
 import { schema as connectorSchema } from './connectors/server/schema.ts';
+import { deliveryJob } from './connectors/server/webhooks/deliveries.ts';
+import { queueEvents } from './connectors/server/webhooks/event-queue.ts';
 import { routes as documentRoutes } from './documents/server/routes.ts';
 import { schema as documentSchema } from './documents/server/schema.ts';
 import { frameRoutes } from './frame/server/frame-routes.ts';
@@ -60,6 +62,13 @@ export const areas: Area[] = [
   { name: 'automation', schema: automationSchema },
   { name: 'time', schema: timeSchema, routes: timeRoutes },
   { name: 'travel', schema: travelSchema },
-  { name: 'connectors', schema: connectorSchema, routes: connectorRoutes, callers: apiKeyRules },
+  {
+    name: 'connectors',
+    schema: connectorSchema,
+    routes: connectorRoutes,
+    jobs: [deliveryJob],
+    callers: apiKeyRules,
+    webhooks: queueEvents,
+  },
   { name: 'practice', schema: practiceSchema, callers: remoteCallerRules },
 ];

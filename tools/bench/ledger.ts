@@ -101,7 +101,8 @@ async function compareWithLargeBooks(url: string, empty: CompanySession, large: 
   });
 }
 
-async function measureBulk(company: CompanySession): Promise<void> {
+/** `settle` is waited for, too. */
+export async function measureBulk(company: CompanySession, how = '', settle = async () => {}): Promise<void> {
   const range = await rangeOf([company]);
   const postings = Array.from({ length: bulkEntryCount }, (): Posting => {
     const { lines } = randomEntry(range);
@@ -114,8 +115,9 @@ async function measureBulk(company: CompanySession): Promise<void> {
   });
   const startedAt = performance.now();
   await transaction((client) => postEntries(client, postings));
+  await settle();
   const seconds = (performance.now() - startedAt) / 1000;
-  report({ what: `Posting ${bulkEntryCount} entries in bulk`, value: seconds, unit: 's', atMost: 10 });
+  report({ what: `Posting ${bulkEntryCount} entries in bulk ${how}`.trim(), value: seconds, unit: 's', atMost: 10 });
 }
 
 async function measureRegisters(company: CompanySession, books: LargeBooks): Promise<void> {
@@ -139,7 +141,7 @@ async function readRegister(company: CompanySession, address: string): Promise<v
 }
 
 /** Medians of both, measured in turns so that whatever else the machine does meets both. */
-async function inTurns(first: () => Promise<number>, second: () => Promise<number>): Promise<[number, number]> {
+export async function inTurns(first: () => Promise<number>, second: () => Promise<number>): Promise<[number, number]> {
   const results: [number, number][] = [];
   for (let round = 0; round <= rounds; round++) results.push([await first(), await second()]);
   // The first round only warms up.
@@ -150,7 +152,7 @@ async function inTurns(first: () => Promise<number>, second: () => Promise<numbe
 const today = new Date().toISOString().slice(0, 10);
 
 /** Postings a second through the API, each company's by its own user. */
-function measurePostings(
+export function measurePostings(
   url: string,
   companies: CompanySession[],
   range: CompanyRange,
@@ -185,7 +187,7 @@ function randomBelow(limit: number): number {
   return Math.floor(Math.random() * limit);
 }
 
-async function rangeOf(companies: CompanySession[]): Promise<CompanyRange> {
+export async function rangeOf(companies: CompanySession[]): Promise<CompanyRange> {
   const { rows } = await query<{ company_id: number; first: number; count: number }>(
     `SELECT company_id, min(id) AS first, count(*) AS count FROM accounts
      WHERE company_id = ANY ($1) GROUP BY company_id ORDER BY company_id`,

@@ -19,6 +19,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   sales: () => import('./sales.ts'),
   salesPages: () => import('./sales-pages.ts'),
   stock: () => import('./stock.ts'),
+  webhooks: () => import('./webhooks.ts'),
 };
 
 const wanted = process.argv.slice(2);

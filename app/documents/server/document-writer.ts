@@ -15,6 +15,7 @@ import { type ClassAndLocation, readTags, saveTags } from '../../ledger/server/d
 import { auditPostings } from '../../ledger/server/journal/posting-audit.ts';
 import { postedLines } from '../common/line-types.ts';
 import { documentTotals, dollarCents } from '../common/totals.ts';
+import { announceDocument } from './document-events.ts';
 import { readHeader } from './document-header.ts';
 import { type DocumentKind, type DocumentLine, type DocumentRow, titleOf } from './document-kind.ts';
 import {
@@ -66,6 +67,7 @@ export async function createDocument(
   const saved = await write(client, kind, caller, null, header, lines, fields);
   const summary = summaryOf(kind, saved.row, 'created');
   auditChange(client, caller.companyId, caller.actor, kind.type.replaceAll(' ', '_'), saved.id, 'create', summary);
+  announceDocument(client, kind, caller.companyId, saved.row, 'created');
   return saved;
 }
 
@@ -90,9 +92,11 @@ export async function changeDocument(
   const header = await readHeader(client, kind, companyId, fields, stored);
   if (number) header[kind.number.column] = number;
   const lines = await readChangedLines(client, kind, id, fields.items);
-  return audited(client, kind, caller, stored, 'update', 'updated', () =>
+  const saved = await audited(client, kind, caller, stored, 'update', 'updated', () =>
     write(client, kind, caller, stored, header, lines, fields),
   );
+  announceDocument(client, kind, companyId, saved.row, 'updated');
+  return saved;
 }
 
 /** Brings stock and journal in line with a stored document whose status or accounts have changed, but no amount. */
@@ -102,9 +106,11 @@ export async function repostDocument(
   caller: DocumentCaller,
   changed: DocumentRow,
 ): Promise<SavedDocument> {
-  return audited(client, kind, caller, changed, 'update', 'brought in line with the books', () =>
+  const saved = await audited(client, kind, caller, changed, 'update', 'brought in line with the books', () =>
     repost(client, kind, caller, changed),
   );
+  announceDocument(client, kind, caller.companyId, saved.row, 'updated');
+  return saved;
 }
 
 async function repost(

@@ -1,4 +1,30 @@
+import { BlockList, isIPv6 } from 'node:net';
+
 /** An IPv4 address as people know it: a server that also listens on IPv6 sees '::ffff:192.0.2.1'. */
 export function plainAddress(ip: string): string {
   return ip.replace(/^::ffff:(?=\d+\.)/i, '');
+}
+
+const ownNetworks = new BlockList();
+for (const [network, prefix] of [
+  ['0.0.0.0', 8],
+  ['10.0.0.0', 8],
+  // Private overlay networks hand out addresses of the carriers' range.
+  ['100.64.0.0', 10],
+  ['127.0.0.0', 8],
+  ['169.254.0.0', 16],
+  ['172.16.0.0', 12],
+  ['192.168.0.0', 16],
+] as const)
+  ownNetworks.addSubnet(network, prefix);
+for (const [network, prefix] of [
+  ['::', 127],
+  ['fc00::', 7],
+  ['fe80::', 10],
+] as const)
+  ownNetworks.addSubnet(network, prefix, 'ipv6');
+
+/** Whether an IP address is this computer's or of a private or local network. A name is not. */
+export function isOwnNetwork(address: string): boolean {
+  return ownNetworks.check(address, isIPv6(address) ? 'ipv6' : 'ipv4');
 }

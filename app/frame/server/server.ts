@@ -21,6 +21,7 @@ import { runMigrations, type SchemaSection } from './schema.ts';
 import { serveStaticFiles } from './static-files.ts';
 import { registeredSchema, registerSchema } from './tables.ts';
 import { type ReceivedForm, receiveForm } from './uploads.ts';
+import { listenToWebhooks, type WebhookListener } from './webhooks.ts';
 
 /** What an area gives the server. */
 export interface Area {
@@ -29,6 +30,8 @@ export interface Area {
   routes?: readonly Route[];
   jobs?: readonly Job[];
   callers?: CallerRules;
+  /** Takes the events that other programs may hear of; one area does. */
+  webhooks?: WebhookListener;
 }
 
 export interface RunningServer {
@@ -76,6 +79,7 @@ async function start(
   await initJwtSecret(query);
   await initEncryptionKey(query);
   configureMail();
+  for (const { webhooks } of areas) if (webhooks) release.defer(listenToWebhooks(webhooks));
   const app = await createApp(areas, patienceMs, pages);
   release.defer(() => app.close());
   release.defer(attachEvents(app.server));

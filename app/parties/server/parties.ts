@@ -9,6 +9,7 @@ import { badRequest, forbidden, notFound } from '../../frame/server/refusal.ts';
 import { answerOnce, type KeyedRequest } from '../../frame/server/request-keys.ts';
 import { type CompanyCall, readId } from '../../frame/server/routes.ts';
 import { type Columns, insertRow, updateRow } from '../../frame/server/rows.ts';
+import { emitWebhook } from '../../frame/server/webhooks.ts';
 import { invalidateReportCache } from '../../ledger/server/journal/balances.ts';
 import type { PartyKind } from '../common/party-kinds.ts';
 
@@ -69,10 +70,16 @@ export function saveParty(
         const action = id ? 'update' : 'create';
         const summary = `${word} ${action}d: ${party[nameColumn]}`;
         auditChange(client, companyId, actor, entityType, party.id, action, summary);
+        client.afterCommit(() => announceParty(kind, party, `${action}d`));
         return { id: party.id };
       }),
     ),
   );
+}
+
+function announceParty({ entityType, nameColumn }: PartyKind, party: PartyRow, what: string): void {
+  const { id, email, phone, [nameColumn]: name } = party;
+  emitWebhook(party.company_id, `${entityType}.${what}`, { id, [nameColumn]: name, email, phone });
 }
 
 /** Deletes a party with its contacts and custom fields, unless a document or journal entry names it. */
@@ -117,6 +124,7 @@ export async function setPartiesActive(
     `UPDATE ${kind.table} SET is_active = $3 WHERE company_id = $1 AND id = ANY($2) RETURNING *`,
     [companyId, ids.map(readId).filter((id) => id !== null), isActive],
   );
+  for (const party of rows) announceParty(kind, party, 'updated');
   return rows;
 }
 

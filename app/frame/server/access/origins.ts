@@ -2,8 +2,10 @@
 // CORS_ALLOWED_ORIGINS names. Any other web site is refused, so that a page on the open internet cannot reach an
 // installation through the browser of somebody who can.
 import type { IncomingMessage } from 'node:http';
+import { isIP } from 'node:net';
 import cors from '@fastify/cors';
 import type { FastifyInstance } from 'fastify';
+import { isOwnNetwork } from '../addresses.ts';
 import { forbidden } from '../refusal.ts';
 
 const privateEndings = ['.local', '.internal', '.lan'];
@@ -36,19 +38,9 @@ export function isAllowedOrigin(origin: string | undefined, request: Pick<Incomi
 /** Whether a host name or address belongs to this computer or its local or private network. */
 export function isPrivateHostname(hostname: string | undefined): boolean {
   const host = (hostname ?? '').replace(/^\[|\]$/g, '').toLowerCase();
-  if (host === 'localhost' || host === '::1' || privateEndings.some((ending) => host.endsWith(ending))) return true;
-  const address = /^(\d{1,3})\.(\d{1,3})\.\d{1,3}\.\d{1,3}$/.exec(host);
-  if (address) return isPrivateNetwork(Number(address[1]), Number(address[2]));
-  // Unique local and link-local addresses, and names that only a local network knows.
-  return /^f[cd][0-9a-f]{2}:|^fe[89ab][0-9a-f]:/.test(host) || /^[^.:]+$/.test(host);
-}
-
-function isPrivateNetwork(a: number, b: number): boolean {
-  if (a === 10 || a === 127) return true;
-  if (a === 172) return b >= 16 && b <= 31;
-  // Private overlay networks hand out addresses of the carriers' range.
-  if (a === 100) return b >= 64 && b <= 127;
-  return (a === 192 && b === 168) || (a === 169 && b === 254);
+  if (host === 'localhost' || privateEndings.some((ending) => host.endsWith(ending))) return true;
+  // The rest are names that only a local network knows.
+  return isIP(host) ? isOwnNetwork(host) : /^[^.:]+$/.test(host);
 }
 
 function configuredOrigins(): string[] {

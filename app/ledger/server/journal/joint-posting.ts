@@ -4,6 +4,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { isConnectionError, query } from '../../../frame/server/database.ts';
 import { type KeyedRequest, readRequestKey } from '../../../frame/server/request-keys.ts';
+import { announceEntry } from './entry-events.ts';
 import { type BalancedEntry, entryParameters, postPlainEntries } from './entry-statements.ts';
 import { checkPosting, type PostedEntry, type Posting } from './journal.ts';
 
@@ -55,6 +56,7 @@ async function write(batch: readonly Waiting[]): Promise<void> {
     const ids = new Map(rows.map(({ place, id }) => [place, id]));
     for (const [position, entry] of batch.entries()) {
       const id = ids.get(position);
+      if (id) announceEntry(id, entry);
       entry.resolve(id ? { id, reopenedYears: [] } : entry.postAlone());
     }
   } catch (error) {

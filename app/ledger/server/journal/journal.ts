@@ -7,6 +7,7 @@ import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import { isLocked, readIncome, reopenYears } from '../year-end/closings.ts';
 import { lockRefusal } from '../year-end/period-lock.ts';
 import { journalTransaction, noteBalanceChange, noteJournalChange } from './balances.ts';
+import { announceEntry } from './entry-events.ts';
 import { type BalancedEntry, entryParameters, insertEntries, type WrittenEntry } from './entry-statements.ts';
 import { inactiveRefusal } from './inactive-accounts.ts';
 import { balanceLines, type EntryLine, unknownAccountSentence } from './journal-lines.ts';
@@ -111,6 +112,10 @@ async function postBatch(client: Transaction, postings: readonly Posting[]): Pro
   await writeEntries(client, undecided());
   for (const [companyId, ofCompany] of Map.groupBy(undecided(), ({ posting }) => posting.companyId))
     await admitEntries(client, companyId, ofCompany);
+  const posted = attempts.filter(({ outcome }) => !(outcome instanceof Refusal));
+  client.afterCommit(() => {
+    for (const attempt of posted) announceEntry(attempt.written!.id, attempt);
+  });
   return attempts.map((attempt) => attempt.outcome!);
 }
 

@@ -10,6 +10,7 @@ import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { holdRecord, insertRow, updateRow } from '../../../frame/server/rows.ts';
+import { emitWebhook } from '../../../frame/server/webhooks.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { auditPostings } from '../../../ledger/server/journal/posting-audit.ts';
 import { voidEntry } from '../../../ledger/server/journal/void.ts';
@@ -164,7 +165,19 @@ export async function insertPayment(
   const entry = await postPayment(client, userId, payment, applications, invoices);
   const summary = `Payment ${number} of ${formatMoney(dollars)} received`;
   auditChange(client, companyId, actor, 'payment', payment.id, 'create', summary);
-  return { id: payment.id, payment_number: number, transaction_id: entry.id, reopenedYears: entry.reopenedYears };
+  const { id, payment_number, payment_date, customer_id, payment_amount, currency, status } = payment;
+  client.afterCommit(() =>
+    emitWebhook(companyId, 'payment.received', {
+      id,
+      payment_number,
+      payment_date,
+      customer_id,
+      payment_amount,
+      currency,
+      status,
+    }),
+  );
+  return { id, payment_number, transaction_id: entry.id, reopenedYears: entry.reopenedYears };
 }
 
 /**

@@ -32,7 +32,7 @@ export async function insertInvoice(client: Transaction, caller: DocumentCaller,
 export function changeInvoice(caller: DocumentCaller, id: number, body: unknown): Promise<SavedInvoice> {
   return saveOnce(caller, { ...fieldsOf(body), id }, async (client) => {
     const saved = await changeDocument(client, invoiceKind, caller, id, body);
-    saved.row.status = await settleStatus(client, id);
+    await settleStatus(client, caller.companyId, saved.row);
     return savedAnswer(invoiceKind, saved);
   });
 }
@@ -43,7 +43,7 @@ export function finalizeInvoice(caller: DocumentCaller, id: number): Promise<Sav
     const invoice = await holdRecord<DocumentRow>(client, 'invoices', caller.companyId, id);
     const status = invoiceKind.statusAfter('sent', invoice.status);
     const saved = await repostDocument(client, invoiceKind, caller, { ...invoice, status });
-    saved.row.status = await settleStatus(client, id);
+    await settleStatus(client, caller.companyId, saved.row);
     return savedAnswer(invoiceKind, saved);
   });
 }

@@ -1,15 +1,16 @@
 // What an invoice says of itself as money comes in: amount paid, balance, statuses. Payments, credits and whatever takes
 // them back move it through here alone, so that two of them at the same moment both count.
+import { announceDocument } from '../../../documents/server/document-events.ts';
+import type { DocumentRow } from '../../../documents/server/document-kind.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { invalidateReportCache } from '../../../ledger/server/journal/balances.ts';
+import { invoiceKind } from './invoice-kind.ts';
 
-export interface PaidState {
-  id: number;
+export interface PaidState extends DocumentRow {
   amount_paid: string;
   balance_due: string;
   payment_status: string;
-  status: string;
 }
 
 /** A payment or credit that an invoice gets, above 0, or that is taken back, below 0: in the invoice's currency. */
@@ -37,14 +38,14 @@ export async function moveAmountsPaid(
   moves: readonly PaidMove[],
   paymentDate?: string | null,
 ): Promise<PaidState[]> {
-  const { rows } = await client.query<PaidState>(
+  const { rows } = await client.query<PaidState & { was_open: boolean }>(
     `UPDATE invoices SET amount_paid = GREATEST(amount_paid + move.delta, 0),
        status = ${statusSql('GREATEST(amount_paid + move.delta, 0)')},
        last_payment_date = CASE WHEN move.delta > 0 THEN COALESCE($4, last_payment_date) ELSE last_payment_date END,
        updated_at = now()
      FROM unnest($2::integer[], $3::numeric[]) AS move (invoice_id, delta)
      WHERE invoices.id = move.invoice_id AND company_id = $1
-     RETURNING id, amount_paid, balance_due, payment_status, status`,
+     RETURNING invoices.*, move.delta > 0 AND total_amount - amount_paid + move.delta > 0.005 AS was_open`,
     [
       companyId,
       moves.map((move) => move.invoice_id),
@@ -53,16 +54,21 @@ export async function moveAmountsPaid(
     ],
   );
   await invalidateReportCache(companyId, client);
+  for (const invoice of rows)
+    if (invoice.was_open && invoice.status === 'paid')
+      announceDocument(client, invoiceKind, companyId, invoice, 'paid');
   return rows;
 }
 
-/** Brings the status in line after an invoice with payments was finalized or has got another total. */
-export async function settleStatus(client: Transaction, invoiceId: number): Promise<string> {
+/** Brings the status in line after an invoice with payments was finalized or has got another total, in place. */
+export async function settleStatus(client: Transaction, companyId: number, invoice: DocumentRow): Promise<void> {
   const { rows } = await client.query<{ status: string }>(
     `UPDATE invoices SET status = ${statusSql('amount_paid')} WHERE id = $1 RETURNING status`,
-    [invoiceId],
+    [invoice.id],
   );
-  return rows[0]!.status;
+  const isNewlyPaid = invoice.status !== 'paid' && rows[0]!.status === 'paid';
+  invoice.status = rows[0]!.status;
+  if (isNewlyPaid) announceDocument(client, invoiceKind, companyId, invoice, 'paid');
 }
 
 /** Invoices that are in nobody's books keep their status, whatever is paid on them. */
