@@ -28,10 +28,10 @@ const missingRate =
   'Exchange rate not available. Please click the refresh button next to the exchange rate field to load current rates.';
 
 /** The currency of a form whose lines also have prices in it: they follow the currency and its rate. */
-export function currencyOf(document: string, lines: DocumentLines): DocumentCurrency {
+export function currencyOf(prefix: string, document: string, lines: DocumentLines): DocumentCurrency {
   const prices = lines.foreign!;
   return new DocumentCurrency({
-    prefix: document,
+    prefix,
     document,
     onCurrency: (code) => prices.show(code),
     onRate: (isOtherCurrency) => (isOtherCurrency ? prices.convertFromDollars() : prices.followRate()),

@@ -1,6 +1,6 @@
 // The lines of a document on screen and what they come to, the same for everything that is sold or bought: items,
 // headings of groups, dividers, notes, and discounts in percent. The figures come from the module that the server uses.
-import { addStyles, type Content, draw, html } from '../../frame/browser/draw.ts';
+import { addStyles, type Content, draw, html, nothing } from '../../frame/browser/draw.ts';
 import { complainAbout } from '../../frame/browser/form.ts';
 import { icon } from '../../frame/browser/icons.ts';
 import { readAmountField } from '../../frame/browser/inputs/amount-field.ts';
@@ -25,6 +25,7 @@ import { ForeignPrices } from './foreign-prices.ts';
 import { partsOfGroup } from './groups.ts';
 import {
   cellsTemplate,
+  classesOf,
   figureOf,
   figureText,
   type LineClasses,
@@ -66,7 +67,8 @@ export interface DocumentLine {
 export interface DocumentLinesOptions {
   /** Begins the ids: the lines of 'invoice' stand in `invoiceItemsBody`, its total in `invoiceTotal`. */
   prefix: string;
-  classes: LineClasses;
+  /** Where the columns aren't all there, or are known by other names. */
+  classes?: LineClasses;
   /** Which accounts a line offers. Its own one it keeps in any case. */
   accounts?(account: Account): boolean;
   /**
@@ -83,20 +85,22 @@ export interface DocumentLinesOptions {
 }
 
 /** What the foot of the form offers for its lines. */
-export function lineButtons(lines: () => DocumentLines): Content {
+export function lineButtons(lines: () => DocumentLines, offersSubtotals = true): Content {
+  const subtotal = html`<button type="button" class="btn btn-quiet" @click=${() => lines().addSubtotal()}>
+    ${icon('total')}Add subtotal</button>`;
   return html`<button type="button" class="btn btn-quiet" @click=${() => lines().focusNext()}>${icon('add')}Add line</button>
-    <button type="button" class="btn btn-quiet" @click=${() => lines().addSubtotal()}>${icon('total')}Add subtotal</button>`;
+    ${offersSubtotals ? subtotal : nothing}`;
 }
 
 export class DocumentLines extends LineTable<DocumentLine> {
   /** Present where the lines also have prices in another currency. */
   readonly foreign: ForeignPrices | null;
-  private readonly lineOptions: DocumentLinesOptions;
+  private readonly lineOptions: DocumentLinesOptions & { classes: LineClasses };
   private readonly fields = new WeakMap<Element, LineFields>();
   private readonly records = new WeakMap<Element, DocumentLine>();
 
   constructor(options: DocumentLinesOptions) {
-    const { prefix, classes } = options;
+    const { prefix, classes = classesOf(prefix) } = options;
     super({
       container: document.getElementById(`${prefix}ItemsBody`)!,
       cells: () => cellsTemplate(classes),
@@ -105,7 +109,7 @@ export class DocumentLines extends LineTable<DocumentLine> {
       isFilled: (line) => typeOf(line) !== 'item' || undefined,
       onChange: () => this.showTotals(),
     });
-    this.lineOptions = options;
+    this.lineOptions = { ...options, classes };
     this.foreign = classes.foreignPrice ? new ForeignPrices(this, prefix) : null;
     this.container.addEventListener('focusout', ({ target }) => settleFigure(target as HTMLInputElement));
     this.container.addEventListener('change', ({ target }) => this.followMultiplier(target as Element));

@@ -5,8 +5,8 @@ import { icon } from '../../frame/browser/icons.ts';
 import { onTaxCodeSelectChange } from '../../tax/browser/tax-codes.ts';
 
 export interface TotalsParts {
-  /** The form whose tax codes take over the rate; absent, the rate is typed by hand. */
-  taxCodes?: Parameters<typeof onTaxCodeSelectChange>[0];
+  /** The company's tax codes take over the rate; otherwise it is typed by hand. */
+  taxCodes?: boolean;
   currency?: boolean;
   discount?: boolean;
   shipping?: boolean;
@@ -19,7 +19,7 @@ export function totalsFields(prefix: string, { taxCodes, currency, discount, shi
     <div><dt class="document-tax"><label for="${prefix}${taxCodes ? 'TaxCode' : 'TaxRate'}">Tax</label>
         ${
           taxCodes &&
-          html`<select class="form-select" id="${prefix}TaxCode" @change=${() => onTaxCodeSelectChange(taxCodes)}></select>`
+          html`<select class="form-select" id="${prefix}TaxCode" @change=${() => onTaxCodeSelectChange(prefix)}></select>`
         }
         <span class="percent-field"><input class="form-input amount" id="${prefix}TaxRate" aria-label="Tax rate in percent"
           inputmode="decimal" placeholder="0" autocomplete="off"></span></dt>

@@ -19,6 +19,19 @@ export interface LineClasses {
   foreignAmount?: string;
 }
 
+/** The classes of all columns: 'trip-product'. Those for another currency stay hidden until one is chosen. */
+export const classesOf = (prefix: string): LineClasses => ({
+  product: `${prefix}-product`,
+  description: `${prefix}-description`,
+  account: `${prefix}-account`,
+  quantity: `${prefix}-quantity`,
+  price: `${prefix}-price`,
+  tax: `${prefix}-tax`,
+  amount: `${prefix}-amount`,
+  foreignPrice: `${prefix}-price-foreign`,
+  foreignAmount: `${prefix}-amount-foreign`,
+});
+
 export interface LineFields {
   product: HTMLSelectElement;
   description: HTMLTextAreaElement;
@@ -32,7 +45,8 @@ export interface LineFields {
 }
 
 /** The sheet that the lines stand in. */
-export function documentSheet(prefix: string, { account, tax, foreignPrice }: LineClasses): Content {
+export function documentSheet(prefix: string, classes = classesOf(prefix)): Content {
+  const { account, tax, foreignPrice } = classes;
   return lineSheet(
     `${prefix}ItemsBody`,
     html`<th class="col-item">Item</th><th>Description</th>${account ? html`<th class="col-account">Account</th>` : nothing}

@@ -190,7 +190,6 @@ test('goods are ordered, arrive in two parts, and become stock with their bill; 
   ] as const) {
     await page.evaluate(([open, mill]) => (window as any)[open](mill), [open, mill] as const);
     await opened(id);
-    await keyboard.press('Escape');
     await screenshot(name);
     await keyboard.press('Escape');
   }

@@ -1,15 +1,15 @@
 // Bills as the server answers them.
-import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
+import type {
+  NamedVendor,
+  SavedDocument,
+  StoredDocument,
+  StoredLine,
+  StoredTags,
+  StoredVendor,
+} from '../../documents/common/documents.ts';
 
-/** What a form learns of the bill that it saved. */
-export interface SavedBill {
-  id: number;
+export interface SavedBill extends SavedDocument {
   bill_number: string;
-  status: string;
-  total_amount: string;
-  updated_at: string;
-  reopenedYears: ReopenedYear[];
-  inventory_warning: string | null;
 }
 
 /**
@@ -34,33 +34,16 @@ export interface AppliedMoney {
   amount: string;
 }
 
-/** A row of the list of bills. Amounts are in the bill's own currency. */
-export interface ListedBill {
-  id: number;
+export interface ListedBill extends Omit<StoredDocument, 'items'>, NamedVendor {
   bill_number: string | null;
-  vendor_id: number | null;
-  vendor_name: string | null;
-  vendor_email: string | null;
   bill_date: string;
   due_date: string | null;
-  status: string;
-  subtotal: string;
-  tax_rate: string | null;
-  tax_code_id: number | null;
-  tax_amount: string;
-  discount_amount: string;
-  total_amount: string;
   amount_paid: string;
-  currency: string | null;
-  exchange_rate: string | null;
-  base_currency_total: string | null;
+  tax_code_id: number | null;
   payment_terms: string | null;
   reference_number: string | null;
-  notes: string | null;
   class_id: number | null;
   location_id: number | null;
-  transaction_id: number | null;
-  updated_at: string;
 }
 
 /** Sums over all pages of a list, in US dollars. */
@@ -72,33 +55,13 @@ export interface BillSummary {
 }
 
 /** One bill as its view and its form read it. */
-export interface BillDetail extends ListedBill {
-  vendor_company: string | null;
-  vendor_address: string | null;
-  vendor_phone: string | null;
-  tracking_assignments: { dimension_id: number; value_id: number; value_name?: string }[];
-  items: BillLine[];
+export interface BillDetail extends ListedBill, StoredVendor, StoredTags {
+  /** A line's amount stays when it is sent back with the same quantity and price, even where it is another sum. */
+  items: StoredLine[];
   payments: PaymentOfBill[];
   /** Vendor credits that pay this bill. */
   credits: CreditOfBill[];
   attached_receipts: AttachedReceipt[];
-}
-
-export interface BillLine {
-  id: number;
-  line_type: string;
-  description: string | null;
-  quantity: string;
-  unit_price: string;
-  tax_rate: string | null;
-  /** Stays when the line is sent back with the same quantity and price, even where it is another sum. */
-  amount: string;
-  product_id: number | null;
-  product_name: string | null;
-  account_id: number | null;
-  account_name: string | null;
-  account_number: string | null;
-  sort_order: number;
 }
 
 export interface PaymentOfBill {

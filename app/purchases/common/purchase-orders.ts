@@ -1,40 +1,29 @@
 // Purchase orders as the server answers them.
+import type {
+  NamedVendor,
+  SavedDocument,
+  StoredDocument,
+  StoredLine,
+  StoredVendor,
+} from '../../documents/common/documents.ts';
+
 export type OrderStatus = 'draft' | 'sent' | 'partial' | 'received' | 'converted' | 'cancelled';
 
-export interface SavedOrder {
-  id: number;
+export interface SavedOrder extends SavedDocument {
   po_number: string;
-  status: OrderStatus;
-  total_amount: string;
-  updated_at: string;
 }
 
-export interface ListedOrder {
-  id: number;
+export interface ListedOrder extends Omit<StoredDocument, 'items'>, NamedVendor {
   po_number: string;
-  vendor_id: number | null;
-  vendor_name: string | null;
-  vendor_email: string | null;
   po_date: string;
   expected_date: string | null;
   status: OrderStatus;
-  subtotal: string;
-  tax_rate: string | null;
-  tax_amount: string;
   shipping_amount: string;
-  discount_amount: string;
-  total_amount: string;
-  base_currency_total: string | null;
-  currency_code: string;
-  exchange_rate: string | null;
-  notes: string | null;
   ship_to_address: string | null;
   /** What the order was turned into. */
   bill_id: number | null;
   encumbrance_status: string;
   encumbrance_transaction_id: number | null;
-  created_at: string;
-  updated_at: string;
 }
 
 /** Over all that match, in US dollars. */
@@ -46,27 +35,11 @@ export interface OrderSummary {
   converted: number;
 }
 
-export interface OrderDetail extends ListedOrder {
-  vendor_company: string | null;
-  vendor_address: string | null;
-  vendor_phone: string | null;
+export interface OrderDetail extends ListedOrder, StoredVendor {
   items: OrderLine[];
 }
 
-export interface OrderLine {
-  id: number;
-  description: string | null;
-  quantity: string;
+export interface OrderLine extends StoredLine {
   quantity_received: string;
-  unit_price: string;
-  /** Empty takes the order's rate. */
-  tax_rate: string | null;
-  amount: string;
-  product_id: number | null;
-  product_name: string | null;
-  account_id: number | null;
-  account_name: string | null;
-  account_number: string | null;
   encumbered_amount: string;
-  sort_order: number;
 }

@@ -1,4 +1,12 @@
 // Estimates as the server answers them.
+import type {
+  ListedDocument,
+  NamedCustomer,
+  SavedDocument,
+  StoredCustomer,
+  StoredDocument,
+  StoredTags,
+} from '../../documents/common/documents.ts';
 import type { InvoiceLine, SavedInvoice } from './invoices.ts';
 import type { ScheduledDraw } from './payment-schedule.ts';
 
@@ -6,31 +14,19 @@ export const estimateStatuses = ['draft', 'sent', 'accepted', 'rejected', 'conve
 
 export type EstimateStatus = (typeof estimateStatuses)[number];
 
-/** What a form learns of the estimate that it saved. */
-export interface SavedEstimate {
-  id: number;
+export interface SavedEstimate extends SavedDocument {
   estimate_number: string;
-  status: EstimateStatus;
-  total_amount: string;
-  updated_at: string;
 }
 
-/** A row of the list of estimates. Amounts are in the estimate's own currency. */
-export interface ListedEstimate {
-  id: number;
+/** A row of the list of estimates. */
+export interface ListedEstimate extends ListedDocument, NamedCustomer {
   estimate_number: string;
-  customer_id: number | null;
-  customer_name: string | null;
-  customer_email: string | null;
   estimate_date: string;
   expiration_date: string | null;
   status: EstimateStatus;
-  total_amount: string;
   total_invoiced: string;
-  currency: string | null;
   /** The customer was sent a link to sign. */
   has_link: boolean;
-  updated_at: string;
 }
 
 /** Figures over all pages of a list; the total is in US dollars. */
@@ -66,28 +62,13 @@ export interface EstimateProgress {
 }
 
 /** One estimate with all that its form and its view show. */
-export interface StoredEstimate extends ListedEstimate {
-  subtotal: string;
-  tax_rate: string | null;
+export interface StoredEstimate extends ListedEstimate, StoredDocument, StoredCustomer, StoredTags {
+  status: EstimateStatus;
   tax_code_id: number | null;
-  tax_amount: string;
-  discount_amount: string;
-  exchange_rate: string | null;
   retainage_percent: string | null;
-  notes: string | null;
   sales_rep_id: number | null;
   template_id: number | null;
   custom_fields: Record<string, unknown> | null;
-  class_id: number | null;
-  location_id: number | null;
-  tracking_assignments: { dimension_id: number; value_id: number; value_name?: string }[];
-  customer_company: string | null;
-  customer_phone: string | null;
-  customer_address: string | null;
-  customer_city: string | null;
-  customer_state: string | null;
-  customer_zip: string | null;
-  customer_country: string | null;
   items: EstimateLine[];
   scheduleItems: EstimateDraw[];
   acceptance_token_expires_at: string | null;

@@ -2,6 +2,7 @@
 // of an amount while it is typed. What is posted the server works out.
 import { draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { field } from '../../frame/browser/form.ts';
+import { capitalize } from '../../frame/browser/format.ts';
 import { SharedList } from '../../frame/browser/lists.ts';
 import { publishedFunction } from '../../frame/browser/publish.ts';
 import { onCompanyChanged, state } from '../../frame/browser/state.ts';
@@ -11,22 +12,12 @@ import { splitAmount } from '../common/tax-split.ts';
 
 export const taxCodesCache = new SharedList<TaxCode>({ path: '/api/tax-codes' });
 
-/** The forms in which a code takes over the rate, and what works out their totals. */
-const forms = {
-  invoice: { picker: 'invoiceTaxCode', rate: 'invoiceTaxRate', totals: 'calculateInvoiceTotals' },
-  estimate: { picker: 'estimateTaxCode', rate: 'estimateTaxRate', totals: 'calculateEstimateTotals' },
-  receipt: { picker: 'receiptTaxCode', rate: 'receiptTaxRate', totals: 'calculateReceiptTotals' },
-  bill: { picker: 'billTaxCode', rate: 'billTaxRate', totals: 'calculateBillTotals' },
-} as const;
-
-type FormName = keyof typeof forms;
-
-const pickerIds = [
-  ...Object.values(forms).map(({ picker }) => picker),
-  'checkTaxCode',
-  'creditMemoTaxCode',
-  'vcTaxCode',
-];
+/** The parts of a form in which a code takes over the rate, and what works out its totals. `form` begins their ids: 'invoice'. */
+const partsOf = (form: string) => ({
+  picker: `${form}TaxCode`,
+  rate: `${form}TaxRate`,
+  totals: `calculate${capitalize(form)}Totals`,
+});
 
 /** Forms ask at every key: a server that fails is left alone for a while. */
 const TAX_CODE_RETRY_COOLOFF_MS = 30_000;
@@ -72,9 +63,7 @@ export function populateTaxCodeSelects(): void {
   const codes = getActiveTaxCodes();
   const offered = codes.map((code) => html`<option value=${code.id}>${labelOf(code)}</option>`);
   const hint = html`<option value="" disabled>Set up codes: Settings > Sales Tax Codes</option>`;
-  for (const id of pickerIds) {
-    const picker = document.getElementById(id) as HTMLSelectElement | null;
-    if (!picker) continue;
+  for (const picker of document.querySelectorAll<HTMLSelectElement>('select[id$="TaxCode"]')) {
     const { value } = picker;
     // The code of a stored document may not be offered any more, and yet the document keeps it.
     const kept = [...picker.options].filter((option) => option.dataset.stored && !codes.some(hasId(option.value)));
@@ -96,8 +85,8 @@ export function registerTaxCodeOptions(selectedId?: unknown): TemplateResult[] {
 }
 
 /** The form's rate follows the code that was just chosen. Without a code it stays as it is, to be typed over. */
-export function onTaxCodeSelectChange(form: FormName): void {
-  const { picker, rate, totals } = forms[form];
+export function onTaxCodeSelectChange(form: string): void {
+  const { picker, rate, totals } = partsOf(form);
   if (!field(picker) || !field(rate)) return;
   const code = getTaxCodeById(field(picker).value);
   if (code) field(rate).value = formatTaxRate(code.total_rate);
@@ -106,9 +95,10 @@ export function onTaxCodeSelectChange(form: FormName): void {
 }
 
 /** Shows the code of a stored document, also one that is no longer offered. The rate stays the document's. */
-export async function setTaxCodeSelection(form: FormName, taxCodeId: number | null): Promise<void> {
+export async function setTaxCodeSelection(form: string, taxCodeId: number | null): Promise<void> {
   if (taxCodesCache.current().length === 0) await loadTaxCodes();
-  const picker = document.getElementById(forms[form].picker) as HTMLSelectElement | null;
+  const { picker: pickerId, rate } = partsOf(form);
+  const picker = document.getElementById(pickerId) as HTMLSelectElement | null;
   if (!picker) return;
   for (const option of picker.querySelectorAll('[data-stored]')) option.remove();
   populateTaxCodeSelects();
@@ -119,17 +109,17 @@ export async function setTaxCodeSelection(form: FormName, taxCodeId: number | nu
     picker.append(option);
   }
   picker.value = code ? String(code.id) : '';
-  if (field(forms[form].rate)) lockRate(field(forms[form].rate), code !== null);
+  if (field(rate)) lockRate(field(rate), code !== null);
 }
 
 /** Rate and code of a stored document, or for a new one the code that the company usually takes. */
 export async function fillTaxFields(
-  form: FormName,
+  form: string,
   stored?: { tax_rate: string | null; tax_code_id: number | null },
 ): Promise<void> {
   await loadTaxCodes();
   const usual = stored ? undefined : getActiveTaxCodes().find((code) => code.is_default);
-  field(forms[form].rate).value = String(usual?.total_rate ?? (Number(stored?.tax_rate) || ''));
+  field(partsOf(form).rate).value = String(usual?.total_rate ?? (Number(stored?.tax_rate) || ''));
   await setTaxCodeSelection(form, usual?.id ?? stored?.tax_code_id ?? null);
 }
 

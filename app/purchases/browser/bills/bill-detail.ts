@@ -7,6 +7,7 @@ import {
   totalsTable,
 } from '../../../documents/browser/document-view.ts';
 import { formatCents, formatCurrencyWithSymbol } from '../../../documents/common/currency-symbols.ts';
+import type { StoredLine } from '../../../documents/common/documents.ts';
 import { type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { figure } from '../../../frame/browser/figures.ts';
 import { type IconName, icon } from '../../../frame/browser/icons.ts';
@@ -15,7 +16,7 @@ import { closeModal, isModalOpen, mountModal, openModal } from '../../../frame/b
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { publishedFunction, publishValue } from '../../../frame/browser/publish.ts';
 import { isAborted, request } from '../../../frame/browser/request.ts';
-import type { AttachedReceipt, BillDetail, BillLine, CreditOfBill, PaymentOfBill } from '../../common/bills.ts';
+import type { AttachedReceipt, BillDetail, CreditOfBill, PaymentOfBill } from '../../common/bills.ts';
 import { removeBillPaymentFromBill } from '../payments/payment-actions.ts';
 import { loadBillUnappliedPayments } from '../payments/unapplied-payments.ts';
 import { deleteBill } from './bill-actions.ts';
@@ -74,7 +75,7 @@ function viewTemplate(bill: BillDetail): Content {
     ${receipts.length > 0 ? html`<section><h3>Documents</h3>${receipts.map((each) => receiptRow(bill, each))}</section>` : nothing}`;
 }
 
-const accountOf = ({ account_number: number, account_name: name }: BillLine) =>
+const accountOf = ({ account_number: number, account_name: name }: StoredLine) =>
   [number, name].filter(Boolean).join(' - ');
 
 function vendorFacts(bill: BillDetail): Content {

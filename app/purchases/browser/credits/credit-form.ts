@@ -11,9 +11,9 @@ import { accountPicker } from '../../../frame/browser/picker.ts';
 import { formatMoney, sumPercentages } from '../../../frame/common/money.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import { readVendor } from '../../../parties/browser/party-choice.ts';
+import { vendorField, wireVendorField } from '../../../parties/browser/vendor-field.ts';
 import { getTaxCodeById, loadTaxCodes, populateTaxCodeSelects } from '../../../tax/browser/tax-codes.ts';
 import type { SavedVendorCredit } from '../../common/vendor-credits.ts';
-import { vendorField, wireVendorField } from '../bills/vendor-field.ts';
 
 const modalId = 'vendorCreditModal';
 const classes: LineClasses = {

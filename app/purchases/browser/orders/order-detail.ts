@@ -41,7 +41,7 @@ export async function openPurchaseOrderDetailModal(id: number): Promise<void> {
 
 function viewTemplate(order: OrderDetail): Content {
   const items = order.items.map((line) => ({ ...line, line_type: 'item' }));
-  const shown = { ...order, currency: order.currency_code, items };
+  const shown = { ...order, items };
   const arrived = {
     title: 'Received',
     show: (line: (typeof items)[number]) => `${Number(line.quantity_received)} of ${Number(line.quantity)}`,

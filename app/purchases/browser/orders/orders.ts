@@ -1,5 +1,5 @@
 // What the company has ordered and not all received or been billed for yet.
-import { formatCurrencyWithSymbol } from '../../../documents/common/currency-symbols.ts';
+import { listedAmount } from '../../../documents/browser/listed-amount.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
 import { vendorPicker } from '../../../frame/browser/picker.ts';
@@ -23,8 +23,7 @@ const orderList = mountRecordList<ListedOrder, OrderSummary>('purchase-orders', 
       title: 'Total',
       className: 'col-amount',
       leads: true,
-      show: ({ total_amount: total, currency_code: code }) =>
-        code === 'USD' ? total : html`${formatCurrencyWithSymbol(total, code)}`,
+      show: (order) => listedAmount(order.total_amount, order.currency),
     },
     { title: 'Status', className: 'col-status', show: ({ status }) => orderStatusBadge(status) },
   ],

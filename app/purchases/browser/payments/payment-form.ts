@@ -13,11 +13,11 @@ import { request } from '../../../frame/browser/request.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import { readVendor } from '../../../parties/browser/party-choice.ts';
+import { vendorField, wireVendorField } from '../../../parties/browser/vendor-field.ts';
 import { creditUses } from '../../common/bill-allocation.ts';
 import type { SavedBillPayment, UnappliedPayment } from '../../common/bill-payments.ts';
 import type { ListedBill } from '../../common/bills.ts';
 import type { VendorCredit } from '../../common/vendor-credits.ts';
-import { vendorField, wireVendorField } from '../bills/vendor-field.ts';
 import { BillTable, billTableTemplate } from './bill-table.ts';
 import { loadPaymentAccounts, methodOptions } from './payment-fields.ts';
 

@@ -6,5 +6,10 @@ import { listBills, readBill } from './bill-reads.ts';
 
 export const billRoutes: Route[] = [
   entryRoute(billKind, '/api/bills'),
-  ...kindRoutes(billKind, '/api/bills', { list: listBills, proposeNumber: suggestBillNumber, read: readBill }),
+  ...kindRoutes(billKind, '/api/bills', { list: listBills, proposeNumber: proposeBillNumber, read: readBill }),
 ];
+
+async function proposeBillNumber(companyId: number) {
+  const proposal = await suggestBillNumber(companyId);
+  return { ...proposal, bill_number: proposal.nextNumber };
+}

@@ -11,7 +11,7 @@ import { request } from '../../../frame/browser/request.ts';
 import { centsToDecimal, formatMoney, sumPercentages, toCents } from '../../../frame/common/money.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
-import { customerChoice, customerSelect, fillCustomerChoice } from '../../../sales/browser/customer-choice.ts';
+import { customerChoice, customerSelect, fillCustomerChoice } from '../../../parties/browser/customer-choice.ts';
 import { getTaxCodeById, loadTaxCodes, populateTaxCodeSelects } from '../../../tax/browser/tax-codes.ts';
 import { creditReasons } from '../../common/credits.ts';
 import type { UnpaidInvoice } from '../../common/payments.ts';

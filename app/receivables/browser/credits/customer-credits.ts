@@ -9,7 +9,7 @@ import { customerPicker } from '../../../frame/browser/picker.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
-import { fillCustomerChoice } from '../../../sales/browser/customer-choice.ts';
+import { fillCustomerChoice } from '../../../parties/browser/customer-choice.ts';
 import type { CustomerCredit } from '../../common/credits.ts';
 import { voidCustomerCredit } from './credit-actions.ts';
 

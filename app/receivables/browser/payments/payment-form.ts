@@ -27,7 +27,7 @@ import { journalChanged } from '../../../ledger/browser/journal/journal-changes.
 import { saveByCtrlEnter } from '../../../ledger/browser/journal/journal-line-entry.ts';
 import { type BooksRecord, saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
-import { customerChoice, customerSelect, fillCustomerChoice } from '../../../sales/browser/customer-choice.ts';
+import { customerChoice, customerSelect, fillCustomerChoice } from '../../../parties/browser/customer-choice.ts';
 import type { PaymentDetails, UnpaidInvoice } from '../../common/payments.ts';
 import { isUndepositedFunds, takesMoney } from '../deposit-accounts.ts';
 import { OpenInvoices, openInvoicesTemplate, type PayableInvoice, payableInvoices } from './open-invoices.ts';

@@ -8,7 +8,7 @@ import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
-import { customerChoice, customerSelect, fillCustomerChoice } from '../../../sales/browser/customer-choice.ts';
+import { customerChoice, customerSelect, fillCustomerChoice } from '../../../parties/browser/customer-choice.ts';
 import type { Retainer } from '../../common/retainers.ts';
 import { loadRetainers } from './retainers.ts';
 

@@ -1,9 +1,9 @@
 // Whose bill or order it is: chosen from the list, or named when the form opens for a vendor.
-import { addStyles, type Content, html } from '../../../frame/browser/draw.ts';
-import { field } from '../../../frame/browser/form.ts';
-import { icon } from '../../../frame/browser/icons.ts';
-import { type Vendor, vendorList } from '../../../frame/browser/lists.ts';
-import { findVendor, partyChoice } from '../../../parties/browser/party-choice.ts';
+import { addStyles, type Content, html } from '../../frame/browser/draw.ts';
+import { field } from '../../frame/browser/form.ts';
+import { icon } from '../../frame/browser/icons.ts';
+import { type Vendor, vendorList } from '../../frame/browser/lists.ts';
+import { findVendor, partyChoice } from './party-choice.ts';
 import styles from './vendor-field.css' with { type: 'text' };
 
 addStyles(styles);

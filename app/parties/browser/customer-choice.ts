@@ -3,7 +3,7 @@ import { html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { type Customer, customerList } from '../../frame/browser/lists.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
-import { partyChoice } from '../../parties/browser/party-choice.ts';
+import { partyChoice } from './party-choice.ts';
 
 /** The select of a form, ready for `customerChoice`. */
 export function customerSelect(id: string, name: string): TemplateResult {
