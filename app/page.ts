@@ -9,8 +9,22 @@ import { entries as ledger } from './ledger/browser/entry.ts';
 import { entry as parties } from './parties/browser/entry.ts';
 import { entry as purchases } from './purchases/browser/entry.ts';
 import { entry as receivables } from './receivables/browser/entry.ts';
+import { entry as reconciliation } from './reconciliation/browser/entry.ts';
 import { entry as reports } from './reports/browser/entry.ts';
 import { entries as sales } from './sales/browser/entry.ts';
 import { entry as tax } from './tax/browser/entry.ts';
 
-startPage([...ledger, parties, inventory, tax, documents, ...sales, receivables, purchases, ...checks, reports, admin]);
+startPage([
+  ...ledger,
+  parties,
+  inventory,
+  tax,
+  documents,
+  ...sales,
+  receivables,
+  purchases,
+  ...checks,
+  reconciliation,
+  reports,
+  admin,
+]);

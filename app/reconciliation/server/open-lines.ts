@@ -39,6 +39,18 @@ export async function listStatementAccounts(companyId: number): Promise<Statemen
   return rows;
 }
 
+/** What people know a `line` of an `entry` by. */
+const lineColumnsSql = `
+  line.id, line.transaction_id, line.debit, line.credit, line.debit - line.credit AS net_amount, line.is_reconciled,
+  line.reconciled_date, line.reconciliation_batch_id, line.memo AS entry_memo, line.transaction_date,
+  entry.transaction_type, entry.reference_number AS reference, entry.description,
+  COALESCE(
+    (SELECT customer_name FROM customers WHERE entry.entity_type = 'customer' AND id = entry.entity_id),
+    (SELECT vendor_name FROM vendors WHERE entry.entity_type = 'vendor' AND id = entry.entity_id),
+    (SELECT trim(other.entity_name) FROM transaction_entries other
+     WHERE other.transaction_id = entry.id AND trim(other.entity_name) <> '' ORDER BY other.id LIMIT 1)
+  ) AS payee_name`;
+
 /** Newest first. An account of another company has none. */
 export async function listOpenLines(
   companyId: number,
@@ -47,20 +59,24 @@ export async function listOpenLines(
 ): Promise<OpenLine[]> {
   const { rows } = await database.query<OpenLine>(
     `WITH cancelled AS (SELECT unnest(ids) AS id FROM (${cancelledLinesSql}) entry WHERE account_id = $2)
-     SELECT line.id, line.transaction_id, line.debit, line.credit, line.debit - line.credit AS net_amount,
-       line.is_reconciled, line.reconciled_date, line.reconciliation_batch_id, line.memo AS entry_memo,
-       line.transaction_date, entry.transaction_type, entry.reference_number AS reference, entry.description,
-       COALESCE(
-         (SELECT customer_name FROM customers WHERE entry.entity_type = 'customer' AND id = entry.entity_id),
-         (SELECT vendor_name FROM vendors WHERE entry.entity_type = 'vendor' AND id = entry.entity_id),
-         (SELECT trim(other.entity_name) FROM transaction_entries other
-          WHERE other.transaction_id = entry.id AND trim(other.entity_name) <> '' ORDER BY other.id LIMIT 1)
-       ) AS payee_name
+     SELECT ${lineColumnsSql}
      FROM transaction_entries line JOIN transactions entry ON entry.id = line.transaction_id
      WHERE line.account_id = $2 AND line.company_id = $1 AND ($3 OR line.is_reconciled < 2)
        AND line.id NOT IN (SELECT id FROM cancelled)
      ORDER BY line.transaction_date DESC, line.id DESC`,
     [companyId, accountId, includeReconciled],
+  );
+  return rows;
+}
+
+/** What the completion of a session has reconciled, oldest first. */
+export async function listReconciledLines(companyId: number, sessionId: number): Promise<OpenLine[]> {
+  const { rows } = await database.query<OpenLine>(
+    `SELECT ${lineColumnsSql}
+     FROM transaction_entries line JOIN transactions entry ON entry.id = line.transaction_id
+     WHERE line.company_id = $1 AND line.reconciliation_batch_id = $2
+     ORDER BY line.transaction_date, line.id`,
+    [companyId, String(sessionId)],
   );
   return rows;
 }

@@ -13,7 +13,7 @@ import {
   rollBackLatestSession,
   rollBackSession,
 } from './history.ts';
-import { listOpenLines, listStatementAccounts } from './open-lines.ts';
+import { listOpenLines, listReconciledLines, listStatementAccounts } from './open-lines.ts';
 import {
   changeStatement,
   completeSession,
@@ -116,7 +116,11 @@ export const routes: Route[] = [
   {
     method: 'GET',
     path: '/api/reconciliation-sessions/:sessionId',
-    handle: (call) => readSession(call.companyId, sessionId(call)),
+    handle: async (call) => {
+      const session = await readSession(call.companyId, sessionId(call));
+      if (call.query.lines !== 'true') return session;
+      return { ...session, lines: await listReconciledLines(call.companyId, session.id) };
+    },
   },
   { method: 'GET', path: '/api/reconciliation-history', handle: ({ companyId }) => readHistory(companyId) },
   {

@@ -36,9 +36,11 @@ export async function loadRegisterTransactions(
   if (!keepsScroll || Object.keys(filters).length > 0) register.filters = filters;
   latestRequest += 1;
   const ownRequest = latestRequest;
+  const isSought = register.soughtEntryId !== null;
   const answer = await requestLines(register.page);
   if (ownRequest !== latestRequest) return;
   const { page, totalPages } = answer.pagination;
+  if (isSought) Object.assign(register, { page, soughtEntryId: null });
   if (page > Math.max(totalPages, 1)) {
     // The page went with its last line.
     register.page = Math.max(totalPages, 1);
@@ -85,6 +87,7 @@ export function requestLines(page: number, limit = 100): Promise<RegisterAnswer>
     page: String(page),
     limit: String(limit),
   });
+  if (register.soughtEntryId) query.set('transactionId', String(register.soughtEntryId));
   return request('GET', `/api/register-transactions?${query}`);
 }
 

@@ -31,6 +31,8 @@ export const register = {
   filters: {} as RegisterFilters,
   /** Page 1 holds the newest lines, in either order. */
   page: 1,
+  /** The entry whose page is to be read next, wherever it is. */
+  soughtEntryId: null as number | null,
   totalPages: 1,
   sortOrder: 'oldest' as SortOrder,
   /** Oldest first. */

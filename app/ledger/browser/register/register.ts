@@ -137,13 +137,18 @@ onCompanyChanged(() => {
 });
 
 /**
- * Opens the register of an account. Without `directOnly` it holds the lines of the accounts below it too. A register in
- * which something is typed stays open until the user has decided about that.
+ * Opens the register of an account. Without `directOnly` it holds the lines of the accounts below it too; with
+ * `transactionId` it opens on the page of that entry. A register in which something is typed stays open until the user has
+ * decided about that.
  */
 export async function openAccountRegister(
   accountId: number | string,
   accountName = '',
-  { place, directOnly = place?.directOnly === 'true' }: { place?: Place; directOnly?: boolean } = {},
+  {
+    place,
+    directOnly = place?.directOnly === 'true',
+    transactionId = null,
+  }: { place?: Place; directOnly?: boolean; transactionId?: number | null } = {},
 ): Promise<void> {
   const id = Number(accountId);
   const isOpen = id === register.account?.id && unsavedChanges.isDirty(unsavedRows);
@@ -165,6 +170,7 @@ export async function openAccountRegister(
     directOnly,
     filters: resetRegisterFilters(place),
     page: Number(place?.page) || 1,
+    soughtEntryId: transactionId,
     lines: [],
     openingBalance: 0,
   });

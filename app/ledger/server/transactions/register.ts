@@ -2,7 +2,7 @@
 // are those of all lines, whatever a filter hides. They are counted back from the account's cached balance, so the
 // first page costs the same in every account.
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
-import { type Runner, readSnapshot } from '../../../frame/server/database.ts';
+import { database, type Runner, readSnapshot } from '../../../frame/server/database.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
 import { DEBIT_INCREASE_TYPES_SQL, isDebitIncreaseType } from '../../common/account-types.ts';
 import type { RegisterLine } from '../../common/register-line.ts';
@@ -53,6 +53,26 @@ export function readRegister(
       totalCount,
     };
   });
+}
+
+/** The page of an account's own register on which an entry stands; null when it has no line there. */
+export async function findRegisterPage(
+  companyId: number,
+  accountId: number,
+  transactionId: number,
+  limit: number,
+): Promise<number | null> {
+  const { rows } = await database.query<{ newer: number }>(
+    `SELECT (
+       SELECT count(*) FROM transaction_entries
+       WHERE account_id = $1 AND (transaction_date, id) > (line.transaction_date, line.id)
+     ) AS newer
+     FROM transaction_entries line
+     WHERE transaction_id = $2 AND account_id = $1 AND company_id = $3
+     ORDER BY id DESC LIMIT 1`,
+    [accountId, transactionId, companyId],
+  );
+  return rows[0] ? Math.floor(rows[0].newer / limit) + 1 : null;
 }
 
 interface RegisterAccounts {

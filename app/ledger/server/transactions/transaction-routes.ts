@@ -11,7 +11,7 @@ import { voidEntry } from '../journal/void.ts';
 import { runBulkOperation } from './bulk-operations.ts';
 import { readEntry, readOffsetAccount } from './journal-read.ts';
 import { exportEntries, findEntries } from './journal-search.ts';
-import { readRegister } from './register.ts';
+import { findRegisterPage, readRegister } from './register.ts';
 import { changeTransaction, saveTransaction } from './transaction-form.ts';
 
 /** What a list holds at most that is asked for without pages. */
@@ -107,7 +107,7 @@ export const transactionRoutes: Route[] = [
     handle: async ({ companyId, query }) => {
       const accountId = readId(query.accountId);
       if (accountId === null) throw badRequest('Account ID is required');
-      const { page, limit } = readPage(query, usualPage, 1000);
+      const { page: askedPage, limit } = readPage(query, usualPage, 1000);
       const filters = {
         dateFrom: query.dateFrom,
         dateTo: query.dateTo,
@@ -115,6 +115,8 @@ export const transactionRoutes: Route[] = [
         hideReconciled: query.hideReconciled === 'true',
         directOnly: query.directOnly === 'true',
       };
+      const soughtId = readId(query.transactionId);
+      const page = (soughtId && (await findRegisterPage(companyId, accountId, soughtId, limit))) || askedPage;
       const { totalCount, ...register } = await readRegister(companyId, accountId, filters, limit, (page - 1) * limit);
       return { ...register, pagination: paginationOf({ page, pageSize: limit }, totalCount) };
     },

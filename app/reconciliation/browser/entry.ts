@@ -1,0 +1,85 @@
+// What reconciling offers to the page.
+import type { AreaEntry } from '../../frame/browser/entries.ts';
+
+const accounts = () => import('./statement-accounts.ts');
+const starting = () => import('./session-start.ts');
+const workspace = () => import('./workspace.ts');
+const history = () => import('./history.ts');
+const adjustment = () => import('./adjustment-form.ts');
+const cardPayoff = () => import('./card-payoff.ts');
+const statementForm = () => import('./statement-form.ts');
+const sessionDetails = () => import('./session-details.ts');
+
+export const entry: AreaEntry = {
+  views: [
+    {
+      view: 'reconciliation',
+      contentId: 'bankAccountSelection',
+      title: 'Reconcile',
+      icon: 'reconcile',
+      group: 'Banking',
+      load: accounts,
+    },
+    {
+      view: 'reconciliation-workspace',
+      contentId: 'reconciliationWorkspace',
+      title: 'Reconciliation',
+      icon: 'reconcile',
+      load: workspace,
+    },
+    {
+      view: 'reconciliation-history',
+      contentId: 'reconciliationHistory',
+      title: 'Reconciliation History',
+      icon: 'reconcile',
+      load: history,
+    },
+  ],
+  modals: [
+    { id: 'statementEntryModal', load: statementForm },
+    { id: 'resumeReconciliationModal', load: starting },
+    { id: 'reconciliationAdjustmentModal', load: adjustment },
+    { id: 'creditCardPayoffModal', load: cardPayoff },
+    { id: 'reconciliationDetailsModal', load: sessionDetails },
+  ],
+  published: [
+    { names: ['loadBankAccounts', 'selectBankAccount', 'showReconciliationAccountPicker'], load: accounts },
+    {
+      names: [
+        'deleteIncompleteReconciliation',
+        'resumeExistingReconciliation',
+        'startNewReconciliation',
+        'startNewReconciliationForce',
+      ],
+      load: starting,
+    },
+    {
+      names: ['showStatementEntryModal', 'startReconciliationSession', 'uploadStatementForParsing'],
+      load: statementForm,
+    },
+    {
+      names: [
+        'cancelReconciliation',
+        'completeReconciliation',
+        'loadUnreconciledTransactions',
+        'resumeLaterReconciliation',
+        'showReconciliationWorkspace',
+        'updateReconciliationStats',
+      ],
+      load: workspace,
+    },
+    { names: ['openReconciliationAdjustment', 'saveReconciliationAdjustment'], load: adjustment },
+    { names: ['offerCreditCardPayoff', 'payCreditCardWithBill', 'payCreditCardWithCheck'], load: cardPayoff },
+    {
+      names: [
+        'loadReconciliationHistory',
+        'rollbackLastReconciliation',
+        'rollbackReconciliation',
+        'showReconciliationHistory',
+      ],
+      load: history,
+    },
+    { names: ['printReconciliationReport', 'viewReconciliationDetails'], load: sessionDetails },
+    { names: ['openTransactionInRegister'], load: () => import('./register-opener.ts') },
+  ],
+};

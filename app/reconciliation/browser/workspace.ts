@@ -1,0 +1,333 @@
+// The workspace: an account's open lines are ticked until they come to what the statement says.
+import type { Place } from '../../frame/browser/address.ts';
+import { notePlace } from '../../frame/browser/address.ts';
+import { addStyles, draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
+import { leadingAmount } from '../../frame/browser/figures.ts';
+import { field } from '../../frame/browser/form.ts';
+import { formatNumber } from '../../frame/browser/format.ts';
+import { type IconName, icon } from '../../frame/browser/icons.ts';
+import { activateHelpTips } from '../../frame/browser/inputs/help-tips.ts';
+import { formatDate, formatDateDisplay, todayLocal } from '../../frame/browser/local-dates.ts';
+import { confirmDialog, messageDialog } from '../../frame/browser/modal.ts';
+import { showFailure, showNotice } from '../../frame/browser/notice.ts';
+import { openRowMenu } from '../../frame/browser/records/row-menu.ts';
+import { RequestError, request } from '../../frame/browser/request.ts';
+import { currentView, mountView, nameRecord, registerView, showContent } from '../../frame/browser/view.ts';
+import { centsToDecimal, toCents } from '../../frame/common/money.ts';
+import { onJournalChanged } from '../../ledger/browser/journal/journal-changes.ts';
+import { findDiscrepancies } from '../common/discrepancies.ts';
+import { sortModes } from '../common/line-order.ts';
+import type { CompletedSession, OpenLine } from '../common/sessions.ts';
+import { findAgain, followFindKeys, runFind } from './find-lines.ts';
+import {
+  columnsTemplate,
+  displayUnreconciledTransactions,
+  marked,
+  redrawLines,
+  shownLines,
+  startColumns,
+  toggleSelectAll,
+} from './line-columns.ts';
+import { openTransactionInRegister } from './register-opener.ts';
+import {
+  getReconHideAfterStatement,
+  isOpen,
+  reconVisibleTransactions,
+  setReconHideAfterStatement,
+  setReconSortMode,
+  sumCents,
+} from './session-lines.ts';
+import { formatReconBalance, leaveSession, reconciling, reconSign, takeUpSession } from './session-state.ts';
+import { autoMatchStatementTransactions } from './statement-reading.ts';
+import { onTicked } from './ticks.ts';
+import styles from './workspace.css' with { type: 'text' };
+import { attachReconciliationKeyboard, detachReconciliationKeyboard } from './workspace-keys.ts';
+
+const view = 'reconciliation-workspace';
+
+addStyles(styles);
+
+const section = mountView(view, {
+  parent: 'reconciliation',
+  openParent: resumeLaterReconciliation,
+  actions: html`<button type="button" class="btn btn-quiet text-danger writes" @click=${cancelReconciliation}>Delete</button>
+    <button type="button" class="btn" id="resumeLater" @click=${resumeLaterReconciliation}>Resume Later</button>
+    <button type="button" class="btn btn-primary writes" id="completeReconciliation" disabled
+      @click=${completeReconciliation}>Complete</button>`,
+  body: html`
+    <div class="balance-bar">
+      <dl class="figures">
+        <div><dt>Statement balance</dt><dd id="statementBalance"></dd></div>
+        <div class="minus"><dt>Cleared balance</dt><dd id="reconciledBalance"></dd></div>
+        <div class="equals difference balance-item" id="reconDiffPill" role="status"><dt>Difference</dt>
+          <dd id="balanceDifference"></dd></div>
+      </dl>
+      <div class="progress-field"><progress id="reconciliationProgress" max="1" value="0" aria-label="Ticked lines"></progress>
+        <span id="reconciliationCount"></span><span class="roomy">Book balance <span id="bookBalance"></span></span></div>
+    </div>
+    <div class="toolbar filters transaction-stats" role="search">
+      <label class="search-field recon-find">${icon('search')}<span class="visually-hidden">Find an amount or a name</span>
+        <input type="search" class="form-input" id="reconFind" placeholder="Find amount or name…  ( / )" autocomplete="off"
+          spellcheck="false" title="Type an amount from the statement (1275, 1,275.00, $1275) or part of a name, memo or check number. Enter jumps to the next match; then Space ticks it."
+          @input=${() => runFind(field('reconFind').value)} @keydown=${followFindKeys}>
+        <span id="reconFindCount" role="status"></span></label>
+      <label><span class="visually-hidden">Sort</span><select class="form-select" id="reconSort" @change=${changeSorting}>
+        ${Object.entries(sortModes).map(([mode, label]) => html`<option value=${mode}>${label}</option>`)}</select></label>
+      <label class="checkbox"><input type="checkbox" id="reconHideAfter" @change=${hideLaterLines}> Hide lines after the statement
+        date</label>
+      <label class="checkbox writes"><input type="checkbox" id="selectAllReconciliationTransactions"
+        @change=${tickAll}> All</label>
+      <span class="spacer"></span>
+      <button type="button" class="btn btn-quiet writes" @click=${openAdjustment}>${icon('add')}Charge or interest</button>
+      ${toolButton('warning', 'Check for discrepancies', showDiscrepancies)}${toolButton('download', 'Export', offerExports)}
+    </div>
+    ${columnsTemplate()}
+    <footer class="keys reconciliation-actions" aria-label="Shortcuts"><span><kbd>↑</kbd><kbd>↓</kbd> Move</span>
+      <span><kbd>Space</kbd> Tick</span><span><kbd>/</kbd> Find</span><span><kbd>Ctrl</kbd><kbd>A</kbd> Tick all</span>
+      <span><kbd>Enter</kbd> Complete</span><span><kbd>Esc</kbd> Resume later</span></footer>`,
+});
+section.classList.add('workspace');
+startColumns();
+section.addEventListener('dblclick', ({ target }) => {
+  const row = (target as Element).closest<HTMLElement>('[data-transaction-id]');
+  const line = reconciling.lines.find(({ id }) => id === Number(row?.dataset.transactionId));
+  if (line && !(target as Element).closest('input, button'))
+    void openTransactionInRegister(line.transaction_id, reconciling.account?.id);
+});
+
+registerView(view, { onShow: open, onLeave: detachReconciliationKeyboard });
+onTicked(followTicks);
+onJournalChanged(() => {
+  if (currentView() === view) void loadUnreconciledTransactions();
+});
+
+/** Debits less credits of all that the books have on the account. */
+let bookCents = 0;
+let isCompleting = false;
+
+export const showReconciliationWorkspace = (): Promise<void> => showContent(view);
+
+/** After F5 and Back the address says which account it was. */
+async function open(_: unknown, place?: Place): Promise<void> {
+  const accountId = Number(place?.id) || reconciling.account?.id;
+  const isThere = reconciling.session !== null && reconciling.session.accountId === accountId;
+  if (!isThere && !(accountId && (await takeUpSession(accountId)))) {
+    await showContent('reconciliation');
+    return;
+  }
+  notePlace(view, { id: String(accountId) });
+  marked.cursorId = null;
+  field('reconFind').value = '';
+  runFind('');
+  drawStatement();
+  activateHelpTips(section);
+  await loadUnreconciledTransactions();
+  attachReconciliationKeyboard();
+  await autoMatchStatementTransactions();
+}
+
+function drawStatement(): void {
+  const { account, session } = reconciling;
+  const date = session?.statementDate ? formatDate(session.statementDate) : 'Not set';
+  nameRecord(
+    view,
+    `${account?.account_name} Reconciliation`,
+    html`<span id="statementInfo">Statement Date: ${date}</span>
+      <button type="button" class="btn-link writes" @click=${editStatement}>Edit</button>
+      <span class="roomy" id="reconciliationDate"> · Date: ${formatDateDisplay(todayLocal())}</span>`,
+  );
+  field('reconHideAfter').checked = getReconHideAfterStatement();
+}
+
+/** Reads the account's lines and its balance anew. */
+export async function loadUnreconciledTransactions(): Promise<void> {
+  const { account, session } = reconciling;
+  if (!account) return showContent('reconciliation');
+  const path = `/api/bank-accounts/${account.id}/unreconciled-transactions`;
+  try {
+    const [lines, { calculated_balance: balance }] = await Promise.all([
+      request<OpenLine[]>('GET', session ? `${path}?sessionId=${session.sessionId}` : path),
+      request<{ calculated_balance: string }>('GET', `/api/accounts/${account.id}`),
+    ]);
+    if (reconciling.account !== account) return;
+    reconciling.lines = lines;
+    bookCents = toCents(balance) ?? 0;
+    displayUnreconciledTransactions();
+    findAgain();
+    updateReconciliationStats();
+  } catch (error) {
+    showFailure(error, 'Failed to load transactions: ');
+  }
+}
+
+function followTicks(_: readonly OpenLine[], isComplete: boolean): void {
+  // Lines that the server has left alone were reconciled or deleted elsewhere.
+  if (!isComplete) void loadUnreconciledTransactions();
+  else if (getReconHideAfterStatement()) displayUnreconciledTransactions();
+  else redrawLines();
+  updateReconciliationStats();
+}
+
+/** Statement less what is cleared: what earlier sessions have reconciled, and what is ticked now. */
+function differenceCents(): number {
+  return (toCents(reconciling.session?.statementBalance) ?? 0) - clearedCents();
+}
+
+const clearedCents = (): number => bookCents - sumCents(reconciling.lines.filter(isOpen));
+
+export function updateReconciliationStats(): void {
+  const { account, session } = reconciling;
+  if (!session) return;
+  const difference = differenceCents();
+  const amounts = {
+    statementBalance: toCents(session.statementBalance) ?? 0,
+    reconciledBalance: clearedCents(),
+    balanceDifference: difference,
+  };
+  for (const [id, cents] of Object.entries(amounts))
+    draw(document.getElementById(id)!, leadingAmount(centsToDecimal(reconSign(account) * cents)));
+  document.getElementById('bookBalance')!.textContent = formatReconBalance(centsToDecimal(bookCents));
+  const box = document.getElementById('reconDiffPill')!;
+  box.classList.toggle('balanced', difference === 0);
+  box.title =
+    difference === 0 ? 'Balanced — ready to complete' : 'Difference between the statement and what you have ticked';
+  completeButton().disabled = difference !== 0;
+  showProgress();
+}
+
+function showProgress(): void {
+  const lines = shownLines();
+  const open = lines.filter(isOpen).length;
+  const ticked = lines.length - open;
+  const bar = document.getElementById('reconciliationProgress') as HTMLProgressElement;
+  bar.max = Math.max(lines.length, 1);
+  bar.value = ticked;
+  const counts = [ticked, lines.length, open].map((count) => formatNumber(count, 0));
+  document.getElementById('reconciliationCount')!.textContent =
+    `${counts[0]} of ${counts[1]} ticked, ${counts[2]} left`;
+  const all = field('selectAllReconciliationTransactions');
+  all.checked = lines.length > 0 && open === 0;
+  all.indeterminate = ticked > 0 && open > 0;
+}
+
+function changeSorting({ target }: Event): void {
+  setReconSortMode((target as HTMLSelectElement).value as keyof typeof sortModes);
+  displayUnreconciledTransactions();
+}
+
+function hideLaterLines({ target }: Event): void {
+  setReconHideAfterStatement((target as HTMLInputElement).checked);
+  displayUnreconciledTransactions();
+  findAgain();
+  showProgress();
+}
+
+async function tickAll({ target }: Event): Promise<void> {
+  await toggleSelectAll((target as HTMLInputElement).checked);
+  showProgress();
+}
+
+/** Leaves the session as it is, to go on another time. */
+export async function resumeLaterReconciliation(): Promise<void> {
+  if (reconciling.session) showNotice('Reconciliation saved - you can resume anytime', 'success');
+  leaveSession();
+  await showContent('reconciliation');
+}
+
+/** Deletes the session with its ticks. When that fails, it stays on screen. */
+export async function cancelReconciliation(): Promise<void> {
+  const { session } = reconciling;
+  if (!session) return;
+  const agrees = await confirmDialog({
+    title: 'Delete this reconciliation?',
+    message: 'Are you sure you want to DELETE this reconciliation session? This cannot be undone.',
+    confirmText: 'Delete',
+    danger: true,
+  });
+  if (!agrees) return;
+  try {
+    await request('DELETE', `/api/reconciliation/sessions/${session.sessionId}`);
+  } catch (error) {
+    showFailure(error, 'Failed to delete reconciliation session: ');
+    return;
+  }
+  leaveSession();
+  showNotice('Reconciliation session deleted', 'info');
+  await showContent('reconciliation');
+}
+
+/** Makes the ticked lines reconciled, if they still meet the statement. */
+export async function completeReconciliation(): Promise<void> {
+  const { account, session } = reconciling;
+  if (!account || !session) {
+    showNotice('No active reconciliation session.', 'error');
+    return;
+  }
+  if (isCompleting) return;
+  isCompleting = true;
+  try {
+    if (!(await acceptDiscrepancies())) return;
+    const body = { sessionId: session.sessionId, accountId: account.id, mustBalance: true };
+    // One session is completed once, however often it is sent.
+    const request_key = `complete-session-${session.sessionId}`;
+    const completed = await request<CompletedSession>('POST', '/api/reconciliation/complete', { ...body, request_key });
+    leaveSession();
+    const lines = `${formatNumber(completed.transactionsReconciled, 0)} line${completed.transactionsReconciled === 1 ? '' : 's'}`;
+    showNotice(`${account.account_name} is reconciled to ${formatDate(completed.statementDate)}: ${lines}.`, 'success');
+    await showContent('reconciliation');
+    const { offerCreditCardPayoff } = await import('./card-payoff.ts');
+    await offerCreditCardPayoff(account, completed.clearedBalance, completed.statementDate);
+  } catch (error) {
+    showFailure(error);
+    if (error instanceof RequestError && error.body?.outOfBalance) await loadUnreconciledTransactions();
+  } finally {
+    isCompleting = false;
+  }
+}
+
+export function checkReconciliationDiscrepancies(): string[] {
+  return findDiscrepancies(reconciling.lines, reconciling.session?.statementDate ?? null);
+}
+
+async function acceptDiscrepancies(): Promise<boolean> {
+  const findings = checkReconciliationDiscrepancies();
+  if (findings.length === 0) return true;
+  return confirmDialog({
+    title: 'Complete all the same?',
+    message: findings.join('\n\n'),
+    confirmText: 'Complete',
+    cancelText: 'Look again',
+  });
+}
+
+async function showDiscrepancies(): Promise<void> {
+  const findings = checkReconciliationDiscrepancies();
+  const nothing = 'Nothing looks odd among the ticked lines.';
+  await messageDialog('Discrepancies', findings.length > 0 ? findings.join('\n\n') : nothing);
+}
+
+async function offerExports({ currentTarget }: Event): Promise<void> {
+  const button = currentTarget as HTMLElement;
+  const { exportReconciliationSetCSV } = await import('./set-export.ts');
+  const run = (mode: 'selected' | 'outstanding') => () => exportReconciliationSetCSV(mode, reconVisibleTransactions());
+  openRowMenu(button, [
+    { text: 'Ticked lines', icon: 'download', run: run('selected') },
+    { text: 'Outstanding lines', icon: 'download', run: run('outstanding') },
+  ]);
+}
+
+async function openAdjustment(): Promise<void> {
+  await (await import('./adjustment-form.ts')).openReconciliationAdjustment();
+}
+
+async function editStatement(): Promise<void> {
+  await (await import('./statement-form.ts')).editStatement();
+}
+
+/** In a narrow window its icon has to do. */
+function toolButton(name: IconName, label: string, run: (event: Event) => unknown): TemplateResult {
+  return html`<button type="button" class="btn btn-quiet" title=${label} aria-label=${label} @click=${run}>${icon(name)}
+    <span class="spare">${label}</span></button>`;
+}
+
+const completeButton = () => document.getElementById('completeReconciliation') as HTMLButtonElement;

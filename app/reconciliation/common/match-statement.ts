@@ -1,0 +1,29 @@
+// Which journal lines a statement shows: equal to the cent, and the nearest day of those.
+import { toCents } from '../../frame/common/money.ts';
+import type { OpenLine, StatementLine } from './sessions.ts';
+
+/**
+ * Each line answers one line of the statement. Of equally near ones the first wins, which is the newest: the lines come as
+ * the server sends them.
+ */
+export function matchStatement(statement: readonly StatementLine[], lines: readonly OpenLine[]): OpenLine[] {
+  const open = lines.filter((line) => !line.is_reconciled);
+  const free = Map.groupBy(open, (line) => toCents(line.net_amount) ?? 0);
+  return statement.flatMap(({ amount, date }) => {
+    const cents = toCents(amount);
+    const candidates = (cents !== null && free.get(cents)) || [];
+    const [match] = candidates.toSorted((left, right) => daysBetween(date, left) - daysBetween(date, right));
+    if (!match) return [];
+    free.set(
+      cents!,
+      candidates.filter((line) => line !== match),
+    );
+    return [match];
+  });
+}
+
+/** 0 when a date is missing. */
+function daysBetween(date: string | null, line: OpenLine): number {
+  const [left, right] = [date, line.transaction_date].map((day) => Date.parse((day ?? '').slice(0, 10)));
+  return Math.abs(left! - right!) / 86_400_000 || 0;
+}
