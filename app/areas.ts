@@ -33,6 +33,9 @@ import { routes as receivablesRoutes } from './receivables/server/routes.ts';
 import { schema as receivablesSchema } from './receivables/server/schema.ts';
 import { routes as reconciliationRoutes } from './reconciliation/server/routes.ts';
 import { schema as reconciliationSchema } from './reconciliation/server/schema.ts';
+import { balanceRebuild } from './repair/server/balance-rebuild.ts';
+import { routes as repairRoutes } from './repair/server/routes.ts';
+import { schema as repairSchema } from './repair/server/schema.ts';
 import { routes as reportRoutes } from './reports/server/routes.ts';
 import { schema as reportSchema } from './reports/server/schema.ts';
 import { routes as salesRoutes } from './sales/server/routes.ts';
@@ -58,6 +61,7 @@ export const areas: Area[] = [
   { name: 'banking', schema: bankingSchema },
   { name: 'reconciliation', schema: reconciliationSchema, routes: reconciliationRoutes },
   { name: 'reports', schema: reportSchema, routes: reportRoutes },
+  { name: 'repair', schema: repairSchema, routes: repairRoutes, jobs: [balanceRebuild] },
   { name: 'payroll', schema: payrollSchema },
   { name: 'automation', schema: automationSchema },
   { name: 'time', schema: timeSchema, routes: timeRoutes },

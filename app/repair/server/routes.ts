@@ -1,0 +1,5 @@
+// What finds and mends damage in the books.
+import type { Route } from '../../frame/server/routes.ts';
+import { ledgerRoutes } from './ledger/ledger-routes.ts';
+
+export const routes: Route[] = [...ledgerRoutes];
