@@ -3,6 +3,8 @@ import { jobs as adminJobs } from './admin/server/jobs.ts';
 import { routes as adminRoutes } from './admin/server/routes.ts';
 import { schema as adminSchema } from './admin/server/schema.ts';
 import { schema as automationSchema } from './automation/server/schema.ts';
+import { revocationJob } from './banking/server/feeds/revocations.ts';
+import { routes as bankingRoutes } from './banking/server/routes.ts';
 import { schema as bankingSchema } from './banking/server/schema.ts';
 import { routes as checkRoutes } from './checks/server/routes.ts';
 import { schema as checkSchema } from './checks/server/schema.ts';
@@ -13,6 +15,7 @@ import { deliveryJob } from './connectors/server/webhooks/deliveries.ts';
 import { queueEvents } from './connectors/server/webhooks/event-queue.ts';
 import { routes as documentRoutes } from './documents/server/routes.ts';
 import { schema as documentSchema } from './documents/server/schema.ts';
+import { installationSchema } from './frame/server/cloud.ts';
 import { frameRoutes } from './frame/server/frame-routes.ts';
 import { requestKeyJob, requestKeySchema } from './frame/server/request-keys.ts';
 import type { Area } from './frame/server/server.ts';
@@ -47,7 +50,12 @@ import { schema as timeSchema } from './time/server/schema.ts';
 import { schema as travelSchema } from './travel/server/schema.ts';
 
 export const areas: Area[] = [
-  { name: 'frame', schema: [...tenancySchema, requestKeySchema], routes: frameRoutes, jobs: [requestKeyJob] },
+  {
+    name: 'frame',
+    schema: [...tenancySchema, installationSchema, requestKeySchema],
+    routes: frameRoutes,
+    jobs: [requestKeyJob],
+  },
   { name: 'admin', schema: adminSchema, routes: adminRoutes, jobs: adminJobs },
   { name: 'ledger', schema: ledgerSchema, routes: ledgerRoutes },
   { name: 'parties', schema: partySchema, routes: partyRoutes },
@@ -58,7 +66,7 @@ export const areas: Area[] = [
   { name: 'sales', schema: salesSchema, routes: salesRoutes },
   { name: 'receivables', schema: receivablesSchema, routes: receivablesRoutes, jobs: receivablesJobs },
   { name: 'purchases', schema: purchasesSchema, routes: purchasesRoutes },
-  { name: 'banking', schema: bankingSchema },
+  { name: 'banking', schema: bankingSchema, routes: bankingRoutes, jobs: [revocationJob] },
   { name: 'reconciliation', schema: reconciliationSchema, routes: reconciliationRoutes },
   { name: 'reports', schema: reportSchema, routes: reportRoutes },
   { name: 'repair', schema: repairSchema, routes: repairRoutes, jobs: [balanceRebuild] },

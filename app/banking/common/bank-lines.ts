@@ -1,7 +1,10 @@
 // The lines of bank accounts, from the bank to the books.
 
-/** Feeds of the three providers, then the kinds of statements. */
-export type LineSourceType = 'teller' | 'stripe' | 'plaid' | 'csv' | 'excel' | 'qif' | 'ofx' | 'iif' | 'text' | 'pdf';
+/** The kinds of statements. */
+export const statementTypes = ['csv', 'excel', 'qif', 'ofx', 'iif', 'text', 'pdf'] as const;
+
+/** Feeds of the three providers, and statements. */
+export type LineSourceType = 'teller' | 'stripe' | 'plaid' | (typeof statementTypes)[number];
 
 /** A line as a feed or a statement brings it. */
 export interface BankLine {

@@ -348,6 +348,14 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS stripe_fc_refresh_history_by_user ON stripe_fc_refresh_history (refreshed_by)
         WHERE refreshed_by IS NOT NULL;
 
+      -- Whose window began to link a bank: nobody else may end with its accounts.
+      CREATE TABLE IF NOT EXISTS bank_link_sessions (
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        session_id TEXT NOT NULL,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        PRIMARY KEY (company_id, session_id)
+      );
+
       -- What users were promised and a provider hasn't confirmed yet. A job asks again; the link itself is gone here.
       CREATE TABLE IF NOT EXISTS bank_link_revocations (
         id SERIAL PRIMARY KEY,

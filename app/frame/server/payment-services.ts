@@ -1,4 +1,4 @@
-// Where the two payment services answer, and where pages load their fields for cards from. Everything is a setting, so that
+// Where the two payment services answer, and where pages load their fields for cards and their windows for banks from. Everything is a setting, so that
 // tests have services of their own. The content policy admits exactly these addresses.
 
 export const paymentServices = {
@@ -14,20 +14,21 @@ export const paymentServices = {
     scriptUrl: () => process.env.PAYPAL_SCRIPT_URL || 'https://www.paypal.com/sdk/js',
     sandboxUrl: () => process.env.PAYPAL_SANDBOX_URL || 'https://www.sandbox.paypal.com',
   },
+  plaid: {
+    scriptUrl: () => process.env.PLAID_SCRIPT_URL || 'https://cdn.plaid.com/link/v2/stable/link-initialize.js',
+    apiUrl: () => process.env.PLAID_API_URL || 'https://production.plaid.com',
+  },
 };
 
-/** What a page with fields for cards may load, show in frames and windows, and call. */
+/** What a page with fields for cards and windows for banks may load, show in frames and windows, and call. */
 export function paymentOrigins(): Record<'scripts' | 'frames' | 'calls', string[]> {
-  const { stripe, paypal } = paymentServices;
-  const originOf = (address: string) => new URL(address).origin;
-  const [card, wallet, sandbox] = [stripe.scriptUrl(), paypal.scriptUrl(), paypal.sandboxUrl()].map(originOf) as [
-    string,
-    string,
-    string,
-  ];
+  const { stripe, paypal, plaid } = paymentServices;
+  const originsOf = (...addresses: string[]) => addresses.map((address) => new URL(address).origin);
+  const scripts = originsOf(stripe.scriptUrl(), paypal.scriptUrl(), plaid.scriptUrl());
+  const sandbox = originsOf(paypal.sandboxUrl());
   return {
-    scripts: [card, wallet],
-    frames: [card, wallet, sandbox],
-    calls: [originOf(stripe.apiUrl()), wallet, sandbox],
+    scripts,
+    frames: [...scripts, ...sandbox],
+    calls: [...originsOf(stripe.apiUrl(), paypal.scriptUrl(), plaid.apiUrl()), ...sandbox],
   };
 }

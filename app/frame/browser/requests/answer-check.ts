@@ -5,7 +5,7 @@ import type { SentRequest } from '../request.ts';
 import { endRefusedSession } from './session.ts';
 
 /** Conditions that the server expects and the user settles; they answer 5xx and are no faults. */
-export const HANDLED_ERROR_TYPES = ['disconnected'];
+export const HANDLED_ERROR_TYPES = ['disconnected', 'timeout', 'service_unavailable', 'rate_limited'];
 
 /** A wrong password is the form's business. */
 const passwordForms = new Set(['/api/login', '/api/users/change-password']);

@@ -1,16 +1,14 @@
 // The maker's relay, through which customers reach estimates of servers that they can't reach themselves. It shows an
 // estimate behind a link and keeps the customer's answer until it is asked for.
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
-import { supportServiceUrl } from '../../../frame/server/branding.ts';
+import { type CloudAnswer, callCloud } from '../../../frame/server/cloud.ts';
 import type { PublicEstimate } from '../../common/acceptance.ts';
-
-const timeoutMs = 10_000;
 
 /** Answers the link under which the customer finds the estimate. Rejects when the relay can't be reached or refuses. */
 export async function publishEstimate(token: string, estimate: PublicEstimate, expiresAt: Date): Promise<string> {
-  const response = await call('', { token, estimate, expires_at: expiresAt });
-  const { url, error } = fieldsOf(await response.json().catch(() => null));
-  if (!response.ok) throw new Error(String(error ?? `The signature service answered ${response.status}`));
+  const { ok, status, body } = await call('', { token, estimate, expires_at: expiresAt });
+  const { url, error } = fieldsOf(body);
+  if (!ok) throw new Error(String(error ?? `The signature service answered ${status}`));
   if (typeof url !== 'string' || !/^https?:\/\//.test(url)) throw new Error('The signature service gave no link');
   return url;
 }
@@ -20,17 +18,11 @@ export async function publishEstimate(token: string, estimate: PublicEstimate, e
  * Null when the relay knows nothing of it; rejects when it can't be reached.
  */
 export async function readRelayState(token: string): Promise<Record<string, unknown> | null> {
-  const response = await call(`/${encodeURIComponent(token)}/status`);
-  const state = await response.json().catch(() => null);
-  return response.ok ? fieldsOf(state) : null;
+  const { ok, body } = await call(`/${encodeURIComponent(token)}/status`);
+  return ok ? fieldsOf(body) : null;
 }
 
-function call(path: string, body?: object): Promise<Response> {
-  const key = process.env.ADMIN_PANEL_APP_KEY;
-  return fetch(`${supportServiceUrl()?.replace(/\/+$/, '')}/api/estimate-relay${path}`, {
-    method: body ? 'POST' : 'GET',
-    headers: { 'Content-Type': 'application/json', ...(key && { 'X-Corvanta-App-Key': key }) },
-    body: body && JSON.stringify(body),
-    signal: AbortSignal.timeout(timeoutMs),
-  });
+function call(path: string, body?: object): Promise<CloudAnswer> {
+  const method = body ? 'POST' : 'GET';
+  return callCloud(`/api/estimate-relay${path}`, { method, body, timeoutMs: 10_000, retries: 0 });
 }

@@ -1,0 +1,6 @@
+import type { Route } from '../../frame/server/routes.ts';
+import { feedRoutes } from './feeds/feed-routes.ts';
+import { linkRoutes } from './links/link-routes.ts';
+import { stagingRoutes } from './staging/staging-routes.ts';
+
+export const routes: Route[] = [...linkRoutes, ...feedRoutes, ...stagingRoutes];

@@ -1,0 +1,154 @@
+// The maker's cloud service does what an installation can't do by itself: it talks to banks, and shows customers what they
+// are to sign. This is the one way there, for all areas.
+import { randomUUID } from 'node:crypto';
+import { setTimeout as delay } from 'node:timers/promises';
+import { fieldsOf } from '../common/field-rules.ts';
+import { supportServiceUrl } from './branding.ts';
+import { database } from './database.ts';
+import { decryptOrPlain } from './encryption.ts';
+import { forbidden, Refusal } from './refusal.ts';
+import type { SchemaSection } from './schema.ts';
+
+export interface CloudAnswer {
+  ok: boolean;
+  status: number;
+  /** The answer's JSON; an empty object where it is none. */
+  body: unknown;
+}
+
+/** Why no answer came. */
+export class CloudFailure extends Error {
+  readonly errorType: 'timeout' | 'connection_refused' | 'network';
+
+  constructor(message: string, errorType: CloudFailure['errorType']) {
+    super(message);
+    this.errorType = errorType;
+  }
+}
+
+interface Attempts {
+  /** After the first one. */
+  retries: number;
+  /** Of each attempt. */
+  timeoutMs: number;
+  pauseMs(attempt: number): number;
+  /** Which answers are worth another attempt, beside none at all. */
+  isPassing(status: number): boolean;
+}
+
+export interface CloudCall extends Partial<Attempts> {
+  method?: 'GET' | 'POST' | 'PATCH' | 'DELETE';
+  body?: object;
+  /**
+   * The service does the same key's work once. All attempts of a call share one; whoever may call again for the same
+   * thing brings it.
+   */
+  requestKey?: string;
+}
+
+/** Answers whatever the service answers, refusals too; rejects with a `CloudFailure` when no answer came. */
+export async function callCloud(path: string, call: CloudCall = {}): Promise<CloudAnswer> {
+  const address = supportServiceUrl()?.replace(/\/+$/, '');
+  if (!address) throw new CloudFailure('No cloud service is set up (ADMIN_PANEL_URL)', 'connection_refused');
+  const { method = 'GET', body, requestKey = randomUUID(), ...attempts } = call;
+  const headers = { 'Content-Type': 'application/json', 'Idempotency-Key': requestKey, ...(await identify()) };
+  return fetchWithRetry(address + path, { method, headers, body: body && JSON.stringify(body) }, attempts);
+}
+
+/** Repeats a request that got no answer. An answer is an answer, whatever its status. */
+export async function fetchWithRetry(
+  url: string,
+  request: RequestInit,
+  { retries = 2, timeoutMs = 30_000, pauseMs = growingPauseMs, isPassing = () => false }: Partial<Attempts> = {},
+): Promise<CloudAnswer> {
+  for (let attempt = 0; ; attempt++) {
+    try {
+      const response = await fetch(url, { ...request, signal: AbortSignal.timeout(timeoutMs) });
+      const answer = { ok: response.ok, status: response.status, body: readJson(await response.text()) };
+      if (attempt >= retries || !isPassing(answer.status)) return answer;
+    } catch (error) {
+      if (attempt >= retries) throw failureOf(error as Error);
+    }
+    await delay(pauseMs(attempt));
+  }
+}
+
+const growingPauseMs = (attempt: number) => Math.min(1000 * 2 ** attempt, 5000);
+
+function readJson(text: string): unknown {
+  try {
+    return JSON.parse(text) ?? {};
+  } catch {
+    return {};
+  }
+}
+
+function failureOf(error: Error & { code?: string; cause?: unknown }): CloudFailure {
+  if (error.name === 'TimeoutError')
+    return new CloudFailure('Request timed out - admin panel did not respond', 'timeout');
+  const cause = fieldsOf(error.cause instanceof Error ? { ...error.cause, message: error.cause.message } : {});
+  const isRefused = [error.code, cause.code].some((code) => code === 'ECONNREFUSED' || code === 'ENOTFOUND');
+  return new CloudFailure(String(cause.message || error.message), isRefused ? 'connection_refused' : 'network');
+}
+
+/**
+ * The service's refusal for the page. A 401 or 403 is about this installation; passed on bare, it would sign the user out.
+ */
+export function refusalOfCloud(status: number, sentence: string, flags?: Record<string, unknown>): Refusal {
+  return status === 401 || status === 403 ? forbidden(sentence, flags) : new Refusal(status, sentence, flags);
+}
+
+/** For the page, where no answer came. */
+export function unreachable(failure: Error): Refusal {
+  const isSlow = failure instanceof CloudFailure && failure.errorType === 'timeout';
+  const errorType = isSlow ? 'timeout' : 'service_unavailable';
+  const sentence = 'The service could not be reached. Check the internet connection and try again.';
+  return new Refusal(isSlow ? 504 : 503, sentence, { errorType, retryable: true });
+}
+
+export interface InstallationConfig {
+  installation_id: string | null;
+  /** Proves the installation to the service. It leaves the server for nowhere else. */
+  installation_credential: string | null;
+}
+
+/** Who this installation is for the cloud service. Settings go before what the database holds; either may be missing. */
+export async function getInstallationConfig(): Promise<InstallationConfig> {
+  const { rows } = await database.query<InstallationConfig>(
+    `SELECT installation_id, installation_credential FROM installation_config WHERE status = 'active' ORDER BY id LIMIT 1`,
+  );
+  return {
+    installation_id: rows[0]?.installation_id || null,
+    installation_credential:
+      process.env.INSTALLATION_CREDENTIAL || decryptOrPlain(rows[0]?.installation_credential) || null,
+  };
+}
+
+/** Whether the cloud service would know the installation. Without that there is nothing to ask it about banks. */
+export async function isKnownToCloud(): Promise<boolean> {
+  return supportServiceUrl() !== null && (await getInstallationConfig()).installation_credential !== null;
+}
+
+async function identify(): Promise<Record<string, string>> {
+  const { installation_id: id, installation_credential: credential } = await getInstallationConfig();
+  const headers = {
+    'X-Corvanta-App-Key': process.env.ADMIN_PANEL_APP_KEY,
+    'X-Corvanta-Install-Id': id,
+    'X-Corvanta-Install-Credential': credential,
+  };
+  return Object.fromEntries(Object.entries(headers).filter((header): header is [string, string] => !!header[1]));
+}
+
+export const installationSchema: SchemaSection = {
+  name: 'Installation identity',
+  run: `
+    CREATE TABLE IF NOT EXISTS installation_config (
+      id SERIAL PRIMARY KEY,
+      installation_id TEXT,
+      installation_credential TEXT, -- encrypted
+      integration_relay_url TEXT,
+      app_brand TEXT,
+      status TEXT NOT NULL DEFAULT 'active',
+      created_at TIMESTAMPTZ NOT NULL DEFAULT now()
+    );`,
+};
