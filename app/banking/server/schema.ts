@@ -217,6 +217,7 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS rule_execution_log_by_rule ON rule_execution_log (rule_id, created_at);
       CREATE INDEX IF NOT EXISTS rule_execution_log_by_line ON rule_execution_log (pending_transaction_id)
         WHERE pending_transaction_id IS NOT NULL;`,
+    tables: { pending_transactions: { ids: { source_raw_data: null } } },
   },
   {
     // The provider of these links is gone; what companies still have of them goes on. The cloud service holds the links
@@ -267,6 +268,7 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS bank_sync_history_by_company ON bank_sync_history (company_id);
       CREATE INDEX IF NOT EXISTS bank_sync_history_by_account ON bank_sync_history (account_id)
         WHERE account_id IS NOT NULL;`,
+    tables: { bank_sync_connections: { ids: { remote_connection_id: null }, inCopies: { status: `'disconnected'` } } },
   },
   {
     name: 'bank feeds',
@@ -364,5 +366,11 @@ export const schema: SchemaSection[] = [
         created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
         UNIQUE (provider, remote_id)
       );`,
+    tables: {
+      plaid_accounts: { inCopies: { status: `'disconnected'` } },
+      stripe_fc_accounts: { inCopies: { status: `'inactive'` } },
+      bank_link_sessions: 'installation',
+      bank_link_revocations: 'installation',
+    },
   },
 ];

@@ -30,7 +30,7 @@ test('pages come with their policy and are asked for again each time', async () 
   const policy = String(page.headers['content-security-policy']);
   assert.match(
     policy,
-    /^default-src 'self'; script-src 'self' https:\/\/js\.\S+ https:\/\/www\.\S+; connect-src 'self' /,
+    /^default-src 'self'; script-src 'self' https:\/\/js\.\S+ https:\/\/www\.\S+ https:\/\/cdn\.\S+; connect-src 'self' /,
   );
   assert.match(policy, / https:\/\/support\.example; style-src/);
   assert.doesNotMatch(policy, /script-src[^;]*unsafe|unsafe-eval/);

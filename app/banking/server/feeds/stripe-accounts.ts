@@ -180,7 +180,10 @@ export async function findStripeAccount(companyId: number, id: number): Promise<
 export async function releaseInactiveFCSlots(companyId: number): Promise<void> {
   try {
     const { rows } = await database.query<{ id: string }>(
-      `SELECT stripe_account_id AS id FROM stripe_fc_accounts WHERE company_id = $1 AND status <> 'active'`,
+      `SELECT stripe_account_id AS id FROM stripe_fc_accounts ended
+       WHERE company_id = $1 AND status <> 'active' AND NOT EXISTS (
+         SELECT FROM stripe_fc_accounts live -- of the company whose copy this is
+         WHERE live.stripe_account_id = ended.stripe_account_id AND live.status = 'active')`,
       [companyId],
     );
     // One attempt each: a late one could end a link that the user has just made anew.
