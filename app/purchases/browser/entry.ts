@@ -6,6 +6,9 @@ const billDetail = () => import('./bills/bill-detail.ts');
 const paymentForm = () => import('./payments/payment-form.ts');
 const orderForm = () => import('./orders/order-form.ts');
 const creditUses = () => import('./credits/credit-uses.ts');
+const quickBill = () => import('./quick/quick-bill.ts');
+const quickPay = () => import('./quick/quick-pay.ts');
+const quickExpense = () => import('./quick/quick-expense.ts');
 const paymentEdit = () => import('./payments/payment-edit.ts');
 
 export const entry: AreaEntry = {
@@ -40,6 +43,9 @@ export const entry: AreaEntry = {
     { id: 'receivePOModal', load: () => import('./orders/order-receipt.ts') },
     { id: 'applyCreditModal', load: creditUses },
     { id: 'vendorRefundModal', load: creditUses },
+    { id: 'quickVendorSelectModal', load: quickBill },
+    { id: 'quickPayBillModal', load: quickPay },
+    { id: 'quickExpenseModal', load: quickExpense },
   ],
   published: [
     { names: ['clearBillFilters', 'loadBills'], load: () => import('./bills/bills.ts') },
@@ -64,10 +70,17 @@ export const entry: AreaEntry = {
     { names: ['openReceivePOModal'], load: () => import('./orders/order-receipt.ts') },
     { names: ['openVendorCreditModal'], load: () => import('./credits/credit-form.ts') },
     { names: ['applyVendorCredit', 'deleteVendorCredit', 'openVendorRefundModal'], load: creditUses },
+    { names: ['addVendorFromQuickSelect', 'closeQuickVendorSelectModal', 'openQuickBillModal'], load: quickBill },
+    { names: ['loadOpenBillsForPayment', 'openQuickPayBillModal'], load: quickPay },
+    {
+      names: ['closeQuickExpenseModal', 'openExpenseModal', 'openQuickExpenseModal', 'submitQuickExpense'],
+      load: quickExpense,
+    },
   ],
   quickActions: [
-    { label: 'Bill', run: async () => (await billForm()).openNewBillModal() },
-    { label: 'Pay bills', run: async () => (await paymentForm()).openRecordBillPaymentModal() },
+    { label: 'Expense', run: async () => (await quickExpense()).openQuickExpenseModal() },
+    { label: 'Bill', run: async () => (await quickBill()).openQuickBillModal() },
+    { label: 'Pay a bill', run: async () => (await quickPay()).openQuickPayBillModal() },
     { label: 'Purchase order', run: async () => (await orderForm()).openNewPurchaseOrderModal() },
   ],
   owners: {

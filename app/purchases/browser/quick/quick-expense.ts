@@ -1,0 +1,94 @@
+// One expense, paid at once from the bank.
+import { html } from '../../../frame/browser/draw.ts';
+import { complainAbout, field } from '../../../frame/browser/form.ts';
+import { readAmountField } from '../../../frame/browser/inputs/amount-field.ts';
+import { LastUsedAccounts } from '../../../frame/browser/inputs/last-used-accounts.ts';
+import { accountList } from '../../../frame/browser/lists.ts';
+import { todayLocal } from '../../../frame/browser/local-dates.ts';
+import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
+import { closeModal, mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
+import { showNotice } from '../../../frame/browser/notice.ts';
+import { accountPicker } from '../../../frame/browser/picker.ts';
+import { centsToNumber } from '../../../frame/common/money.ts';
+import { openSavedEntry, saveEntry } from '../../../ledger/browser/journal/journal-lines.ts';
+
+const modalId = 'quickExpenseModal';
+const rememberedAs = 'quickExpense';
+
+const modal = mountModal({
+  id: modalId,
+  title: 'Expense',
+  size: 'small',
+  body: html`
+    <div class="field"><label class="field-label" for="quickExpenseAccount">Category</label>
+      <select id="quickExpenseAccount"></select></div>
+    <div class="field"><label class="field-label" for="quickExpensePaymentAccount">Paid from</label>
+      <select id="quickExpensePaymentAccount"></select></div>
+    <div class="form-grid">
+      <label class="field"><span>Amount</span><input class="form-input amount amount-field" id="quickExpenseAmount"
+        inputmode="decimal" placeholder="0.00" autocomplete="off"></label>
+      <label class="field"><span>Date</span><input class="form-input" type="date" id="quickExpenseDate"></label>
+    </div>
+    <label class="field"><span>Description</span><input class="form-input" id="quickExpenseDescription" autocomplete="off"></label>`,
+  saveText: 'Save expense',
+  onOpen: fill,
+  save,
+  openSaved: openSavedEntry,
+});
+
+const [category, payer] = ['quickExpenseAccount', 'quickExpensePaymentAccount'].map(
+  (id) => document.getElementById(id) as HTMLSelectElement,
+) as [HTMLSelectElement, HTMLSelectElement];
+/** The same when the form is sent again after a lost answer. */
+let reference = '';
+
+accountPicker(category, {
+  placeholder: 'Select expense category...',
+  where: ({ account_type: type, is_active: isActive }) => isActive !== false && /expense/i.test(type),
+});
+accountPicker(payer, {
+  placeholder: 'Pay from...',
+  where: ({ account_type: type, is_active: isActive }) => isActive !== false && type === 'Bank',
+});
+
+export async function openQuickExpenseModal(): Promise<boolean> {
+  return requireCompanySelection('expenses') && openModal(modalId);
+}
+
+/** The name by which the assistant asks for a form for expenses. */
+export { openQuickExpenseModal as openExpenseModal };
+
+export const closeQuickExpenseModal = (): Promise<boolean> => closeModal(modalId);
+export const submitQuickExpense = (): Promise<boolean> => saveModal(modalId);
+
+async function fill(): Promise<void> {
+  modal.querySelector('form')!.reset();
+  for (const select of [category, payer]) select.value = '';
+  field('quickExpenseDate').value = todayLocal();
+  reference = `QE-${Date.now()}`;
+  await accountList.load();
+  LastUsedAccounts.applyToSelect(payer.id, rememberedAs);
+}
+
+async function save(requestKey: string): Promise<boolean> {
+  const [amount, date] = [field('quickExpenseAmount'), field('quickExpenseDate')];
+  const cents = readAmountField(amount) ?? 0;
+  const missing =
+    [category, payer].find(({ value }) => !value) ?? (cents > 0 ? null : amount) ?? (date.value ? null : date);
+  if (missing) return complainAbout(missing, 'Please fill in all required fields');
+  const sum = centsToNumber(cents);
+  const description = field('quickExpenseDescription').value.trim() || 'Quick Expense';
+  const expense = {
+    transactionDate: date.value,
+    description,
+    reference,
+    entries: [
+      { accountId: Number(category.value), debitAmount: sum, creditAmount: 0 },
+      { accountId: Number(payer.value), debitAmount: 0, creditAmount: sum },
+    ],
+  };
+  if (!(await saveEntry(expense, requestKey))) return false;
+  LastUsedAccounts.remember(rememberedAs, payer.value);
+  showNotice('Expense recorded successfully!', 'success');
+  return true;
+}
