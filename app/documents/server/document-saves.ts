@@ -1,10 +1,8 @@
 // Documents as their forms save them: in a transaction of their own, and once, however often the form is sent.
 import { fieldsOf } from '../../frame/common/field-rules.ts';
-import type { Transaction } from '../../frame/server/database.ts';
-import { answerOnce, keyedRequest } from '../../frame/server/request-keys.ts';
 import { holdRecord } from '../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
-import { journalTransaction } from '../../ledger/server/journal/balances.ts';
+import { journalTransaction, postOnce } from '../../ledger/server/journal/balances.ts';
 import { type DocumentKind, type DocumentRow, missingSentence } from './document-kind.ts';
 import {
   changeDocument,
@@ -19,7 +17,7 @@ export function createOnce<Answer extends object>(
   caller: DocumentCaller,
   body: unknown,
 ): Promise<Answer> {
-  return saveOnce(caller, body, async (client) =>
+  return postOnce(caller.companyId, body, async (client) =>
     savedAnswer<Answer>(kind, await createDocument(client, kind, caller, body)),
   );
 }
@@ -30,18 +28,9 @@ export function changeOnce<Answer extends object>(
   id: number,
   body: unknown,
 ): Promise<Answer> {
-  return saveOnce(caller, { ...fieldsOf(body), id }, async (client) =>
+  return postOnce(caller.companyId, { ...fieldsOf(body), id }, async (client) =>
     savedAnswer<Answer>(kind, await changeDocument(client, kind, caller, id, body)),
   );
-}
-
-/** For kinds that do more in the same transaction. `asked` is all that the form asks for, the document's id included. */
-export function saveOnce<Answer extends object>(
-  caller: DocumentCaller,
-  asked: unknown,
-  work: (client: Transaction) => Promise<Answer>,
-): Promise<Answer> {
-  return journalTransaction((client) => answerOnce(client, keyedRequest(caller.companyId, asked), () => work(client)));
 }
 
 /** Deletes a document in a transaction of its own. Answers the closed years that this reopened. */

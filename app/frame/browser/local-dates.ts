@@ -1,35 +1,7 @@
-// Calendar dates are 'YYYY-MM-DD' texts and never pass through a time zone.
+// Dates as the page shows them. What stands in the books are 'YYYY-MM-DD' texts, which never pass through a time zone.
+import { localDateStr, parseLocalDate } from '../common/local-dates.ts';
 
-/** The date of anything date-like; the empty text for nothing or anything invalid. */
-export function toLocalDateStr(value: unknown): string {
-  if (typeof value === 'string' && /^\d{4}-\d{2}-\d{2}$/.test(value)) return value;
-  const moment = typeof value === 'number' || (typeof value === 'string' && value) ? new Date(value) : value;
-  if (!(moment instanceof Date) || Number.isNaN(moment.getTime())) return '';
-  // A moment at midnight UTC came from a text that was only a date.
-  return moment.getTime() % 86_400_000 === 0 ? utcDateStr(moment) : localDateStr(moment);
-}
-
-/** Local midnight of the date that the text begins with; null for nothing. */
-export function parseLocalDate(value: string | Date | null | undefined): Date | null {
-  if (!value) return null;
-  if (value instanceof Date) return value;
-  const date = /^(\d{4})-(\d{2})-(\d{2})/.exec(value);
-  if (date) return new Date(Number(date[1]), Number(date[2]) - 1, Number(date[3]));
-  const moment = new Date(value);
-  return Number.isNaN(moment.getTime()) ? null : moment;
-}
-
-export function todayLocal(): string {
-  return localDateStr(new Date());
-}
-
-export function localDateStr(date: Date): string {
-  return dateText(date.getFullYear(), date.getMonth(), date.getDate());
-}
-
-export function utcDateStr(date: Date): string {
-  return dateText(date.getUTCFullYear(), date.getUTCMonth(), date.getUTCDate());
-}
+export { localDateStr, parseLocalDate, todayLocal, toLocalDateStr, utcDateStr } from '../common/local-dates.ts';
 
 /** Two digits for day and month, so that dates below each other line up. */
 const shortDate = new Intl.DateTimeFormat(undefined, {
@@ -72,8 +44,4 @@ export function patchValueAsDate(): void {
     },
   });
   fields.__localValueAsDatePatched = true;
-}
-
-function dateText(year: number, monthIndex: number, day: number): string {
-  return `${String(year).padStart(4, '0')}-${String(monthIndex + 1).padStart(2, '0')}-${String(day).padStart(2, '0')}`;
 }

@@ -2,7 +2,7 @@
 // they send carries a `request_key`, and the second request gets the first one's answer instead of a second record.
 import { hash } from 'node:crypto';
 import { fieldsOf, hasLength, isEmptyField } from '../common/field-rules.ts';
-import { database, type Runner, type Transaction } from './database.ts';
+import { database, type Runner, type Transaction, transaction } from './database.ts';
 import type { Job } from './jobs.ts';
 import { badRequest, Refusal } from './refusal.ts';
 import type { SchemaSection } from './schema.ts';
@@ -67,6 +67,18 @@ export async function answerOnce<Answer extends object>(
   const answer = await work();
   await keepRequestKey(client, request.companyId, key, answer);
   return answer;
+}
+
+/**
+ * Does the work in a transaction of its own, once for each form that is sent. `asked` is all that the form asks for: its
+ * body, and the record's id where the path names one. What posts to the journal is saved by `postOnce`.
+ */
+export function saveOnce<Answer extends object>(
+  companyId: number,
+  asked: unknown,
+  work: (client: Transaction) => Promise<Answer>,
+): Promise<Answer> {
+  return transaction((client) => answerOnce(client, keyedRequest(companyId, asked), () => work(client)));
 }
 
 export async function keepRequestKey(

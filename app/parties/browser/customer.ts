@@ -7,9 +7,9 @@ import type { CustomerBalance } from '../common/party-account.ts';
 import { customerKind } from '../common/party-kinds.ts';
 import { loadCustomerReminderSettings, reminderFields } from './customer-reminders.ts';
 import { loadCustomerTravelSummary } from './customer-travel.ts';
-import { mountPartyView } from './party-view.ts';
+import { PartyView } from './party-view.ts';
 
-const view = mountPartyView<CustomerBalance>(customerKind, {
+const view = new PartyView<CustomerBalance>(customerKind, {
   figures: [
     { title: 'Outstanding', id: 'customerOutstanding', amount: (balance) => balance.outstanding },
     { title: 'Overdue', id: 'customerOverdue', amount: (balance) => balance.overdue, isBad: true },
@@ -48,13 +48,13 @@ const view = mountPartyView<CustomerBalance>(customerKind, {
   },
 });
 
-export const viewCustomerDetail = view.open;
+export const viewCustomerDetail = (id: number | string) => view.open(id);
 export const closeCustomerDetail = () => showContent('customers');
-export const editCurrentCustomer = view.edit;
-export const loadCustomerSummary = view.loadSummary;
-export const loadCustomerHistory = view.loadHistory;
-export const switchCustomerTab = view.showTab;
-export const clearCustomerFilters = view.clearFilters;
+export const editCurrentCustomer = () => view.edit();
+export const loadCustomerSummary = (id?: number) => view.loadSummary(id);
+export const loadCustomerHistory = () => view.loadHistory();
+export const switchCustomerTab = (tab: string) => view.showTab(tab);
+export const clearCustomerFilters = () => view.clearFilters();
 
 async function receivePayment(): Promise<void> {
   await publishedFunction('openRecordPaymentModal')?.(view.current()!.id);

@@ -17,7 +17,7 @@ import { onJournalChanged } from '../../ledger/browser/journal/journal-changes.t
 import type { PartyKind } from '../common/party-kinds.ts';
 import type { Party } from './party-actions.ts';
 import { onPartiesChanged } from './party-changes.ts';
-import { type HistoryOptions, mountPartyHistory, openRecord } from './party-history.ts';
+import { type HistoryOptions, mountPartyHistory, openRecord, type PartyHistory } from './party-history.ts';
 import styles from './party-view.css' with { type: 'text' };
 
 addStyles(styles);
@@ -55,118 +55,121 @@ export interface PartyViewOptions<Balance> extends Pick<HistoryOptions, 'owedOnl
   onShown?(party: Party): void;
 }
 
-export interface PartyView {
-  /** The one on screen. */
-  current(): Party | null;
-  /** Opens a party, who need not be in any list. One who can't be found leaves the screen as it is. */
-  open(id: number | string): Promise<void>;
-  edit(): Promise<void>;
-  /** Reads the figures of the party on screen again. */
-  loadSummary(id?: number): Promise<void>;
-  /** Reads the entries of the party on screen again, as they are filtered. */
-  loadHistory(): Promise<void>;
-  showTab(tab: string): Promise<void>;
-  clearFilters(): Promise<void>;
-}
-
-export function mountPartyView<Balance>(kind: PartyKind, options: PartyViewOptions<Balance>): PartyView {
-  const { entityType: view, table, word, nameColumn } = kind;
-  const { figures, tabs, due, panels = {} } = options;
-  const panelTabs = Object.entries(panels).map(([tab, { title }]) => [tab, title] as const);
+export class PartyView<Balance> {
   /** The one on screen, or the last one that was. */
-  let party: Party | null = null;
+  private party: Party | null = null;
   /** Of several parties opened quickly, the last one is shown. */
-  let latestOpening = 0;
-  let shownPanel: string | null = null;
+  private latestOpening = 0;
+  private shownPanel: string | null = null;
+  private readonly kind: PartyKind;
+  private readonly options: PartyViewOptions<Balance>;
+  private readonly section: HTMLElement;
+  private readonly historyPlace: HTMLElement;
+  private readonly history: PartyHistory;
 
-  const section = mountView(view, {
-    parent: table,
-    actions: html`<span class="party-switcher"><select id="${view}Switcher" aria-label="Switch ${view}">
-        <option value="">Switch ${view}...</option></select></span>
-      <button type="button" class="btn writes" @click=${edit}>${icon('edit')}Edit</button>${options.actions}`,
-    figures: figuresTemplate(figures),
-    tabs: [...Object.entries(tabs), ...panelTabs].map(
-      ([tab, text]) => html`<button type="button" class="tab" role="tab" data-tab=${tab} aria-selected=${tab === 'all'}
-        @click=${() => showTab(tab)}>${text}</button>`,
-    ),
-    body: html`<div class="party-history" id="${view}History"></div>
-      ${Object.values(panels).map(({ id }) => html`<div class="stack hidden" id=${id}></div>`)}`,
-    aside: html`<section id="${view}Due"></section>${options.funds}<section id="${view}Details"></section>
-      <section class="hidden" id="${view}DetailCustomFields"></section>${options.aside}`,
-  });
-  section.classList.add('party-view');
-  section.querySelector('.content-title')!.id = `${view}DetailName`;
-  section.querySelector('.record-title > p')!.id = `${view}DetailInfo`;
-
-  const historyPlace = document.getElementById(`${view}History`)!;
-  const history = mountPartyHistory(historyPlace, {
-    ...options,
-    kind,
-    tabs: Object.keys(tabs),
-    partyId: () => party!.id,
-    onPlace: (place) => notePlace(view, { id: String(party!.id), ...place }),
-    // The history is also read again below a panel.
-    onTab: (tab) => shownPanel === null && markTab(tab),
-  });
-  publishValue(`current${word}Id`, () => (currentView() === view && party?.id) || null);
-  publishValue(`current${word}Tab`, history.tab);
-
-  registerView(view, {
-    async onShow(opened?: Party, place?: Place) {
-      const shown = opened ?? (await read(Number(place?.id) || party?.id));
-      if (shown) await show(shown, place ?? (opened && {}));
-      else await showContent(table);
-    },
-  });
-  onCompanyChanged(() => {
-    party = null;
-    history.list.reset();
-  });
-  onJournalChanged(() => {
-    if (currentView() === view) void Promise.all([loadSummary(), loadHistory()]);
-  });
-  onPartiesChanged((changed) => {
-    if (changed === kind && currentView() === view) void follow();
-  });
-
-  async function open(id: number | string): Promise<void> {
-    latestOpening += 1;
-    const ownOpening = latestOpening;
-    const opened = await read(Number(id));
-    if (opened && ownOpening === latestOpening) await showContent(view, opened);
+  constructor(kind: PartyKind, options: PartyViewOptions<Balance>) {
+    const { entityType: view, word } = kind;
+    this.kind = kind;
+    this.options = options;
+    this.section = mountSection(this, kind, options);
+    this.historyPlace = document.getElementById(`${view}History`)!;
+    this.history = mountPartyHistory(this.historyPlace, {
+      ...options,
+      kind,
+      tabs: Object.keys(options.tabs),
+      partyId: () => this.party!.id,
+      onPlace: (place) => notePlace(view, { id: String(this.party!.id), ...place }),
+      // The history is also read again below a panel.
+      onTab: (tab) => this.shownPanel === null && this.markTab(tab),
+    });
+    publishValue(`current${word}Id`, () => (this.isOnScreen() && this.party?.id) || null);
+    publishValue(`current${word}Tab`, this.history.tab);
+    this.followChanges();
   }
 
-  async function edit(): Promise<void> {
-    if (party) await options.edit(party);
+  current(): Party | null {
+    return this.party;
   }
 
-  async function loadSummary(id = party?.id): Promise<void> {
+  /** Opens a party, who need not be in any list. One who can't be found leaves the screen as it is. */
+  async open(id: number | string): Promise<void> {
+    this.latestOpening += 1;
+    const ownOpening = this.latestOpening;
+    const opened = await this.read(Number(id));
+    if (opened && ownOpening === this.latestOpening) await showContent(this.kind.entityType, opened);
+  }
+
+  async edit(): Promise<void> {
+    if (this.party) await this.options.edit(this.party);
+  }
+
+  /** Reads the figures of the party on screen again. */
+  async loadSummary(id = this.party?.id): Promise<void> {
     if (!id) return;
-    void options.onSummary?.(id);
-    const balance = await request<Balance>('GET', `/api/${table}/${id}/balance`);
-    if (id !== party?.id) return;
-    draw(section.querySelector('.figures')!, figuresTemplate(figures, balance));
+    const { due, onSummary } = this.options;
+    void onSummary?.(id);
+    const balance = await request<Balance>('GET', `/api/${this.kind.table}/${id}/balance`);
+    if (id !== this.party?.id) return;
+    this.drawFigures(balance);
     const documents = due.of(balance);
-    const place = document.getElementById(`${view}Due`)!;
-    place.classList.toggle('hidden', documents.length === 0);
+    this.duePlace().classList.toggle('hidden', documents.length === 0);
     const rows = documents.map((each) => dueTemplate(each, () => openRecord(due.type, each.id)));
-    draw(place, html`<h2>${due.title}</h2><ul class="plain-list">${rows}</ul>`);
+    draw(this.duePlace(), html`<h2>${due.title}</h2><ul class="plain-list">${rows}</ul>`);
   }
 
-  async function loadHistory(): Promise<void> {
-    if (party) await history.list.load();
+  /** Reads the entries of the party on screen again, as they are filtered. */
+  async loadHistory(): Promise<void> {
+    if (this.party) await this.history.list.load();
+  }
+
+  async showTab(tab: string): Promise<void> {
+    const panel = this.options.panels?.[tab];
+    this.showPanel(panel ? tab : null);
+    if (!panel) return this.history.showTab(tab);
+    this.markTab(tab);
+    await panel.fill(this.party!.id);
+  }
+
+  clearFilters(): Promise<void> {
+    return this.history.clearFilters();
+  }
+
+  private followChanges(): void {
+    const { entityType: view, table } = this.kind;
+    registerView(view, {
+      onShow: async (opened?: Party, place?: Place) => {
+        const shown = opened ?? (await this.read(Number(place?.id) || this.party?.id));
+        if (shown) await this.show(shown, place ?? (opened && {}));
+        else await showContent(table);
+      },
+    });
+    onCompanyChanged(() => {
+      this.party = null;
+      this.history.list.reset();
+    });
+    onJournalChanged(() => {
+      if (this.isOnScreen()) void Promise.all([this.loadSummary(), this.loadHistory()]);
+    });
+    onPartiesChanged((changed) => {
+      if (changed === this.kind && this.isOnScreen()) void this.showChanged();
+    });
+  }
+
+  private isOnScreen(): boolean {
+    return currentView() === this.kind.entityType;
   }
 
   /** Shows the party as it is now. One that was deleted leads back to the others. */
-  async function follow(): Promise<void> {
-    const changed = await request<Party>('GET', `/api/${table}/${party!.id}`).catch(() => null);
-    await (changed ? show(changed) : showContent(table));
+  private async showChanged(): Promise<void> {
+    const { table } = this.kind;
+    const changed = await request<Party>('GET', `/api/${table}/${this.party!.id}`).catch(() => null);
+    await (changed ? this.show(changed) : showContent(table));
   }
 
-  async function read(id: number | undefined): Promise<Party | null> {
+  private async read(id: number | undefined): Promise<Party | null> {
     if (!id) return null;
     try {
-      return await request<Party>('GET', `/api/${table}/${id}`);
+      return await request<Party>('GET', `/api/${this.kind.table}/${id}`);
     } catch (error) {
       showFailure(error);
       return null;
@@ -174,64 +177,93 @@ export function mountPartyView<Balance>(kind: PartyKind, options: PartyViewOptio
   }
 
   /** Without a place the history stays where it is. */
-  async function show(opened: Party, place?: Place): Promise<void> {
-    const isOther = opened.id !== party?.id;
-    party = opened;
-    if (isOther) {
-      showPanel(null);
-      // Nobody should take the figures of one party for those of another.
-      draw(section.querySelector('.figures')!, figuresTemplate(figures));
-      document.getElementById(`${view}Due`)!.classList.add('hidden');
-      historyPlace.classList.add('unread');
-    }
+  private async show(opened: Party, place?: Place): Promise<void> {
+    const { entityType: view, nameColumn } = this.kind;
+    const { list } = this.history;
+    const isOther = opened.id !== this.party?.id;
+    this.party = opened;
+    if (isOther) this.forgetOther();
     nameRecord(view, opened[nameColumn], `${opened.email || 'No email'} • ${opened.phone || 'No phone'}`);
     draw(document.getElementById(`${view}Details`)!, detailsTemplate(opened));
     const { id: _, ...filters } = place ?? {};
-    await Promise.all([loadSummary(), place ? history.list.goTo({ tab: '', ...filters }) : history.list.load()]);
-    if (opened !== party) return;
-    options.onShown?.(opened);
+    await Promise.all([this.loadSummary(), place ? list.goTo({ tab: '', ...filters }) : list.load()]);
+    if (opened !== this.party) return;
+    this.options.onShown?.(opened);
     void renderCustomFieldValuesReadOnly(`${view}DetailCustomFields`, view, opened.id);
-    offerOthers();
+    this.offerOthers();
+  }
+
+  /** Nobody should take the figures of one party for those of another. */
+  private forgetOther(): void {
+    this.showPanel(null);
+    this.drawFigures();
+    this.duePlace().classList.add('hidden');
+    this.historyPlace.classList.add('unread');
+  }
+
+  private drawFigures(balance?: Balance): void {
+    draw(this.section.querySelector('.figures')!, figuresTemplate(this.options.figures, balance));
+  }
+
+  private duePlace(): HTMLElement {
+    return document.getElementById(`${this.kind.entityType}Due`)!;
   }
 
   /** Only now: all names of a large company take longer than what the user has come for. */
-  function offerOthers(): void {
+  private offerOthers(): void {
+    const { entityType: view } = this.kind;
     const switcher = document.getElementById(`${view}Switcher`) as HTMLSelectElement;
     if (switcher.dataset.picker !== undefined) return;
     const offerPicker = view === 'customer' ? customerPicker : vendorPicker;
     offerPicker(switcher, {
       placeholder: `Switch ${view}...`,
-      where: (other: { id: number; is_active?: boolean }) => other.is_active !== false && other.id !== party?.id,
+      where: (other: { id: number; is_active?: boolean }) => other.is_active !== false && other.id !== this.party?.id,
     });
     switcher.addEventListener('change', () => {
       const id = Number(switcher.value);
       switcher.value = '';
-      if (id) void open(id);
+      if (id) void this.open(id);
     });
   }
 
-  async function showTab(tab: string): Promise<void> {
-    const panel = panels[tab];
-    showPanel(panel ? tab : null);
-    if (!panel) return history.showTab(tab);
-    markTab(tab);
-    await panel.fill(party!.id);
-  }
-
-  function showPanel(shown: string | null): void {
-    shownPanel = shown;
-    historyPlace.classList.toggle('hidden', shown !== null);
-    for (const [tab, { id }] of Object.entries(panels))
+  private showPanel(shown: string | null): void {
+    this.shownPanel = shown;
+    this.historyPlace.classList.toggle('hidden', shown !== null);
+    for (const [tab, { id }] of Object.entries(this.options.panels ?? {}))
       document.getElementById(id)!.classList.toggle('hidden', tab !== shown);
   }
 
-  function markTab(shown: string): void {
-    for (const tab of section.querySelectorAll<HTMLElement>('.tab'))
+  private markTab(shown: string): void {
+    for (const tab of this.section.querySelectorAll<HTMLElement>('.tab'))
       tab.ariaSelected = String(tab.dataset.tab === shown);
   }
+}
 
-  const { clearFilters } = history;
-  return { current: () => party, open, edit, loadSummary, loadHistory, showTab, clearFilters };
+function mountSection<Balance>(
+  party: PartyView<Balance>,
+  { entityType: view, table }: PartyKind,
+  { actions, figures, tabs, panels = {}, funds, aside }: PartyViewOptions<Balance>,
+): HTMLElement {
+  const panelTabs = Object.entries(panels).map(([tab, { title }]) => [tab, title] as const);
+  const section = mountView(view, {
+    parent: table,
+    actions: html`<span class="party-switcher"><select id="${view}Switcher" aria-label="Switch ${view}">
+        <option value="">Switch ${view}...</option></select></span>
+      <button type="button" class="btn writes" @click=${() => party.edit()}>${icon('edit')}Edit</button>${actions}`,
+    figures: figuresTemplate(figures),
+    tabs: [...Object.entries(tabs), ...panelTabs].map(
+      ([tab, text]) => html`<button type="button" class="tab" role="tab" data-tab=${tab} aria-selected=${tab === 'all'}
+        @click=${() => party.showTab(tab)}>${text}</button>`,
+    ),
+    body: html`<div class="party-history" id="${view}History"></div>
+      ${Object.values(panels).map(({ id }) => html`<div class="stack hidden" id=${id}></div>`)}`,
+    aside: html`<section id="${view}Due"></section>${funds}<section id="${view}Details"></section>
+      <section class="hidden" id="${view}DetailCustomFields"></section>${aside}`,
+  });
+  section.classList.add('party-view');
+  section.querySelector('.content-title')!.id = `${view}DetailName`;
+  section.querySelector('.record-title > p')!.id = `${view}DetailInfo`;
+  return section;
 }
 
 function dueTemplate({ number, due_date: dueDate, balance }: DueDocument, open: () => unknown): Content {

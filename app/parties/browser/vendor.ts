@@ -5,7 +5,7 @@ import { publishedFunction } from '../../frame/browser/publish.ts';
 import type { VendorBalance } from '../common/party-account.ts';
 import { vendorKind } from '../common/party-kinds.ts';
 import type { HistoryRow } from './party-history.ts';
-import { mountPartyView, type PartyView } from './party-view.ts';
+import { PartyView } from './party-view.ts';
 
 /** Purchases come after parties, so their screens are reached by name. */
 const call =
@@ -17,7 +17,7 @@ const isPayment = ({ type }: HistoryRow) => type === 'bill payment';
 const isOpenBill = ({ type, balance }: HistoryRow) => type === 'bill' && Number(balance) > 0;
 const isOpenCredit = ({ type, balance }: HistoryRow) => type === 'vendor credit' && Number(balance) < 0;
 
-const view: PartyView = mountPartyView<VendorBalance>(vendorKind, {
+const view: PartyView<VendorBalance> = new PartyView<VendorBalance>(vendorKind, {
   figures: [
     { title: 'Owed', id: 'vendorOutstanding', amount: (balance) => balance.outstanding },
     { title: 'Overdue', id: 'vendorOverdue', amount: (balance) => balance.overdue, isBad: true },
@@ -79,6 +79,6 @@ const view: PartyView = mountPartyView<VendorBalance>(vendorKind, {
   edit: async ({ id }) => (await import('./vendor-form.ts')).editVendor(id),
 });
 
-export const viewVendorDetail = view.open;
-export const loadVendorSummary = view.loadSummary;
-export const loadVendorHistory = view.loadHistory;
+export const viewVendorDetail = (id: number | string) => view.open(id);
+export const loadVendorSummary = (id?: number) => view.loadSummary(id);
+export const loadVendorHistory = () => view.loadHistory();

@@ -3,7 +3,7 @@
 import { fieldsOf, isEmptyField, textOrNull } from '../../frame/common/field-rules.ts';
 import { type Runner, type Transaction, transaction } from '../../frame/server/database.ts';
 import { notFound } from '../../frame/server/refusal.ts';
-import { answerOnce, keyedRequest } from '../../frame/server/request-keys.ts';
+import { saveOnce } from '../../frame/server/request-keys.ts';
 import { customerKind, type PartyKind, vendorKind } from '../common/party-kinds.ts';
 
 export interface ContactKind {
@@ -58,7 +58,6 @@ export function createContact(
   body: unknown,
 ): Promise<ContactRow> {
   const fields = fieldsOf(body);
-  const request = keyedRequest(companyId, { ...fields, party: [kind.table, partyId] });
   const create = async (client: Transaction) => {
     if (!(await holdParty(client, kind, companyId, partyId))) throw notFound(`${kind.party.word} not found`);
     const isPrimary = Boolean(fields.is_primary) || (await readContacts(client, kind, companyId, partyId)).length === 0;
@@ -86,7 +85,7 @@ export function createContact(
     await syncPrimaryContact(client, kind, companyId, partyId);
     return rows[0]!;
   };
-  return transaction((client) => answerOnce(client, request, () => create(client)));
+  return saveOnce(companyId, { ...fields, party: [kind.table, partyId] }, create);
 }
 
 /**

@@ -5,7 +5,7 @@ import { fieldsOf, isEmptyField } from '../../frame/common/field-rules.ts';
 import { refuseDuplicate, refuseInUse } from '../../frame/server/conflicts.ts';
 import { database, type Runner, transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../frame/server/refusal.ts';
-import { answerOnce, keyedRequest } from '../../frame/server/request-keys.ts';
+import { saveOnce } from '../../frame/server/request-keys.ts';
 import { decimalColumn, readId } from '../../frame/server/routes.ts';
 import { type Columns, insertRow, updateRow } from '../../frame/server/rows.ts';
 import { readSwitch } from '../../frame/server/switches.ts';
@@ -29,11 +29,7 @@ export async function readSalesReps(client: Runner, companyId: number): Promise<
 export async function createSalesRep(companyId: number, body: unknown): Promise<SalesRep> {
   const columns = await readRep(companyId, { name: null, ...fieldsOf(body) });
   return refuseDuplicate(nameIsTaken, () =>
-    transaction((client) =>
-      answerOnce(client, keyedRequest(companyId, body), () =>
-        insertRow<SalesRep>(client, 'sales_reps', companyId, columns),
-      ),
-    ),
+    saveOnce(companyId, body, (client) => insertRow<SalesRep>(client, 'sales_reps', companyId, columns)),
   );
 }
 

@@ -1,10 +1,11 @@
 // Keeping a company's tax codes. Codes are never deleted, since documents name them: an inactive one is no longer offered.
+
 import { fieldsOf, isEmptyField, sanitizeString, textOrNull } from '../../frame/common/field-rules.ts';
 import { type Actor, auditChange } from '../../frame/server/audit.ts';
 import { refuseDuplicate } from '../../frame/server/conflicts.ts';
 import { type Runner, type Transaction, transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
-import { answerOnce, keyedRequest } from '../../frame/server/request-keys.ts';
+import { saveOnce } from '../../frame/server/request-keys.ts';
 import { readId } from '../../frame/server/routes.ts';
 import type { TaxCode } from '../common/tax-codes.ts';
 import { getOrCreateItcAccount, getOrCreateTaxPayableAccount } from './tax-accounts.ts';
@@ -70,14 +71,12 @@ export function createTaxCode(companyId: number, body: unknown, actor: Actor): P
       throw badRequest(`Component "${component.name}" needs a rate between 0 and 100`);
   }
   return refuseDuplicate(codeIsTaken, () =>
-    transaction((client) =>
-      answerOnce(client, keyedRequest(companyId, body), async () => {
-        const description = textOrNull(fields.description);
-        const id = await insertTaxCode(client, companyId, { code, name, description, components: given });
-        auditChange(client, companyId, actor, 'tax_code', id, 'create', `Tax code ${code.toUpperCase()} created`);
-        return { id };
-      }),
-    ),
+    saveOnce(companyId, body, async (client) => {
+      const description = textOrNull(fields.description);
+      const id = await insertTaxCode(client, companyId, { code, name, description, components: given });
+      auditChange(client, companyId, actor, 'tax_code', id, 'create', `Tax code ${code.toUpperCase()} created`);
+      return { id };
+    }),
   );
 }
 

@@ -1,4 +1,5 @@
 // The catalogue: products and services in one table, told apart by their type, with sub-items down to the third level.
+
 import { type BodyColumns, readColumns, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
@@ -6,7 +7,7 @@ import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import { refuseDuplicate, refuseInUse } from '../../../frame/server/conflicts.ts';
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
-import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
+import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { type Columns, holdRecord, insertRow, updateRow } from '../../../frame/server/rows.ts';
 import { isWithin, lockHierarchies } from '../../../ledger/server/hierarchy.ts';
@@ -78,16 +79,13 @@ export const skuIsTaken = badRequest('A product with this SKU already exists');
 export function createProduct(companyId: number, body: unknown, actor: Actor): Promise<Product> {
   const columns: Columns = readColumns({ name: null, unit_price: null, ...fieldsOf(body) }, productColumns);
   return refuseDuplicate(skuIsTaken, () =>
-    transaction((client) =>
-      answerOnce(client, keyedRequest(companyId, body), async () => {
-        await requireNamedRecords(client, companyId, columns);
-        if (columns.parent_id)
-          columns.category_id ??= await admitParent(client, companyId, columns.parent_id as number);
-        const product = await insertRow<Product>(client, 'products', companyId, columns);
-        await noteChange(client, companyId, product, actor, 'create');
-        return product;
-      }),
-    ),
+    saveOnce(companyId, body, async (client) => {
+      await requireNamedRecords(client, companyId, columns);
+      if (columns.parent_id) columns.category_id ??= await admitParent(client, companyId, columns.parent_id as number);
+      const product = await insertRow<Product>(client, 'products', companyId, columns);
+      await noteChange(client, companyId, product, actor, 'create');
+      return product;
+    }),
   );
 }
 

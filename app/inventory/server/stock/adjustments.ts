@@ -1,11 +1,12 @@
 // Corrections of what was counted at one location. A draft moves nothing; posting it moves stock and books for good.
+
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
 import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
-import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
+import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { insertRow } from '../../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
@@ -37,32 +38,30 @@ const adjustmentIsMissing = notFound('Adjustment not found');
 /** Saves a draft. */
 export function adjustInventory(companyId: number, body: unknown, actor: Actor): Promise<InventoryAdjustment> {
   const fields = fieldsOf(body);
-  return transaction((client) =>
-    answerOnce(client, keyedRequest(companyId, body), async () => {
-      const location = await readLocation(client, companyId, readId(fields.location_id) ?? 0);
-      const lines = await readStockLines(client, companyId, fields.items, 'quantity_change');
-      const series = { table: 'inventory_adjustments', column: 'adjustment_number', prefix: 'ADJ-' } as const;
-      const adjustment = await insertRow<InventoryAdjustment>(client, 'inventory_adjustments', companyId, {
-        adjustment_number: await takeNextNumber(client, companyId, series),
-        adjustment_date: readStockDate(fields.adjustment_date, 'adjustment'),
-        location_id: location.id,
-        adjustment_type: readText(fields.adjustment_type),
-        reason: readText(fields.reason),
-        reference_number: readText(fields.reference_number),
-        notes: readText(fields.notes),
-        total_value: centsToDecimal(lines.reduce((sum, line) => sum + line.cents, 0)),
-        created_by: localUserId(actor.id),
-      });
-      await client.query(
-        `INSERT INTO inventory_adjustment_items (adjustment_id, product_id, quantity_change, unit_cost)
+  return saveOnce(companyId, body, async (client) => {
+    const location = await readLocation(client, companyId, readId(fields.location_id) ?? 0);
+    const lines = await readStockLines(client, companyId, fields.items, 'quantity_change');
+    const series = { table: 'inventory_adjustments', column: 'adjustment_number', prefix: 'ADJ-' } as const;
+    const adjustment = await insertRow<InventoryAdjustment>(client, 'inventory_adjustments', companyId, {
+      adjustment_number: await takeNextNumber(client, companyId, series),
+      adjustment_date: readStockDate(fields.adjustment_date, 'adjustment'),
+      location_id: location.id,
+      adjustment_type: readText(fields.adjustment_type),
+      reason: readText(fields.reason),
+      reference_number: readText(fields.reference_number),
+      notes: readText(fields.notes),
+      total_value: centsToDecimal(lines.reduce((sum, line) => sum + line.cents, 0)),
+      created_by: localUserId(actor.id),
+    });
+    await client.query(
+      `INSERT INTO inventory_adjustment_items (adjustment_id, product_id, quantity_change, unit_cost)
          SELECT $1, product_id, quantity, unit_cost FROM json_to_recordset($2)
            AS line (position integer, product_id integer, quantity numeric, unit_cost numeric)
          ORDER BY position`,
-        [adjustment.id, lineRecords(lines)],
-      );
-      return adjustment;
-    }),
-  );
+      [adjustment.id, lineRecords(lines)],
+    );
+    return adjustment;
+  });
 }
 
 /** Goods that were found are worth the cost of their line, those that are missing what their layers say. */

@@ -1,16 +1,16 @@
 // Goods that come in without a bill: they are on the shelf and in the books at once.
+
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
 import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
-import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { insertRow } from '../../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
-import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
+import { journalTransaction, postOnce } from '../../../ledger/server/journal/balances.ts';
 import { postEntry } from '../../../ledger/server/journal/journal.ts';
 import { deleteEntriesOf } from '../../../ledger/server/journal/journal-delete.ts';
 import { assertPeriodOpenForDate, localUserId } from '../../../ledger/server/year-end/period-lock.ts';
@@ -38,9 +38,7 @@ export function receiveInventory(
   body: unknown,
   actor: Actor,
 ): Promise<InventoryReceipt & { reopenedYears: ReopenedYear[] }> {
-  return journalTransaction((client) =>
-    answerOnce(client, keyedRequest(companyId, body), () => receive(client, companyId, body, actor)),
-  );
+  return postOnce(companyId, body, (client) => receive(client, companyId, body, actor));
 }
 
 interface ReceivedLine extends StockLine {

@@ -1,10 +1,11 @@
 // The chart of accounts: creating, changing and deleting single accounts. Their balances move with postings alone.
+
 import { fieldsOf, isEmptyField, textOrNull } from '../../../frame/common/field-rules.ts';
 import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import { refuseDuplicate, refuseInUse } from '../../../frame/server/conflicts.ts';
 import { type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
-import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
+import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { acceptedBody, readId } from '../../../frame/server/routes.ts';
 import { readSwitch } from '../../../frame/server/switches.ts';
 import { validateAccountData } from '../../common/account-payload.ts';
@@ -43,16 +44,14 @@ const classifications = ['program', 'management_general', 'fundraising', 'none']
 
 export async function createAccount(companyId: number, body: unknown, actor: Actor): Promise<{ id: number }> {
   const fields = readAccountFields(body);
-  return transaction((client) =>
-    answerOnce(client, keyedRequest(companyId, body), async () => {
-      await lockHierarchies(client, companyId);
-      await checkPlace(client, companyId, fields);
-      const id = await insertAccount(client, companyId, fields);
-      await invalidateReportCache(companyId, client);
-      auditChange(client, companyId, actor, 'account', id, 'create', creationSummary(fields));
-      return { id };
-    }),
-  );
+  return saveOnce(companyId, body, async (client) => {
+    await lockHierarchies(client, companyId);
+    await checkPlace(client, companyId, fields);
+    const id = await insertAccount(client, companyId, fields);
+    await invalidateReportCache(companyId, client);
+    auditChange(client, companyId, actor, 'account', id, 'create', creationSummary(fields));
+    return { id };
+  });
 }
 
 export async function insertAccount(client: Runner, companyId: number, fields: AccountFields): Promise<number> {

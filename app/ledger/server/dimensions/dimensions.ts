@@ -5,7 +5,7 @@ import { fieldsOf, hasLength, sanitizeString } from '../../../frame/common/field
 import { refuseInUse } from '../../../frame/server/conflicts.ts';
 import { type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
-import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
+import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { readSwitch } from '../../../frame/server/switches.ts';
 import type { Dimension, TrackingSettings } from '../../common/dimensions.ts';
 import { lockHierarchies } from '../hierarchy.ts';
@@ -56,7 +56,7 @@ export function createDimension(companyId: number, body: unknown): Promise<Dimen
     );
     return rows[0]!;
   };
-  return transaction((client) => answerOnce(client, keyedRequest(companyId, body), () => create(client)));
+  return saveOnce(companyId, body, (client) => create(client));
 }
 
 /** Changes what the body carries. Switching class or location also switches the company's fields for them. */

@@ -10,6 +10,7 @@ import {
   transaction,
 } from '../../../frame/server/database.ts';
 import { Refusal } from '../../../frame/server/refusal.ts';
+import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { DEBIT_INCREASE_TYPES_SQL } from '../../common/account-types.ts';
 import { lockRefusal, type PostingVerb } from '../year-end/period-lock.ts';
 
@@ -27,6 +28,15 @@ export async function journalTransaction<T>(work: (client: Transaction) => Promi
 }
 
 const deadlock = '40P01';
+
+/** The same for a form, whose work is done once however often it is sent. `asked` is its body, and the id of its record. */
+export function postOnce<Answer extends object>(
+  companyId: number,
+  asked: unknown,
+  work: (client: Transaction) => Promise<Answer>,
+): Promise<Answer> {
+  return journalTransaction((client) => answerOnce(client, keyedRequest(companyId, asked), () => work(client)));
+}
 
 /** Adds an amount to an account's balance: debits above 0, credits below. */
 export function noteBalanceChange(client: Transaction, accountId: number, cents: number): void {

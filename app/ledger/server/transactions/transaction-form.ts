@@ -6,7 +6,7 @@ import { badRequest } from '../../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { holdRecord } from '../../../frame/server/rows.ts';
 import { saveTags } from '../dimensions/tags.ts';
-import { journalTransaction } from '../journal/balances.ts';
+import { journalTransaction, postOnce } from '../journal/balances.ts';
 import { postJointly } from '../journal/joint-posting.ts';
 import { type PostedEntry, postEntry } from '../journal/journal.ts';
 import { editEntry } from '../journal/journal-edit.ts';
@@ -41,21 +41,18 @@ export async function changeTransaction(
   body: unknown,
 ): Promise<PostedEntry> {
   const entry = readEntryBody(body);
-  const request = keyedRequest(companyId, { ...fieldsOf(body), id: transactionId });
-  return journalTransaction((client) =>
-    answerOnce(client, request, async () => {
-      const stored = await holdRecord<StoredEntry>(client, 'transactions', companyId, transactionId, entry.updatedAt);
-      await holdRecords(client, companyId, recordsNamedBy(entry));
-      const header = { class_id: stored.class_id, location_id: stored.location_id, ...entry.header };
-      const tags = tagsOf({ ...entry, header });
-      Object.assign(header, await saveTags(client, companyId, 'transaction', transactionId, tags, 'edit'));
-      const change = { type: 'transaction', ids: [transactionId], action: 'update', summary: 'Transaction updated' };
-      const reopenedYears = await auditPostings(client, companyId, actor, change, () =>
-        editEntry(client, companyId, transactionId, header, entry.lines),
-      );
-      return { id: transactionId, reopenedYears };
-    }),
-  );
+  return postOnce(companyId, { ...fieldsOf(body), id: transactionId }, async (client) => {
+    const stored = await holdRecord<StoredEntry>(client, 'transactions', companyId, transactionId, entry.updatedAt);
+    await holdRecords(client, companyId, recordsNamedBy(entry));
+    const header = { class_id: stored.class_id, location_id: stored.location_id, ...entry.header };
+    const tags = tagsOf({ ...entry, header });
+    Object.assign(header, await saveTags(client, companyId, 'transaction', transactionId, tags, 'edit'));
+    const change = { type: 'transaction', ids: [transactionId], action: 'update', summary: 'Transaction updated' };
+    const reopenedYears = await auditPostings(client, companyId, actor, change, () =>
+      editEntry(client, companyId, transactionId, header, entry.lines),
+    );
+    return { id: transactionId, reopenedYears };
+  });
 }
 
 /** Of a header, and of the form's pairs of dimension and value, as `saveTags` takes them. */

@@ -27,6 +27,7 @@ mountModal({
     <label class="field"><span>Bill</span><select class="form-select" id="acBillId" @change=${followBill}></select></label>
     <label class="field"><span>Amount to Apply</span>
       <input class="form-input amount-field" id="acAmount" inputmode="decimal" autocomplete="off"></label>
+    <label class="field"><span>Date</span><input class="form-input" type="date" id="acDate" required></label>
     <p class="text-muted text-small">The bill keeps its original total; its balance due drops by this amount.</p></div>`,
   onOpen() {
     draw(
@@ -36,6 +37,7 @@ mountModal({
           html`<option value=${bill.id}>${bill.bill_number || `Bill #${bill.id}`} — ${formatMoney(balanceCents(bill))} due</option>`,
       ),
     );
+    field('acDate').value = todayLocal();
     followBill();
   },
   save: submitApplyCredit,
@@ -111,7 +113,12 @@ function followBill(): void {
 async function submitApplyCredit(requestKey: string): Promise<boolean> {
   const amount = field('acAmount');
   if (!readAmountField(amount)) return complainAbout(amount, 'Bill and amount required');
-  const body = { bill_id: Number(field('acBillId').value), amount: amount.value, request_key: requestKey };
+  const body = {
+    bill_id: Number(field('acBillId').value),
+    amount: amount.value,
+    application_date: field('acDate').value,
+    request_key: requestKey,
+  };
   if (!(await saveToBooks<UsedVendorCredit>('POST', `/api/vendor-credits/${credit.id}/apply`, body))) return false;
   showNotice('Credit applied to bill', 'success');
   return true;

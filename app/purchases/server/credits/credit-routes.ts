@@ -1,10 +1,11 @@
 import { callerOf, type DocumentCaller } from '../../../documents/server/document-writer.ts';
-import { readAmount } from '../../../frame/common/body-columns.ts';
+import { readAmount, readDate } from '../../../frame/common/body-columns.ts';
+import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
-import { answerOnce } from '../../../frame/server/request-keys.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
-import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
+import { todayLocal } from '../../../frame/server/today.ts';
+import { journalTransaction, postOnce } from '../../../ledger/server/journal/balances.ts';
 import {
   applyVendorCreditToBill,
   holdCredits,
@@ -28,9 +29,7 @@ function save<Saved extends object>(
   call: CompanyCall,
   work: (client: Transaction, caller: DocumentCaller) => Promise<Saved>,
 ): Promise<Saved> {
-  const { companyId, body, params } = call;
-  const request = { companyId, request_key: body?.request_key, content: { ...body, ...params } };
-  return journalTransaction((client) => answerOnce(client, request, () => work(client, callerOf(call))));
+  return postOnce(call.companyId, { ...fieldsOf(call.body), ...call.params }, (client) => work(client, callerOf(call)));
 }
 
 export const creditRoutes: Route[] = [
@@ -70,7 +69,12 @@ export const creditRoutes: Route[] = [
     handle: (call) => {
       const [billId, cents] = [readId(call.body?.bill_id), readAmount(call.body?.amount)];
       if (billId === null || cents === null) throw badRequest('Bill and amount required');
-      return save(call, (client, caller) => applyVendorCreditToBill(client, caller, creditId(call), billId, cents));
+      const given = call.body.application_date;
+      const date = isEmptyField(given) ? todayLocal() : readDate(given);
+      if (!date) throw badRequest('A valid date is required');
+      return save(call, (client, caller) =>
+        applyVendorCreditToBill(client, caller, creditId(call), billId, cents, date),
+      );
     },
   },
   {

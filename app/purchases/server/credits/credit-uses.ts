@@ -8,7 +8,6 @@ import { auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { payableAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
 import { type PostedEntry, postEntry } from '../../../ledger/server/journal/journal.ts';
@@ -70,7 +69,7 @@ export async function applyVendorCreditToBill(
   creditId: number,
   billId: number,
   cents: number,
-  date: string = todayLocal(),
+  date: string,
 ): Promise<UsedVendorCredit> {
   const { companyId } = caller;
   const credit = (await holdCredits(client, companyId, [creditId])).get(creditId)!;

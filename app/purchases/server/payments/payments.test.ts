@@ -179,14 +179,17 @@ test('a credit pays bills and is paid back, each with its share of the tax; good
   const taxed = await credit({ credit_number: 'CN-1', amount: 100, tax_code_id: code.id ?? code.taxCode?.id });
   assert.equal(taxed.amount, '113.00', JSON.stringify([taxed, code]));
   const [first, second] = [await bill(56.5), await bill(80)];
-  const use = (id: number, bill_id: number, amount: number) =>
-    books.post(`/api/vendor-credits/${id}/apply`, { bill_id, amount });
+  const use = (id: number, bill_id: number, amount: number, application_date = '2026-03-12') =>
+    books.post(`/api/vendor-credits/${id}/apply`, { bill_id, amount, application_date });
   assert.deepEqual((await use(taxed.id, first, 0)).body.error, 'Bill and amount required');
+  assert.deepEqual((await use(taxed.id, first, 1, '12 March')).body.error, 'A valid date is required');
   const race = await Promise.all([first, second].map((id) => use(taxed.id, id, 56.5)));
   assert.deepEqual(
     race.map(({ status }) => status),
     [200, 200],
   );
+  const entry = (await books.get(`/api/transactions/${race[0]!.body.transaction_id}`)).body;
+  assert.equal(entry.transaction_date, '2026-03-12');
   assert.equal((await use(taxed.id, second, 0.01)).status, 400);
   assert.deepEqual(await balances(), {
     'Accounts Payable': 23.5,

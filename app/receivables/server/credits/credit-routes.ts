@@ -2,9 +2,8 @@ import { callerOf } from '../../../documents/server/document-writer.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { query, type Transaction } from '../../../frame/server/database.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
-import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
-import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
+import { postOnce } from '../../../ledger/server/journal/balances.ts';
 import type { CreditDetails, CreditItem, CustomerCredit } from '../../common/credits.ts';
 import { applyCredit, createCredit, voidCredit } from './customer-credits.ts';
 
@@ -54,7 +53,7 @@ export const creditRoutes: Route[] = [
 
 function once<Answer extends object>(call: CompanyCall, work: (client: Transaction) => Promise<Answer>) {
   const asked = { ...fieldsOf(call.body), ...call.params };
-  return journalTransaction((client) => answerOnce(client, keyedRequest(call.companyId, asked), () => work(client)));
+  return postOnce(call.companyId, asked, work);
 }
 
 async function listOpenCredits(companyId: number, customer: number): Promise<CustomerCredit[]> {

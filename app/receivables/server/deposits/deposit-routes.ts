@@ -1,8 +1,7 @@
 import { callerOf } from '../../../documents/server/document-writer.ts';
 import { database } from '../../../frame/server/database.ts';
-import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
-import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
+import { journalTransaction, postOnce } from '../../../ledger/server/journal/balances.ts';
 import { changeDeposit, createDeposit, deleteDeposit } from './bank-deposits.ts';
 import { deleteBankAccount, listBankAccounts } from './customer-bank-accounts.ts';
 import { listDeposits, listWaitingPayments, readDeposit, readDepositOfEntry } from './deposit-reads.ts';
@@ -30,12 +29,10 @@ export const depositRoutes: Route[] = [
     method: 'POST',
     path: '/api/bank-deposits',
     handle: async (call) => {
-      const saved = await journalTransaction((client) =>
-        answerOnce(client, keyedRequest(call.companyId, call.body), async () => {
-          const deposit = await createDeposit(client, callerOf(call), call.body);
-          return { id: deposit.id, deposit, total_amount: deposit.total_amount };
-        }),
-      );
+      const saved = await postOnce(call.companyId, call.body, async (client) => {
+        const deposit = await createDeposit(client, callerOf(call), call.body);
+        return { id: deposit.id, deposit, total_amount: deposit.total_amount };
+      });
       return created(saved);
     },
   },
@@ -44,10 +41,8 @@ export const depositRoutes: Route[] = [
     path: '/api/bank-deposits/:id',
     handle: (call) => {
       const id = depositId(call);
-      return journalTransaction((client) =>
-        answerOnce(client, keyedRequest(call.companyId, { ...call.body, id }), () =>
-          changeDeposit(client, callerOf(call), id, call.body),
-        ),
+      return postOnce(call.companyId, { ...call.body, id }, (client) =>
+        changeDeposit(client, callerOf(call), id, call.body),
       );
     },
   },

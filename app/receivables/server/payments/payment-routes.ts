@@ -4,10 +4,9 @@ import { database, type Transaction } from '../../../frame/server/database.ts';
 import { answerFile } from '../../../frame/server/downloads.ts';
 import { readPaging } from '../../../frame/server/paging.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
-import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
-import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
+import { journalTransaction, postOnce } from '../../../ledger/server/journal/balances.ts';
 import type { PaymentDetails } from '../../common/payments.ts';
 import { receiveCardPayment } from '../gateways/card-charges.ts';
 import {
@@ -141,10 +140,8 @@ function record(
   asked: object,
   work: (client: Transaction) => Promise<ChangedPayment>,
 ): Promise<Received> {
-  return journalTransaction((client) =>
-    answerOnce(client, keyedRequest(companyId, asked), async () => {
-      const { id, reopenedYears } = await work(client);
-      return { ...(await readPayment(client, companyId, id)), reopenedYears };
-    }),
-  );
+  return postOnce(companyId, asked, async (client) => {
+    const { id, reopenedYears } = await work(client);
+    return { ...(await readPayment(client, companyId, id)), reopenedYears };
+  });
 }

@@ -1,12 +1,13 @@
 // Plans by which customers pay an invoice in installments. They say what is due when; the money itself comes as payments.
+
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readAmount, readCents, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { addDays } from '../../../frame/common/dates.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
-import { database, type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
+import { database, type Runner, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
-import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
+import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { insertRow } from '../../../frame/server/rows.ts';
 import type { Installment, PaymentPlan } from '../../common/payment-plans.ts';
@@ -76,7 +77,7 @@ const once = <Answer extends object>(
   companyId: number,
   asked: object,
   work: (client: Transaction) => Promise<Answer>,
-): Promise<Answer> => transaction((client) => answerOnce(client, keyedRequest(companyId, asked), () => work(client)));
+): Promise<Answer> => saveOnce(companyId, asked, work);
 
 /** Nobody owes a void invoice. A draft may be planned ahead. */
 function refuseIfVoid(invoice: HeldInvoice): void {

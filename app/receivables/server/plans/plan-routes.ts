@@ -1,8 +1,8 @@
 import { callerOf } from '../../../documents/server/document-writer.ts';
 import { readDecimal, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
-import { database, transaction } from '../../../frame/server/database.ts';
-import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
+import { database } from '../../../frame/server/database.ts';
+import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
 import { insertRow } from '../../../frame/server/rows.ts';
 import type { PaymentTerm } from '../../common/payment-plans.ts';
@@ -60,9 +60,5 @@ function createPaymentTerm(companyId: number, body: unknown): Promise<PaymentTer
     grace_period_days: wholeNumber(fields.grace_period_days) ?? 0,
     is_default: fields.is_default === true,
   };
-  return transaction((client) =>
-    answerOnce(client, keyedRequest(companyId, body), () =>
-      insertRow<PaymentTerm>(client, 'payment_terms', companyId, term),
-    ),
-  );
+  return saveOnce(companyId, body, (client) => insertRow<PaymentTerm>(client, 'payment_terms', companyId, term));
 }

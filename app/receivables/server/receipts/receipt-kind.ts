@@ -1,6 +1,6 @@
 // Sales receipts among the kinds of documents: sales that are paid at once, so that nobody is left owing anything.
 import { dollarCents } from '../../../documents/common/totals.ts';
-import type { DocumentKind, DocumentRow, WrittenDocument } from '../../../documents/server/document-kind.ts';
+import type { DocumentKind, WrittenDocument } from '../../../documents/server/document-kind.ts';
 import { readDecimal, readText } from '../../../frame/common/body-columns.ts';
 import { isEmptyField } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
@@ -9,7 +9,7 @@ import { badRequest } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts';
 import { findIncomeAccounts } from '../../../sales/server/income-accounts.ts';
-import { type PostedLine, type PostedSale, saleLines } from '../../../sales/server/invoices/invoice-journal.ts';
+import { saleLines } from '../../../sales/server/invoices/invoice-journal.ts';
 
 export const receiptKind: DocumentKind = {
   type: 'sales receipt',
@@ -78,13 +78,9 @@ async function settleReceipt(client: Transaction, _companyId: number, { row, lin
   if (toCents(row.total_amount)! < 0) throw badRequest('A sales receipt cannot come to less than zero');
 }
 
-async function journalLines(
-  client: Transaction,
-  companyId: number,
-  { row, lines }: WrittenDocument,
-): Promise<EntryLine[]> {
-  const sale = row as DocumentRow & PostedSale;
-  const posted = await saleLines(client, companyId, sale, lines as PostedLine[], row.deposit_account_id);
+async function journalLines(client: Transaction, companyId: number, receipt: WrittenDocument): Promise<EntryLine[]> {
+  const { row } = receipt;
+  const posted = await saleLines(client, companyId, receipt, row.deposit_account_id);
   if (Number(row.gateway_fee) === 0) return posted;
   const memo = 'Processing fee';
   return [

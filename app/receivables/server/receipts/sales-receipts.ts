@@ -1,9 +1,9 @@
-import { saveOnce } from '../../../documents/server/document-saves.ts';
 import { createDocument, type DocumentCaller, type SavedDocument } from '../../../documents/server/document-writer.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { updateRow } from '../../../frame/server/rows.ts';
+import { postOnce } from '../../../ledger/server/journal/balances.ts';
 import type { ListedReceipt, ReceiptList } from '../../common/sales-receipts.ts';
 import { type Charge, chargeColumns } from '../payments/charges.ts';
 import { receiptKind } from './receipt-kind.ts';
@@ -34,7 +34,7 @@ function chargedKind(charge: Charge): typeof receiptKind {
 }
 
 export function createSalesReceipt(caller: DocumentCaller, body: unknown) {
-  return saveOnce(caller, body, async (client) => {
+  return postOnce(caller.companyId, body, async (client) => {
     const { row, reopenedYears, inventory_warning } = await insertSalesReceipt(client, caller, body);
     return { ...row, reopenedYears, ...(inventory_warning && { inventory_warning }) };
   });

@@ -1,8 +1,7 @@
 import { callerOf } from '../../../documents/server/document-writer.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
-import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { type CompanyCall, created, pathId, type Route } from '../../../frame/server/routes.ts';
-import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
+import { journalTransaction, postOnce } from '../../../ledger/server/journal/balances.ts';
 import {
   createCustomerRefund,
   deleteCustomerRefund,
@@ -39,10 +38,10 @@ export const refundRoutes: Route[] = [
     path: '/api/customers/:id/refunds',
     handle: async (call) => {
       const customer = pathId(call, 'Customer not found');
-      const keyed = keyedRequest(call.companyId, { ...fieldsOf(call.body), customer });
+      const asked = { ...fieldsOf(call.body), customer };
       return created(
-        await journalTransaction((client) =>
-          answerOnce(client, keyed, () => createCustomerRefund(client, callerOf(call), customer, call.body)),
+        await postOnce(call.companyId, asked, (client) =>
+          createCustomerRefund(client, callerOf(call), customer, call.body),
         ),
       );
     },

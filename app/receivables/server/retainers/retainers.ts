@@ -1,10 +1,11 @@
 // Money that clients pay up front, and what of it was drawn for work. A record beside the ledger: nothing here posts.
+
 import { readAmount, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
-import { query, type Transaction, transaction } from '../../../frame/server/database.ts';
+import { query, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
-import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
+import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { insertRow } from '../../../frame/server/rows.ts';
 import { todayLocal } from '../../../frame/server/today.ts';
@@ -32,23 +33,21 @@ export function createRetainer(companyId: number, userId: number | null, body: u
   const cents = readAmount(fields.retainer_amount);
   if (!customer_id || !retainer_name || cents === null) throw badRequest('Customer, name, and amount are required');
   const start_date = readDate(fields.start_date) ?? todayLocal();
-  return transaction((client) =>
-    answerOnce(client, keyedRequest(companyId, body), async () => {
-      await requireRecord(client, companyId, 'customers', customer_id);
-      return insertRow<Retainer>(client, 'client_retainers', companyId, {
-        customer_id,
-        retainer_name,
-        retainer_amount: centsToDecimal(cents),
-        billing_frequency: readText(fields.billing_frequency) ?? 'monthly',
-        auto_replenish: fields.auto_replenish === true,
-        replenish_threshold: readThreshold(fields.replenish_threshold),
-        start_date,
-        next_billing_date: start_date,
-        notes: readText(fields.notes),
-        created_by: userId,
-      });
-    }),
-  );
+  return saveOnce(companyId, body, async (client) => {
+    await requireRecord(client, companyId, 'customers', customer_id);
+    return insertRow<Retainer>(client, 'client_retainers', companyId, {
+      customer_id,
+      retainer_name,
+      retainer_amount: centsToDecimal(cents),
+      billing_frequency: readText(fields.billing_frequency) ?? 'monthly',
+      auto_replenish: fields.auto_replenish === true,
+      replenish_threshold: readThreshold(fields.replenish_threshold),
+      start_date,
+      next_billing_date: start_date,
+      notes: readText(fields.notes),
+      created_by: userId,
+    });
+  });
 }
 
 /** Threshold and notes are those of the body, the rest stays where the body is silent. */
@@ -102,16 +101,14 @@ export function moveRetainer(
   const cents = readAmount(fields.amount);
   if (cents === null) throw badRequest(refusal);
   const amount = centsToDecimal(cents);
-  return transaction((client) =>
-    answerOnce(client, keyedRequest(companyId, { ...fields, id, type }), async () => {
-      await changeBalance(client, companyId, id, type, cents);
-      const invoice_id = type === 'draw' ? await findInvoice(client, companyId, fields.invoice_id) : null;
-      const description = readText(fields.description) ?? usual;
-      const move = { retainer_id: id, transaction_type: type, amount, description, invoice_id, created_by: userId };
-      await insertRow(client, 'retainer_transactions', companyId, move);
-      return { id, success: true as const, message: `$${amount} ${said} retainer` };
-    }),
-  );
+  return saveOnce(companyId, { ...fields, id, type }, async (client) => {
+    await changeBalance(client, companyId, id, type, cents);
+    const invoice_id = type === 'draw' ? await findInvoice(client, companyId, fields.invoice_id) : null;
+    const description = readText(fields.description) ?? usual;
+    const move = { retainer_id: id, transaction_type: type, amount, description, invoice_id, created_by: userId };
+    await insertRow(client, 'retainer_transactions', companyId, move);
+    return { id, success: true as const, message: `$${amount} ${said} retainer` };
+  });
 }
 
 async function changeBalance(

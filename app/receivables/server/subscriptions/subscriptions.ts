@@ -1,13 +1,14 @@
 // What customers subscribe to. Most are billed by invoice; a subscription of the company's own Stripe account is billed and
 // collected there, so whatever stops or goes on here is told to Stripe first.
+
 import type Stripe from 'stripe';
 import { readDate, readText } from '../../../frame/common/body-columns.ts';
 import { addDays } from '../../../frame/common/dates.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { type Actor, auditChange, logAuditEvent } from '../../../frame/server/audit.ts';
-import { database, query, transaction } from '../../../frame/server/database.ts';
+import { database, query } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
-import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
+import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { type Columns, insertRow, updateRow } from '../../../frame/server/rows.ts';
 import { todayLocal } from '../../../frame/server/today.ts';
@@ -52,30 +53,28 @@ export async function createSubscription(companyId: number, actor: Actor, body: 
     throw badRequest('Enter the id of the subscription at Stripe. It begins with "sub_".');
   if (gateway_subscription_id)
     await askStripe(companyId, (client) => client.subscriptions.retrieve(gateway_subscription_id));
-  return transaction((client) =>
-    answerOnce(client, keyedRequest(companyId, body), async () => {
-      const customer_id = readId(fields.customer_id);
-      await requireRecord(client, companyId, 'customers', customer_id);
-      const { rows } = await client.query<SubscriptionPlan>(
-        'SELECT * FROM subscription_plans WHERE id = $1 AND company_id = $2 FOR KEY SHARE',
-        [readId(fields.plan_id), companyId],
-      );
-      const [plan] = rows;
-      if (!plan) throw notFound('Subscription plan not found');
-      if (!plan.is_active) throw badRequest(`The plan "${plan.plan_name}" is not offered any more`);
-      const created = await insertRow<SubscriptionRow>(client, 'customer_subscriptions', companyId, {
-        customer_id,
-        subscription_plan_id: plan.id,
-        start_date,
-        amount: plan.amount,
-        notes: readText(fields.notes),
-        gateway_subscription_id,
-        ...firstPeriod(plan, start_date),
-      });
-      auditChange(client, companyId, actor, 'subscription', created.id, 'create', 'Subscription created');
-      return created;
-    }),
-  );
+  return saveOnce(companyId, body, async (client) => {
+    const customer_id = readId(fields.customer_id);
+    await requireRecord(client, companyId, 'customers', customer_id);
+    const { rows } = await client.query<SubscriptionPlan>(
+      'SELECT * FROM subscription_plans WHERE id = $1 AND company_id = $2 FOR KEY SHARE',
+      [readId(fields.plan_id), companyId],
+    );
+    const [plan] = rows;
+    if (!plan) throw notFound('Subscription plan not found');
+    if (!plan.is_active) throw badRequest(`The plan "${plan.plan_name}" is not offered any more`);
+    const created = await insertRow<SubscriptionRow>(client, 'customer_subscriptions', companyId, {
+      customer_id,
+      subscription_plan_id: plan.id,
+      start_date,
+      amount: plan.amount,
+      notes: readText(fields.notes),
+      gateway_subscription_id,
+      ...firstPeriod(plan, start_date),
+    });
+    auditChange(client, companyId, actor, 'subscription', created.id, 'create', 'Subscription created');
+    return created;
+  });
 }
 
 /** A trial is a period of its own, which costs nothing. */

@@ -1,5 +1,6 @@
 // Billing estimates: whole, by a percentage or by draws of the payment schedule. Each way makes one invoice that is in the
 // books at once, and never bills more than what is left.
+
 import { isPercentLine, lineTypeOf } from '../../../documents/common/line-types.ts';
 import type { DocumentRow } from '../../../documents/server/document-kind.ts';
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
@@ -10,12 +11,11 @@ import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, sumPercentages, toCents } from '../../../frame/common/money.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
-import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { todayLocal } from '../../../frame/server/today.ts';
 import { toTenThousandths } from '../../../inventory/common/quantities.ts';
 import { readTags } from '../../../ledger/server/dimensions/tags.ts';
-import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
+import { postOnce } from '../../../ledger/server/journal/balances.ts';
 import { partToBill } from '../../common/estimate-billing.ts';
 import type { EstimateDraw, EstimateInvoice } from '../../common/estimates.ts';
 import type { SavedInvoice } from '../../common/invoices.ts';
@@ -109,15 +109,13 @@ function bill<Answer extends object>(
   work: (client: Transaction, open: OpenEstimate) => Promise<Answer>,
 ): Promise<Answer> {
   const { companyId } = caller;
-  return journalTransaction((client) =>
-    answerOnce(client, keyedRequest(companyId, { ...fieldsOf(body), estimate_id: id }), async () => {
-      await holdSeries(client, companyId, invoiceKind);
-      const estimate = await holdEstimate(client, companyId, id);
-      const billed = await readBilled(client, id);
-      const totalCents = toCents(estimate.total_amount)!;
-      return work(client, { estimate, billed, totalCents, openCents: totalCents - billed.cents });
-    }),
-  );
+  return postOnce(companyId, { ...fieldsOf(body), estimate_id: id }, async (client) => {
+    await holdSeries(client, companyId, invoiceKind);
+    const estimate = await holdEstimate(client, companyId, id);
+    const billed = await readBilled(client, id);
+    const totalCents = toCents(estimate.total_amount)!;
+    return work(client, { estimate, billed, totalCents, openCents: totalCents - billed.cents });
+  });
 }
 
 async function insertPart(

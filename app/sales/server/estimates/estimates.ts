@@ -1,19 +1,20 @@
 // Writing, marking and deleting estimates. What a customer has signed stays as it was signed.
 
 import type { DocumentRow } from '../../../documents/server/document-kind.ts';
-import { savedAnswer, saveOnce } from '../../../documents/server/document-saves.ts';
+import { savedAnswer } from '../../../documents/server/document-saves.ts';
 import { changeDocument, createDocument, type DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { query, type Runner, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { updateRow } from '../../../frame/server/rows.ts';
+import { postOnce } from '../../../ledger/server/journal/balances.ts';
 import { type EstimateStatus, estimateStatuses, type SavedEstimate } from '../../common/estimates.ts';
 import { replaceSchedule } from '../payment-schedule.ts';
 import { estimateKind } from './estimate-kind.ts';
 
 /** Saves a new estimate with its payment schedule (`scheduleItems`), once for each form that is sent. */
 export function createEstimate(caller: DocumentCaller, body: unknown): Promise<SavedEstimate> {
-  return saveOnce(caller, body, async (client) => {
+  return postOnce(caller.companyId, body, async (client) => {
     const saved = await createDocument(client, estimateKind, caller, body);
     await saveGivenSchedule(client, caller.companyId, saved.id, body);
     return savedAnswer(estimateKind, saved);
@@ -23,7 +24,7 @@ export function createEstimate(caller: DocumentCaller, body: unknown): Promise<S
 /** Without `items` the lines stay, without `scheduleItems` the schedule. */
 export function changeEstimate(caller: DocumentCaller, id: number, body: unknown): Promise<SavedEstimate> {
   const { companyId } = caller;
-  return saveOnce(caller, { ...fieldsOf(body), id }, async (client) => {
+  return postOnce(caller.companyId, { ...fieldsOf(body), id }, async (client) => {
     const offered = await readOffer(client, companyId, id);
     const saved = await changeDocument(client, estimateKind, caller, id, body);
     await saveGivenSchedule(client, companyId, id, body);

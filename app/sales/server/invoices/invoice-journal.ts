@@ -2,6 +2,7 @@
 import { postedLines } from '../../../documents/common/line-types.ts';
 import { documentTaxes } from '../../../documents/common/taxes.ts';
 import { dollarCents } from '../../../documents/common/totals.ts';
+import type { DocumentRow, WrittenDocument } from '../../../documents/server/document-kind.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
@@ -60,12 +61,21 @@ export async function buildInvoiceJournalEntries(
   const receivable = await receivableOfInvoice(client, companyId, invoice);
   return {
     currency: invoice.currency || 'USD',
-    lines: await saleLines(client, companyId, invoice, lines, receivable),
+    lines: await saleEntry(client, companyId, invoice, lines, receivable),
   };
 }
 
-/** The same for a sale whose total goes to any account. */
-export async function saleLines(
+/** What a document of any kind posts that sells: `debitedAccountId` gets its total. */
+export function saleLines(
+  client: Transaction,
+  companyId: number,
+  { row, lines }: WrittenDocument,
+  debitedAccountId: number,
+): Promise<EntryLine[]> {
+  return saleEntry(client, companyId, row as DocumentRow & PostedSale, lines as PostedLine[], debitedAccountId);
+}
+
+async function saleEntry(
   client: Transaction,
   companyId: number,
   sale: PostedSale,

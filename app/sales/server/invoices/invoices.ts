@@ -2,7 +2,7 @@
 
 import { requireOwn } from '../../../documents/server/document-header.ts';
 import type { DocumentRow } from '../../../documents/server/document-kind.ts';
-import { savedAnswer, saveOnce } from '../../../documents/server/document-saves.ts';
+import { savedAnswer } from '../../../documents/server/document-saves.ts';
 import {
   changeDocument,
   createDocument,
@@ -13,11 +13,10 @@ import {
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
-import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { holdRecord } from '../../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
-import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
+import { journalTransaction, postOnce } from '../../../ledger/server/journal/balances.ts';
 import type { BatchResult, SavedInvoice } from '../../common/invoices.ts';
 import { releaseEstimate } from '../estimates/estimate-release.ts';
 import { deleteSchedule } from '../payment-schedule.ts';
@@ -30,7 +29,7 @@ export async function insertInvoice(client: Transaction, caller: DocumentCaller,
 }
 
 export function changeInvoice(caller: DocumentCaller, id: number, body: unknown): Promise<SavedInvoice> {
-  return saveOnce(caller, { ...fieldsOf(body), id }, async (client) => {
+  return postOnce(caller.companyId, { ...fieldsOf(body), id }, async (client) => {
     const saved = await changeDocument(client, invoiceKind, caller, id, body);
     await settleStatus(client, caller.companyId, saved.row);
     return savedAnswer(invoiceKind, saved);
@@ -92,23 +91,21 @@ export function createInvoices(caller: DocumentCaller, body: unknown): Promise<B
     throw badRequest(
       `At most ${mostLines.toLocaleString('en-US')} lines can be billed at once. Please choose fewer customers.`,
     );
-  return journalTransaction((client) =>
-    answerOnce(client, keyedRequest(caller.companyId, body), async () => {
-      const result: BatchResult = { created: [], failed: [], reopenedYears: [] };
-      for (const customer_id of new Set(customerIds)) {
-        try {
-          const saved = await client.savepoint(() => insertInvoice(client, caller, { ...invoice, customer_id }));
-          const { id, invoice_number, reopenedYears } = saved;
-          result.created.push({ id, invoice_number, customer_id });
-          if (reopenedYears.length > 0) result.reopenedYears = reopenedYears;
-        } catch (error) {
-          if (!(error instanceof Refusal)) throw error;
-          result.failed.push({ customer_id, error: error.message });
-        }
+  return postOnce(caller.companyId, body, async (client) => {
+    const result: BatchResult = { created: [], failed: [], reopenedYears: [] };
+    for (const customer_id of new Set(customerIds)) {
+      try {
+        const saved = await client.savepoint(() => insertInvoice(client, caller, { ...invoice, customer_id }));
+        const { id, invoice_number, reopenedYears } = saved;
+        result.created.push({ id, invoice_number, customer_id });
+        if (reopenedYears.length > 0) result.reopenedYears = reopenedYears;
+      } catch (error) {
+        if (!(error instanceof Refusal)) throw error;
+        result.failed.push({ customer_id, error: error.message });
       }
-      return result;
-    }),
-  );
+    }
+    return result;
+  });
 }
 
 /** Money that was received must not lose what it was received for. */

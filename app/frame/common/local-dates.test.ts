@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { toLocalDateStr } from './today.ts';
+import { toLocalDateStr } from './local-dates.ts';
 
 const day = '2026-08-21';
 
