@@ -16,9 +16,11 @@ import {
 import { dpLoadDimensions, dpLoadValues } from '../../ledger/browser/dimensions/dimension-pickers.ts';
 import { dpLoadSalesReps } from '../../parties/browser/sales-rep-picker.ts';
 import { compareModes, isTwoColumnMode, mostComparedPeriods } from '../common/comparison-periods.ts';
-import { datePresets, resolveDatePreset } from '../common/date-presets.ts';
+import { customerReportColumnPicker, getActiveCustomerReportColumns } from './customer-columns.ts';
+import { attachDatePresetDropdown, fillPeriod, getSelectedDatePreset } from './date-preset-fields.ts';
 import type { DrawContext, ReportKind } from './report-kinds.ts';
 
+const presetsId = 'reportDatePresets';
 const compareKey = 'cv_reportCompareMode';
 const changeKeys = {
   reportShowDollarChange: 'cv_reportShowDollarChange',
@@ -53,8 +55,7 @@ export function reportBar(given: BarActions) {
   return html`${Object.entries(subjects).map(
     ([subject, { id }]) =>
       html`<span id="${id}Field"><select class="form-select" id=${id} name="${subject}Id" aria-label=${subject} @change=${change}></select></span>`,
-  )}<span id="reportDatePresets"><select class="form-select" id="reportDatePresets_sel" aria-label="Period"
-      @change=${choosePreset}>${datePresets.map(({ key, label }) => html`<option value=${key}>${label}</option>`)}</select></span>
+  )}<span id="reportDatePresets"></span>
     <span class="date-range" @focusout=${runOnLeave}>
       <span id="reportFromDateField">${dateField('reportDateFrom', 'dateFrom', 'From')}</span>
       <span id="reportToDateField"><span>to </span>${dateField('reportDateTo', 'dateTo', 'To')}</span>
@@ -66,6 +67,7 @@ export function reportBar(given: BarActions) {
       name="comparePeriods" min="2" max=${mostComparedPeriods} value="3" @change=${change}> periods</label>
     <select class="form-select" id="reportAccountingMethod" name="accountingMethod" aria-label="Accounting method" @change=${change}>
       <option value="">Usual basis</option><option value="accrual">Accrual</option><option value="cash">Cash</option></select>
+    <span id="customerReportColumns">${customerReportColumnPicker(() => actions.onRedraw())}</span>
     <span id="reportFilters">${filterPanel('Filters', html`<div class="stack" id="reportFilterFields" @change=${changeFilter}></div>`)}</span>
     <label class="checkbox" id="hideZeroBalancesField"><input type="checkbox" id="hideZeroBalances" checked @change=${() => actions.onRedraw()}> Hide zeros</label>
     <span id="reportCompareChangeField">
@@ -76,7 +78,19 @@ export function reportBar(given: BarActions) {
 /** To be called once the fields are in the page. */
 export function startBar(): void {
   for (const { id, pick } of Object.values(subjects)) pick(field(id) as unknown as HTMLSelectElement, { waits: true });
+  attachDatePresetDropdown({
+    ...{ containerId: presetsId, fromInputId: 'reportDateFrom', toInputId: 'reportDateTo' },
+    onChange(preset, resolved) {
+      if (resolved) field('reportAsOfDate').value = resolved.endDate!;
+      if (preset !== 'custom') actions.onChange();
+    },
+  });
   loadComparePreferences();
+}
+
+/** Customers, vendors and accounts that are read by now can be chosen. */
+export async function populateReportEntitySelect(): Promise<void> {
+  await Promise.all(Object.values(subjects).map(({ list }) => list.load()));
 }
 
 /** Shows the fields that a report of this kind knows, and fills empty dates. */
@@ -92,6 +106,7 @@ export function showBarFor(kind: ReportKind): void {
   show('hideZeroBalancesField', hasBasis || kind.hidesZeros === true);
   show('reportCompareMode', isCompared);
   show('reportFilters', isFiltered);
+  show('customerReportColumns', kind.hasColumnChoice === true);
   fillEmptyDates();
   syncCompareControlVisibility();
 }
@@ -102,8 +117,8 @@ export async function restoreBar(settings: Record<string, string>): Promise<void
   await Promise.all([fillFilterFields(), ...named.map(([, { list }]) => list.load())]);
   for (const each of fields()) if (each.name) each.value = settings[each.name] ?? initialOf(each);
   for (const select of dimensionSelects()) select.value = dimensionsOf(settings).get(select.dataset.dimensionId!) ?? '';
-  field('reportDatePresets_sel').value = settings.preset ?? 'custom';
-  applyPreset();
+  const period = fillPeriod(presetsId, settings.preset ?? 'custom');
+  if (period) field('reportAsOfDate').value = period.endDate!;
 }
 
 /** The parameters of a report of this kind, as far as they are set. */
@@ -163,7 +178,7 @@ export async function applyStandardReportConfig(config: Record<string, any>): Pr
 }
 
 /** The period's name, when it was chosen by that. */
-export const chosenPreset = (): string => field('reportDatePresets_sel').value;
+export const chosenPreset = (): string => getSelectedDatePreset(presetsId);
 
 /** False while a date has only some digits of its year. */
 export function hasWholeDates(kind: ReportKind): boolean {
@@ -181,6 +196,7 @@ export function readDrawing(): DrawContext {
     hideZeros: field('hideZeroBalances').checked,
     showAmountChange: field('reportShowDollarChange').checked,
     showPercentChange: field('reportShowPercentChange').checked,
+    customerColumns: getActiveCustomerReportColumns(),
   };
 }
 
@@ -284,19 +300,6 @@ function fillEmptyDates(): void {
   for (const [id, date] of Object.entries(usual)) field(id).value ||= date;
 }
 
-function choosePreset(): void {
-  applyPreset();
-  if (chosenPreset() !== 'custom') actions.onChange();
-}
-
-function applyPreset(): void {
-  const resolved = resolveDatePreset(chosenPreset(), todayLocal(), state.company?.fiscal_year_end ?? null);
-  if (!resolved?.startDate || !resolved.endDate) return;
-  field('reportDateFrom').value = resolved.startDate;
-  field('reportDateTo').value = resolved.endDate;
-  field('reportAsOfDate').value = resolved.endDate;
-}
-
 function chooseComparison(): void {
   writeStored(compareKey, field('reportCompareMode').value);
   syncCompareControlVisibility();
@@ -309,7 +312,7 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 /** Somebody who types a date is not done with the first digit: the report waits until they have left the dates. */
 function noteDate(): void {
   isDateChanged = true;
-  field('reportDatePresets_sel').value = 'custom';
+  fillPeriod(presetsId, 'custom');
   clearTimeout(timer);
   timer = setTimeout(() => {
     if (!isDateField(document.activeElement)) runForDate();

@@ -8,7 +8,6 @@ import {
   agingWithPaymentsTable,
   loansTable,
   openingRow,
-  partyTransactionsTable,
   progressTable,
   salesTaxTable,
   stockActivityTable,
@@ -33,10 +32,12 @@ import {
   stockValueTable,
   tradeByPartyTable,
 } from '../common/list-tables.ts';
+import { type PartyColumn, partyTransactionsTable } from '../common/party-transactions.ts';
 import { describePeriod, type ReportRow, type ReportTable, type TableContext } from '../common/report-table.ts';
 import { balanceSheetTable, comparisonTable, incomeStatementTable } from '../common/statement-tables.ts';
 import type { Comparison } from '../common/statements.ts';
 import { diagnosisOffer } from './balance-diagnosis.ts';
+import { customReportSetup, readCustomReport } from './custom-report.ts';
 import {
   readAccountPart,
   readLedgerPart,
@@ -44,10 +45,13 @@ import {
   readWholeJournal,
   readWholeLedger,
 } from './long-reports.ts';
+import { readTrends, trendSetup } from './trend-analysis.ts';
 
 export interface DrawContext extends TableContext {
   showAmountChange: boolean;
   showPercentChange: boolean;
+  /** Of the report on one customer. */
+  customerColumns: readonly PartyColumn[];
 }
 
 /** What the figures of a column were added up from. */
@@ -81,8 +85,21 @@ export interface ReadReport {
   readWhole?(context: DrawContext): Promise<ReportTable>;
   /** What readers have to know. */
   note?: string;
-  /** What they can do about a report that can't be right. */
-  remedy?: TemplateResult;
+  /** What follows from the report, such as what to do about one that can't be right. */
+  below?: TemplateResult;
+}
+
+/** Fields of a report's own, for what doesn't fit into the line of filters. They stand where the report will. */
+export interface ReportSetup {
+  /** The report's type among memorized ones. */
+  type: string;
+  /** Draws the fields with what the last report was made from. `run` makes the next one. */
+  open(place: HTMLElement, run: () => unknown): Promise<void>;
+  /** Takes over what the fields say; false, with a word to the user, when that makes no report. */
+  take(): boolean;
+  /** What the report on screen was made from. */
+  capture(): Record<string, unknown>;
+  restore(stored: Record<string, unknown>): void;
 }
 
 export interface ReportKind {
@@ -97,6 +114,9 @@ export interface ReportKind {
   hidesZeros?: boolean;
   /** Whom or what it is about, to be chosen first. */
   subject?: 'customer' | 'vendor' | 'account';
+  /** The reader chooses its columns. */
+  hasColumnChoice?: boolean;
+  setup?: ReportSetup;
   read(query: URLSearchParams): Promise<ReadReport>;
 }
 
@@ -245,6 +265,14 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
         hasBasis: true,
         read: incomeByTag('location'),
       },
+      {
+        key: 'trend-analysis',
+        title: 'Trend Analysis',
+        text: 'How revenue, expenses and assets grew over periods of your own',
+        dates: 'none',
+        setup: trendSetup,
+        read: readTrends,
+      },
     ],
   },
   {
@@ -262,8 +290,8 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
           const span = { from: null, to: data.asOfDate };
           const draw = (context: DrawContext) => trialBalanceTable(data, context);
           const { difference } = data.totals;
-          const remedy = difference === 0 ? undefined : diagnosisOffer(difference, data.asOfDate);
-          return { data, spans: [span, span], sign: 'by column', draw, remedy };
+          const below = difference === 0 ? undefined : diagnosisOffer(difference, data.asOfDate);
+          return { data, spans: [span, span], sign: 'by column', draw, below };
         },
       },
       {
@@ -339,6 +367,14 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
         dates: 'none',
         read: listReport('chart-of-accounts', today(chartTable)),
       },
+      {
+        key: 'custom-report',
+        title: 'Custom Report',
+        text: 'The accounts, days and entries that you choose',
+        dates: 'none',
+        setup: customReportSetup,
+        read: readCustomReport,
+      },
     ],
   },
   {
@@ -350,6 +386,7 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
         text: 'Every entry of one customer',
         dates: 'period',
         subject: 'customer',
+        hasColumnChoice: true,
         read: listReport('customer-transactions', partyTransactionsTable),
       },
       {

@@ -25,6 +25,8 @@ export const generateSalesByCustomerReport = opener('sales-by-customer');
 export const generateExpensesByVendorReport = opener('expenses-by-vendor');
 export const showCustomerTransactionReport = opener('customer-transactions');
 export const showVendorTransactionReport = opener('vendor-transactions');
+export const generateCustomReport = opener('custom-report');
+export const generateTrendAnalysis = opener('trend-analysis');
 export const generateChartOfAccountsReport = opener('chart-of-accounts');
 
 /** Non-profits and governments have balance sheets of their own. */

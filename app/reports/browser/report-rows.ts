@@ -33,7 +33,7 @@ function rowTemplate(
     const text = writeValue(values[index] ?? null, column, kind);
     const open = text && column.type === 'amount' ? actions.openFigure(row, index) : undefined;
     const isOpen = open ? actions.isOpen(row, index) : false;
-    return html`<td class=${`${classOf(column)} ${text === '–' ? 'zero' : ''}`}>${
+    return html`<td class=${`${classOf(column)} ${text === '–' ? 'zero' : ''} ${column.isGrowth ? toneOf(row, values[index]) : ''}`}>${
       open
         ? html`<button type="button" class="drill" title="Show the entries" aria-expanded=${isOpen} @click=${open}>${text}</button>`
         : text
@@ -60,6 +60,11 @@ function rowClass({ kind }: ReportRow, before: ReportRow | undefined): string {
   if (kind === 'grand') return 'report-result';
   if (kind !== 'total') return '';
   return !before || before.kind === 'total' || before.kind === 'grand' ? 'report-subresult' : 'report-total';
+}
+
+function toneOf({ isCost }: ReportRow, growth: unknown): string {
+  if (typeof growth !== 'number') return '';
+  return (isCost ? growth <= 0 : growth >= 0) ? 'text-success' : 'text-danger';
 }
 
 function classOf({ type }: ReportColumn): string {

@@ -47,6 +47,8 @@ interface ShownReport {
 }
 
 let kind: ReportKind | null = null;
+/** Fields of the report's own stand in its place. */
+let isInSetup = false;
 let shown: ShownReport | null = null;
 let openFigure: { row: ReportRow; column: number } | null = null;
 /** Of two runs the newest wins. */
@@ -61,13 +63,15 @@ const section = mountView('reports', {
     showList();
     return loadMemorizedReports();
   },
-  actions: html`<button type="button" class="btn btn-quiet" id="memorizeReport" @click=${() => openMemorizeReportModal()}>${icon('star')}Memorize</button>
+  actions: html`<button type="button" class="btn btn-quiet" id="changeReportSetup" @click=${() => showSetup(true)}>${icon('edit')}Change selection</button>
+    <button type="button" class="btn btn-quiet" id="memorizeReport" @click=${() => openMemorizeReportModal()}>${icon('star')}Memorize</button>
     <button type="button" class="btn btn-quiet" id="refreshReport" @click=${() => refreshCurrentReport()}>${icon('repeat')}Refresh</button>
     <button type="button" class="btn btn-quiet" id="downloadReport" aria-haspopup="menu" @click=${openDownloads}>${icon('download')}Download</button>
     <button type="button" class="btn" id="printReport" @click=${() => printReport(wholeTable)}>${icon('print')}Print</button>`,
   filters: reportBar({ onChange: () => runIfComplete(), onRedraw: () => drawAnew() }),
   body: html`<div class="report-list" id="reportList"><section class="hidden" id="memorizedReportsList"></section>${reportGroups.map(groupTemplate)}
       <section><h2>Data</h2><button type="button" class="btn" @click=${() => openModal('dataExportModal')}>${icon('download')}Export data</button></section></div>
+    <div id="reportSetup"></div>
     <div class="with-drill" id="openReport"><article class="report" id="reportDisplayArea"></article>
       <aside class="drill-panel hidden" id="figureEntries"></aside></div>`,
 });
@@ -82,6 +86,7 @@ registerView('reports', {
       await loadMemorizedReports();
       return;
     }
+    if (kind === named && shown && named.setup) return;
     if (kind !== named || shown === null) await restoreBar(place!);
     await openReport(named);
   },
@@ -91,10 +96,16 @@ onCompanyChanged(() => {
   answers.clear();
 });
 onJournalChanged(() => {
-  if (currentView() === 'reports' && kind) void run();
+  if (currentView() === 'reports' && kind && !isInSetup) void run();
 });
 for (const each of reportGroups.flatMap((group) => group.kinds)) {
   reportRunners.set(typeOf(each), async (config) => {
+    if (each.setup) {
+      await openReport(each);
+      each.setup.restore(config);
+      await runSetup();
+      return;
+    }
     await applyStandardReportConfig(config);
     await openReport(each);
   });
@@ -117,14 +128,29 @@ export async function openReport(chosen: ReportKind): Promise<void> {
   if (kind !== chosen) forgetReport();
   kind = chosen;
   showBarFor(chosen);
-  showParts();
+  if (chosen.setup) {
+    notePlace('reports', { report: chosen.key });
+    await chosen.setup.open(document.getElementById('reportSetup')!, runSetup);
+    if (kind === chosen) showSetup(true);
+    return;
+  }
+  showSetup(false);
   if (chosen.isFiltered) void fillFilterFields().catch(showFailure);
   await run();
 }
 
+function showSetup(isVisible: boolean): void {
+  isInSetup = isVisible;
+  showParts();
+}
+
+async function runSetup(): Promise<void> {
+  if (kind?.setup?.take()) await run();
+}
+
 /** Memorized reports name their kind as board packs read it: 'standard:income_statement'. */
-function typeOf({ key }: ReportKind): string {
-  return `standard:${key.replaceAll('-', '_')}`;
+function typeOf({ key, setup }: ReportKind): string {
+  return setup?.type ?? `standard:${key.replaceAll('-', '_')}`;
 }
 
 /** Has the server compute the figures once more. */
@@ -163,15 +189,18 @@ export const isShown = (key: string): boolean => shown?.kind.key === key;
 function showList(): void {
   kind = null;
   forgetReport();
-  showParts();
+  showSetup(false);
   notePlace('reports', {});
 }
 
 function showParts(): void {
   const toggle = (selector: string, isVisible: boolean) =>
     section.querySelector(selector)!.classList.toggle('hidden', !isVisible);
-  for (const part of ['.parent-view', '.content-header > .toolbar', '.filters', '#openReport'])
-    toggle(part, kind !== null);
+  toggle('.parent-view', kind !== null);
+  for (const part of ['.content-header > .toolbar', '#openReport']) toggle(part, kind !== null && !isInSetup);
+  toggle('.filters', kind !== null && !kind.setup);
+  toggle('#changeReportSetup', kind?.setup !== undefined);
+  toggle('#reportSetup', isInSetup);
   toggle('#reportList', kind === null);
   nameRecord('reports', kind?.title ?? 'Reports');
 }
@@ -215,13 +244,18 @@ async function run(): Promise<void> {
     shown = { kind: running, query, read, table, more: [], next: read.next ?? null, unfolded: new Map() };
     closeEntries();
     drawReport();
+    if (isInSetup) showSetup(false);
     setActiveMemorizableReport({
       reportType: typeOf(running),
       displayName: running.title,
-      captureConfig: captureStandardReportConfig,
+      captureConfig: running.setup?.capture ?? captureStandardReportConfig,
     });
   } catch (error) {
     if (call !== latestRun || isAborted(error)) return;
+    if (running.setup) {
+      showNotice(`Failed to generate ${running.title.toLowerCase()}`, 'error');
+      return;
+    }
     const noAnswer = `Failed to generate ${running.title}. Please try again.`;
     showFailure(error, `Error generating ${running.title}: `, noAnswer);
   } finally {
@@ -250,7 +284,7 @@ function drawReport(): void {
       ${isEmpty ? html`<p class="text-muted">Nothing was booked here in this period.</p>` : nothing}
       ${reportTemplate({ ...table, rows }, { openFigure: figureOpener, openRow: rowOpener, isOpen, isUnfolded })}
       ${next ? html`<button type="button" class="btn" @click=${readOn}>Show more</button>` : nothing}
-      ${read.remedy ?? nothing}`,
+      ${read.below ?? nothing}`,
   );
 }
 

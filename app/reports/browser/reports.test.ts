@@ -25,6 +25,8 @@ await book('2026-03-30', 'Checking', 'Sales', 118_420.5, 'Bread and pastry');
 await book('2026-04-02', 'Rent', 'Checking', 14_700, 'Rent of the bakery');
 await book('2026-05-02', 'Rent', 'Checking', 300, 'Rent of the oven');
 
+let customerId = 0;
+
 const area = page.locator('#reportDisplayArea');
 /** The cells of each row, without the line breaks between them. */
 const rows = () =>
@@ -118,6 +120,7 @@ test('what customers owe stands by its age, and leads to the invoice', async () 
   const { body: customer } = await books.post('/api/customers', {
     customer_name: 'Harbour Hotel and Conference Centre',
   });
+  customerId = customer.id;
   const items = [{ description: 'Bread', quantity: 1, unit_price: 1234.5 }];
   const dates = { invoice_date: '2026-10-01', due_date: '2026-10-31' };
   const invoice = await books.post('/api/invoices', { customer_id: customer.id, ...dates, items, status: 'sent' });
@@ -165,6 +168,74 @@ test('a report that was memorized for last year runs for the year before today',
   assert.equal(await page.inputValue('#reportDatePresets_sel'), 'last_year');
 });
 
+test('chosen accounts and days make a report, which can be memorized and changed', async () => {
+  await signIn(books, '/?view=reports');
+  await page.locator('[data-report="custom-report"]').click();
+  await page.getByRole('button', { name: 'Generate report' }).click();
+  await notice('Please select at least one account');
+  for (const name of ['Checking', 'Rent']) await page.getByRole('checkbox', { name, exact: true }).check();
+  await page.getByText('2 accounts chosen').waitFor();
+  await page.fill('#customReportStartDate', '2026-04-01');
+  await page.check('#includeTransactionsCheckbox');
+  await screenshot('custom-report-setup');
+  await page.setViewportSize({ width: 390, height: 800 });
+  await page.evaluate(() => document.documentElement.setAttribute('data-theme', 'dark'));
+  await screenshot('custom-report-phone');
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await page.getByRole('button', { name: 'Generate report' }).click();
+  await area.getByText('Rent of the oven').first().waitFor();
+  assert.deepEqual(await rows(), [
+    'Accounts',
+    'Checking |  |  | 15,000.00 | –',
+    'Rent |  |  | – | 15,000.00',
+    'Transactions',
+    '04/02/2026 | Rent | Rent of the bakery | – | 14,700.00',
+    '04/02/2026 | Checking | Rent of the bakery | 14,700.00 | –',
+    '05/02/2026 | Rent | Rent of the oven | – | 300.00',
+    '05/02/2026 | Checking | Rent of the oven | 300.00 | –',
+  ]);
+  await screenshot('custom-report');
+  await page.click('#memorizeReport');
+  await page.locator('#memorizeReportModal').getByRole('button', { name: 'Save' }).click();
+  await notice('Memorized as "Custom Report"');
+
+  await page.getByRole('button', { name: 'Change selection' }).click();
+  await page.uncheck('#includeTransactionsCheckbox');
+  await page.getByRole('checkbox', { name: 'Checking', exact: true }).uncheck();
+  await page.fill('#customReportEndDate', '2026-12-31');
+  await page.getByRole('button', { name: 'Generate report' }).click();
+  await area.getByRole('button', { name: '15,000.00' }).click();
+  await page.locator('#figureEntries').getByText('2 entries').waitFor();
+  await page.locator('#reportsContent .parent-view').click();
+  await page.locator('#memorizedReportsList').getByText('Custom Report').first().click();
+  await area.getByText('Transactions').waitFor();
+  assert.equal((await rows()).length, 8);
+});
+
+test('trends stand side by side and are told in words', async () => {
+  await signIn(books, '/?view=reports');
+  await page.locator('[data-report="trend-analysis"]').click();
+  await page.getByRole('button', { name: 'Remove Period 3' }).click();
+  const periods = [
+    ['Before', '2025-01-01', '2025-12-31'],
+    ['After', '2026-01-01', '2026-12-31'],
+  ] as const;
+  for (const [index, [label, start, end]] of periods.entries()) {
+    await page.locator('.trend-period-label').nth(index).fill(label);
+    await page.locator('.trend-period-start').nth(index).fill(start);
+    await page.locator('.trend-period-end').nth(index).fill(end);
+  }
+  await page.getByRole('button', { name: 'Add period' }).click();
+  await screenshot('trends-setup');
+  await page.setViewportSize({ width: 390, height: 800 });
+  await screenshot('trends-phone');
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await page.getByRole('button', { name: 'Generate report' }).click();
+  await area.getByText('Revenue declining').waitFor();
+  assert.equal((await rows())[0], 'Revenue | 1,500,000.00 | 145,835.50 | −90.3%');
+  await screenshot('trends');
+});
+
 test('one account, one customer and the other reports open from the list', async () => {
   await signIn(books, `/?view=reports&report=account-detail&${year}&accountId=${accounts.Rent}`);
   await area.getByText('Rent of the oven').waitFor();
@@ -173,13 +244,25 @@ test('one account, one customer and the other reports open from the list', async
   assert.match(texts.at(-1)!, /^05\/02\/2026 .*Rent of the oven \| {2}\| 300\.00 \| 15,000\.00$/);
   assert.match((await download('CSV')).bytes.toString(), /"2026-05-02",.*,300.00,15000.00\n/);
   await screenshot('report-account');
+  await signIn(books, `/?view=reports&report=customer-transactions&${year}&customerId=${customerId}`);
+  await area.getByText('Harbour Hotel').first().waitFor();
+  await page.getByRole('button', { name: 'Customize columns' }).click();
+  for (const name of ['Reference', 'Notes', 'Accounts'])
+    await page.getByRole('checkbox', { name, exact: true }).uncheck();
+  await screenshot('report-customer');
+  await page.keyboard.press('Escape');
+  assert.match((await rows())[0]!, /^10\/01\/2026 \| [^|]+ \| Invoice \| 1,234.50$/);
   await page.locator('#reportsContent .parent-view').click();
   const keys = await page
     .locator('[data-report]')
     .evaluateAll((all) => all.map((each) => each.getAttribute('data-report')));
   for (const key of keys) {
     await page.locator(`[data-report="${key}"]`).click();
-    await area.locator('table, p:text("Choose a")').first().waitFor();
+    await page
+      .locator('#reportDisplayArea table, p:text("Choose a"), .report-setup')
+      .locator('visible=true')
+      .first()
+      .waitFor();
     assert.equal(await page.locator('.notice-text').filter({ hasText: 'Error' }).count(), 0, key!);
     await page.locator('#reportsContent .parent-view').click();
   }

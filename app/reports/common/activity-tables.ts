@@ -1,4 +1,4 @@
-// What happened with one customer, vendor or account, with taxes, payments, stock, estimates and loans, as tables for every
+// What happened with one account, with taxes, payments, stock, estimates and loans, as tables for every
 // way in which they leave the system.
 import { centsToNumber, toCents } from '../../frame/common/money.ts';
 import type { WaitingPayment } from '../../receivables/common/deposits.ts';
@@ -25,55 +25,6 @@ const grand = (values: ReportValue[], label = 'Total'): ReportRow => ({ kind: 'g
 const headOf = (title: string, period: string, { company, filters = [] }: TableContext, about: string[] = []) => {
   return { title, company, period, basis: null, filters: [...about, ...filters] };
 };
-
-export interface PartyTransactions {
-  customer?: { customer_name: string };
-  vendor?: { vendor_name: string };
-  dateFrom: string;
-  dateTo: string;
-  transactions: {
-    id: number;
-    transaction_date: string;
-    description: string | null;
-    reference: string | null;
-    transaction_type: string | null;
-    total_amount: number;
-    accounts_involved: string | null;
-    notes?: string | null;
-  }[];
-  summary: { totalAmount: number };
-}
-
-export function partyTransactionsTable(report: PartyTransactions, context: TableContext): ReportTable {
-  const { customer, vendor, dateFrom, dateTo, transactions, summary } = report;
-  const title = customer ? 'Customer Transactions' : 'Vendor Transactions';
-  const name = customer?.customer_name ?? vendor!.vendor_name;
-  const notes = customer ? columnsOf('text', 'Notes') : [];
-  return {
-    ...headOf(title, describePeriod(dateFrom, dateTo), context, [name]),
-    labelTitle: 'Date',
-    columns: [
-      ...columnsOf('text', 'Type', 'Reference', 'Description', 'Accounts'),
-      ...notes,
-      ...columnsOf('amount', 'Amount'),
-    ],
-    rows: [
-      ...transactions.map((entry) => {
-        const {
-          id,
-          transaction_date: date,
-          transaction_type: type,
-          reference,
-          description,
-          total_amount: total,
-        } = entry;
-        const texts = [type, reference, description, entry.accounts_involved, ...notes.map(() => entry.notes ?? null)];
-        return line(date, [...texts, total], { transactionId: id });
-      }),
-      grand([null, null, null, null, ...notes.map(() => null), summary.totalAmount]),
-    ],
-  };
-}
 
 /** The head of an account's lines; its rows come part by part. */
 export function accountDetailTable(

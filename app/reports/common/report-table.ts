@@ -21,6 +21,8 @@ export interface ReportColumn {
   title: string;
   /** 'change' is a percentage with its sign. */
   type: 'text' | 'date' | 'amount' | 'change' | 'count';
+  /** Green where it is good, red where it is bad. */
+  isGrowth?: true;
 }
 
 export type ReportValue = string | number | null;
@@ -34,6 +36,8 @@ export interface ReportRow {
   /** 0 at the left edge. */
   depth: number;
   isParent?: boolean;
+  /** The less it grows, the better. */
+  isCost?: boolean;
   /** One for each column. A section may have none. */
   values: ReportValue[];
   /** What a click opens. */
@@ -60,6 +64,13 @@ function writeDay(date: string, withYear = true): string {
 export function describePeriod(from: string, to: string): string {
   if (from === to) return writeDay(to);
   return `${writeDay(from, from.slice(0, 4) !== to.slice(0, 4))} to ${writeDay(to)}`;
+}
+
+/** For periods that may be open at either end. */
+export function describeDays(from: string | null, to: string | null): string {
+  if (from && to) return describePeriod(from, to);
+  if (from) return `Since ${writeDay(from)}`;
+  return to ? `Up to ${writeDay(to)}` : 'All dates';
 }
 
 export const describeDay = (date: string): string => `As of ${writeDay(date)}`;

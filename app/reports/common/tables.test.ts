@@ -4,6 +4,7 @@ import { arrangeAccounts } from './account-tree.ts';
 import { tableToCsv } from './report-table.ts';
 import { comparisonTable, percentChange } from './statement-tables.ts';
 import type { Comparison } from './statements.ts';
+import { generateTrendInsights } from './trends.ts';
 
 const account = (id: number, accountName: string, parentAccountId: number | null, ...values: number[]) => ({
   id,
@@ -69,4 +70,32 @@ test('a comparison leaves as it stands on screen', () => {
     ].map(percentChange),
     [150, null, -250],
   );
+});
+
+test('trends are told in words only where they say something', () => {
+  const tell = ([revenue, expenses, assets]: number[], [marginBefore, margin]: number[]) => {
+    const metrics = { revenue: 0, expenses: 0, netIncome: 0, assets: 0 };
+    const period = { label: '', startDate: '2026-01-01', endDate: '2026-12-31' };
+    const growth = { revenueGrowth: revenue!, expenseGrowth: expenses!, netIncomeGrowth: 0, assetGrowth: assets! };
+    return generateTrendInsights([
+      { ...period, metrics: { ...metrics, profitMargin: marginBefore! } },
+      { ...period, metrics: { ...metrics, profitMargin: margin! }, growth },
+    ]).map(({ point, rest }) => point + rest);
+  };
+  const nothing = ['Compare multiple periods to generate insights about your business trends.'];
+  assert.deepEqual(tell([10, 10, 15], [20, 22]), nothing);
+  assert.deepEqual(tell([-5, 3, 0], [20, 18]), nothing);
+  assert.deepEqual(tell([-12.34, -20, 0], [20, 17.9]), [
+    'Revenue declining by 12.3%. Consider investigating causes.',
+    'Declining margins: Profit margin decreased by 2.1 percentage points.',
+  ]);
+  assert.deepEqual(tell([20, 25, 15.1], [20, 22.5]), [
+    'Strong revenue growth of 20.0% indicates healthy business expansion.',
+    'Expenses growing faster than revenue (25.0% vs 20.0%). Margin compression detected.',
+    'Improving profitability: Profit margin increased by 2.5 percentage points.',
+    'Significant asset growth of 15.1% suggests business expansion.',
+  ]);
+  assert.deepEqual(tell([4, -3, 0], [0, 0]), [
+    'Excellent cost control: Revenue growing 4.0% while expenses only −3.0%.',
+  ]);
 });

@@ -244,7 +244,7 @@ test('trends compare periods in the order of their ends', async () => {
   })) as TrendPeriod[];
   assert.deepEqual([first!.label, last!.label, first!.growth], ['2024', '2025', undefined]);
   assert.deepEqual(last!.metrics, { revenue: 150, expenses: 30, netIncome: 120, profitMargin: 80, assets: 220 });
-  assert.deepEqual(last!.growth, { revenueGrowth: 50, expenseGrowth: 0, netIncomeGrowth: 20, assetGrowth: 120 });
+  assert.deepEqual(last!.growth, { revenueGrowth: 50, expenseGrowth: null, netIncomeGrowth: 20, assetGrowth: 120 });
 });
 
 test('a kept report is served until something changes, and only to its company', async () => {

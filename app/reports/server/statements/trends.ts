@@ -47,7 +47,7 @@ export async function trendsHandler(call: ReportCall): Promise<TrendPeriod[]> {
     return periods.map(({ label, from, to }, index): TrendPeriod => {
       const [now, before] = [metrics[index]!, metrics[index - 1]];
       const growth = (name: 'revenue' | 'expenses' | 'netIncome' | 'assets') =>
-        percentChange([now[name], before![name]]) ?? 0;
+        percentChange([now[name], before![name]]);
       const grown = before && {
         revenueGrowth: growth('revenue'),
         expenseGrowth: growth('expenses'),

@@ -1,0 +1,83 @@
+// Every entry of one customer or vendor. Of a customer the reader chooses the columns.
+import { formatMoney, toCents } from '../../frame/common/money.ts';
+import {
+  describePeriod,
+  type ReportColumn,
+  type ReportRow,
+  type ReportTable,
+  type TableContext,
+} from './report-table.ts';
+
+export interface PartyTransactions {
+  customer?: { customer_name: string };
+  vendor?: { vendor_name: string };
+  dateFrom: string;
+  dateTo: string;
+  transactions: PartyTransaction[];
+  summary: { totalAmount: number };
+}
+
+interface PartyTransaction {
+  id: number;
+  transaction_date: string;
+  description: string | null;
+  reference: string | null;
+  transaction_type: string | null;
+  total_amount: number;
+  accounts_involved: string | null;
+  notes?: string | null;
+}
+
+export type PartyColumn = 'date' | 'description' | 'reference' | 'type' | 'amount' | 'accounts' | 'notes';
+
+export const CUSTOMER_REPORT_COLUMNS: readonly (ReportColumn & { key: PartyColumn })[] = [
+  { key: 'date', title: 'Date', type: 'date' },
+  { key: 'description', title: 'Description', type: 'text' },
+  { key: 'reference', title: 'Reference', type: 'text' },
+  { key: 'type', title: 'Type', type: 'text' },
+  { key: 'amount', title: 'Amount', type: 'amount' },
+  { key: 'accounts', title: 'Accounts', type: 'text' },
+  { key: 'notes', title: 'Notes', type: 'text' },
+];
+
+const cells: Record<PartyColumn, (entry: PartyTransaction) => string | number> = {
+  date: (entry) => entry.transaction_date,
+  description: (entry) => entry.description || 'No description',
+  reference: (entry) => entry.reference || '-',
+  type: (entry) => entry.transaction_type || '-',
+  amount: (entry) => entry.total_amount,
+  accounts: (entry) => entry.accounts_involved || 'Multiple accounts',
+  notes: (entry) => entry.notes || '-',
+};
+
+export function partyTransactionsTable(
+  report: PartyTransactions,
+  { company, filters = [], customerColumns }: TableContext & { customerColumns?: readonly PartyColumn[] },
+): ReportTable {
+  const { customer, vendor, dateFrom, dateTo, transactions, summary } = report;
+  const isShown = ({ key }: { key: PartyColumn }) =>
+    customer ? (customerColumns?.includes(key) ?? true) : key !== 'notes';
+  // Whatever comes first names the rows.
+  const [first, ...columns] = CUSTOMER_REPORT_COLUMNS.filter(isShown);
+  const labelOf = (value: string | number) => (typeof value === 'number' ? formatMoney(toCents(value)!, '') : value);
+  const total: ReportRow = {
+    ...{ kind: 'grand', depth: 0 },
+    label: first!.key === 'amount' ? `Total ${formatMoney(toCents(summary.totalAmount)!)}` : 'Total',
+    values: columns.map(({ key }) => (key === 'amount' ? summary.totalAmount : null)),
+  };
+  const hasAmounts = [first!, ...columns].some(({ key }) => key === 'amount');
+  return {
+    title: customer ? 'Customer Transactions' : 'Vendor Transactions',
+    ...{ company, period: describePeriod(dateFrom, dateTo), basis: null },
+    filters: [customer?.customer_name ?? vendor!.vendor_name, ...filters],
+    labelTitle: first!.title,
+    columns,
+    rows: [
+      ...transactions.map((entry): ReportRow => {
+        const values = columns.map(({ key }) => cells[key](entry));
+        return { kind: 'line', label: labelOf(cells[first!.key](entry)), depth: 0, values, transactionId: entry.id };
+      }),
+      ...(hasAmounts ? [total] : []),
+    ],
+  };
+}
