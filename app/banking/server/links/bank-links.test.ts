@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { startBankCloud } from '../../../../tools/testing/bank-cloud.ts';
+import { startBankCloud, type TellerLine } from '../../../../tools/testing/bank-cloud.ts';
+import { randomNumbers } from '../../../../tools/testing/random-numbers.ts';
 import { type CompanySession, startTestServer } from '../../../../tools/testing/server.ts';
+import { query } from '../../../frame/server/database.ts';
 import { classifySyncError, statusForSyncErrorType } from './sync-errors.ts';
 
 const server = await startTestServer();
@@ -80,6 +82,39 @@ test('a window that closes between sync and staging loses no line', async () => 
     (await sync()).transactions.map((line: any) => line.id),
     ['b', 'd'],
   );
+});
+
+test('however windows sync, stage, close and reset side by side, each line arrives once', async () => {
+  cloud.connections = [harbourBank()];
+  const books = await owner.createCompany();
+  const mapping = (await map(books, 'acc_random')).body.id;
+  const lines: TellerLine[] = [];
+  cloud.tellerLines.set('acc_random', lines);
+  const random = randomNumbers(18);
+  const post = () => {
+    const id = `r${lines.length}`;
+    lines.push({ id, date: '2027-01-04', description: 'SHOP', amount: String(lines.length) });
+  };
+  const window = async () => {
+    for (let step = 0; step < 12; step++) {
+      post();
+      const { body } = await books.post(`/api/bank-sync/sync/${mapping}`);
+      if (random(8) === 0) await books.post(`/api/bank-sync/mappings/${mapping}/reset`, {});
+      const arriving = body.transactions.filter(() => random(4) > 0);
+      if (random(3) > 0) await stage(books, { ...body, transactions: arriving });
+    }
+  };
+  await Promise.all([window(), window(), window()]);
+  await stage(books, (await books.post(`/api/bank-sync/sync/${mapping}`)).body);
+  const { rows } = await query<{ id: string }>(
+    'SELECT source_line_id AS id FROM pending_transactions WHERE company_id = $1 ORDER BY source_amount',
+    [books.companyId],
+  );
+  assert.deepEqual(
+    rows.map((row) => row.id),
+    lines.map((line) => line.id),
+  );
+  assert.deepEqual((await books.post(`/api/bank-sync/sync/${mapping}`)).body.transactions, []);
 });
 
 test('what a company has mapped is nobody else’s', async () => {

@@ -135,3 +135,26 @@ test('windows that stage the same lines at once leave each of them once', async 
   );
   assert.equal((await staged()).filter((each) => each.endsWith('(duplicate)')).length, 28);
 });
+
+test('rows of a statement that wait for matching are a batch of their own', async () => {
+  const books = await owner.createCompany();
+  const [{ id: bank_account_id }] = (await books.get('/api/accounts')).body;
+  const rows = [
+    { import_date: '2027-01-04', description: 'RENT', amount: '-900.10', reference: '1042', source: 'pdf' },
+  ];
+  const send = (transactions: object[], id = bank_account_id) =>
+    books.post('/api/bank-import/stage-teller', { bank_account_id: id, transactions });
+  const { stagedCount, batchId } = (await send(rows)).body;
+  assert.equal(stagedCount, 1);
+  const again = (await send(rows)).body;
+  assert.deepEqual([again.stagedCount, again.duplicateCount, again.batchId], [0, 1, null]);
+  const { rows: staged } = await query(
+    `SELECT source_type, source_amount, source_reference, bank_account_id, file_batch_id FROM pending_transactions
+     WHERE company_id = $1`,
+    [books.companyId],
+  );
+  const line = { source_type: 'pdf', source_amount: '-900.10', source_reference: '1042' };
+  assert.deepEqual(staged, [{ ...line, bank_account_id, file_batch_id: batchId }]);
+  assert.equal((await send([{ ...rows[0], amount: 'much' }])).status, 400);
+  assert.equal((await send(rows, 999_999)).status, 404);
+});
