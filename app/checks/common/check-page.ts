@@ -7,7 +7,10 @@ import {
   type CheckField,
   type CheckPosition,
   type CheckPrintSettings,
+  checkTop,
   DEFAULT_CHECK_POSITIONS,
+  layoutTops,
+  slotTop,
 } from './print-settings.ts';
 
 export interface PrintedCheck {
@@ -36,9 +39,6 @@ export interface StubLine {
 /** Which of three slots of the first sheet the first check goes to. */
 export type StartSlot = 0 | 1 | 2;
 
-/** Inches from the top of the sheet to the check on a sheet that holds one: the stock is perforated there. */
-const layoutTops = { top: 0, middle: 3.5, bottom: 7 } as const;
-const stubTops = [layoutTops.middle, layoutTops.bottom];
 const stubLinesAtMost = 12;
 
 /** The amount in words ends at about the same column on every check. */
@@ -67,7 +67,7 @@ function checkSheets(
   startSlot: StartSlot,
 ): readonly Markup[] {
   if (settings.checks_per_page !== 3) {
-    const top = layoutTops[settings.check_layout];
+    const top = checkTop(settings);
     const hasStubs = settings.print_voucher_stubs && settings.check_layout === 'top';
     return checks.map((check) => markup`${checkFace(settings, check, top)}${hasStubs && stubs(check)}`);
   }
@@ -79,11 +79,6 @@ function checkSheets(
         markup`${onSheet.map(({ check, place }) => checkFace(settings, check, slotTop(settings, place % 3)))}`,
     )
     .toArray();
-}
-
-/** Inches from the top of the sheet to one of its three slots. */
-export function slotTop({ top_margin, slot_height }: CheckPrintSettings, slot: number): number {
-  return top_margin + slot * slot_height;
 }
 
 /** What is printed on one check that begins that many inches below the top of the sheet. */
@@ -139,7 +134,9 @@ function signatureOf(settings: CheckPrintSettings): string | null {
 /** Two of the same: one goes with the check, the other stays on file. */
 function stubs(check: PrintedCheck): Markup[] {
   const content = check.stub ?? distribution(check);
-  return stubTops.map((top) => markup`<div class="check-stub" style="top: ${top + 0.3}in">${content}</div>`);
+  return [layoutTops.middle, layoutTops.bottom].map(
+    (top) => markup`<div class="check-stub" style="top: ${top + 0.3}in">${content}</div>`,
+  );
 }
 
 function distribution(check: PrintedCheck): Markup {
@@ -163,7 +160,7 @@ function pageStyles({ font_size }: CheckPrintSettings): Markup {
 body { margin: 0; font: ${font_size}pt/1 "Courier New", Courier, monospace; color: #000; print-color-adjust: exact; }
 .check-page { position: relative; width: 8.5in; height: 11in; overflow: hidden; break-after: page; }
 .check-page:last-child { break-after: auto; }
-.field { position: absolute; white-space: pre; }
+.field { position: absolute; white-space: pre; line-height: 1.15; margin-top: -0.075em; }
 .check-stub { position: absolute; left: 0.5in; width: 7.5in; height: 3in; overflow: hidden; font: 9pt/1.3 Helvetica, Arial, sans-serif; }
 .check-stub-head { display: flex; gap: 0.4in; margin-bottom: 0.08in; }
 .check-stub-head b { flex: 1; }

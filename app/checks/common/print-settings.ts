@@ -48,6 +48,18 @@ export interface CheckPrintSettings {
   print_voucher_stubs: boolean;
 }
 
+/** Inches from the top of the sheet to the check on a sheet that holds one: the stock is perforated there. */
+export const layoutTops = { top: 0, middle: 3.5, bottom: 7 } as const;
+
+export function checkTop({ check_layout: layout }: CheckPrintSettings): number {
+  return layoutTops[layout];
+}
+
+/** Inches from the top of the sheet to one of its three slots. */
+export function slotTop({ top_margin, slot_height }: CheckPrintSettings, slot: number): number {
+  return top_margin + slot * slot_height;
+}
+
 /** All settings but the signature, which is stored by itself. Whatever is missing or makes no sense gets its default. */
 export function readPrintSettings(given: unknown): Omit<
   CheckPrintSettings,

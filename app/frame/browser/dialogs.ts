@@ -156,9 +156,18 @@ interface DialogParts {
   closeId?: string;
 }
 
+interface Question<Answer> {
+  id: string;
+  title?: Content;
+  /** The answer of Escape, × and a click beside the box. */
+  dismissed: Answer;
+  /** Only the buttons below answer. */
+  needsAnswer?: true;
+}
+
 /** Shows a dialog until one of its controls answers, then removes it and resolves to the answer. */
 export function ask<Answer>(
-  { id, title, dismissed }: { id: string; title?: Content; dismissed: Answer },
+  { id, title, dismissed, needsAnswer }: Question<Answer>,
   describe: (answer: (value: Answer) => void, dialog: () => HTMLElement) => DialogParts,
 ): Promise<Answer> {
   return new Promise((resolve) => {
@@ -174,7 +183,8 @@ export function ask<Answer>(
       describe(answer, () => dialog),
       dismiss,
     );
-    showDialog(dialog, dismiss);
+    if (needsAnswer) dialog.querySelector('.modal-close')?.remove();
+    showDialog(dialog, needsAnswer ? () => {} : dismiss);
     focusDialog(dialog);
     dialog.querySelector<HTMLInputElement>('#appPromptInput')?.select();
   });

@@ -5,14 +5,39 @@ import { showNotice } from './notice.ts';
  * Opens the window that will be printed. Browsers allow that only at once after a click, so it comes before anything that
  * takes time. Null when it was refused, which the user has been told.
  */
-export function openPaper(): Window | null {
+export function openPaper(refusal = 'Popup blocked. Please allow popups for this site.'): Window | null {
   const paper = window.open('', '_blank');
-  if (!paper) showNotice('Popup blocked. Please allow popups for this site.', 'error');
+  if (!paper) showNotice(refusal, 'error');
   return paper;
 }
 
 /** Writes a complete page into the window and prints it. When there is no page, the window closes again. */
 export async function printPage(paper: Window, page: string | Promise<string>): Promise<void> {
+  await writePage(paper, page);
+  paper.focus();
+  paper.print();
+}
+
+/** The same, and closes the window once its print dialog is gone. For questions that follow from the print. */
+export async function printToTheEnd(paper: Window, page: string): Promise<void> {
+  await writePage(paper, page);
+  await new Promise<void>((resolve) => {
+    const settle = () => {
+      clearInterval(watch);
+      resolve();
+    };
+    // The user may close the window instead.
+    const watch = setInterval(() => paper.closed && settle(), closedCheckMs);
+    paper.addEventListener('afterprint', settle, { once: true });
+    paper.focus();
+    paper.print();
+  });
+  paper.close();
+}
+
+const closedCheckMs = 300;
+
+async function writePage(paper: Window, page: string | Promise<string>): Promise<void> {
   try {
     const content = await page;
     paper.document.open();
@@ -24,6 +49,4 @@ export async function printPage(paper: Window, page: string | Promise<string>): 
   }
   // A picture that can't be shown must not keep the rest from paper.
   await Promise.allSettled([...paper.document.images].map((image) => image.decode()));
-  paper.focus();
-  paper.print();
 }

@@ -1,4 +1,54 @@
-// What writing checks offers to the page.
+// What writing and printing checks offers to the page.
 import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import type { StoredEntry } from '../../../ledger/browser/journal/journal-lines.ts';
+import { numberToWords } from '../../common/amount-words.ts';
+import { findBankLine } from '../../common/entry-shape.ts';
 
-export const entry: AreaEntry = {};
+const checkForm = () => import('./check-form.ts');
+const printQueue = () => import('./print-queue.ts');
+const otherPayees = () => import('./other-payees.ts');
+const printSettings = () => import('../printing/print-settings.ts');
+const printRouting = () => import('../printing/print-routing.ts');
+
+export const entry: AreaEntry = {
+  modals: [
+    { id: 'writeCheckModal', load: checkForm },
+    { id: 'checksToPrintModal', load: printQueue },
+    { id: 'otherPayeesModal', load: otherPayees },
+  ],
+  published: [
+    { names: ['openWriteCheckModal', 'saveCheck', 'saveCheckAndNew'], load: checkForm },
+    { names: ['openChecksToPrintQueue'], load: printQueue },
+    { names: ['openOtherPayeesModal', 'showTransactionsForPayee'], load: otherPayees },
+    { names: ['buildCheckPrintWindow'], load: () => import('../printing/check-print.ts') },
+    { names: ['loadCheckPrintSettings', 'saveCheckPrintSettings'], load: printSettings },
+    {
+      names: ['loadPrintRoutingSettings', 'printViaRoute', 'savePrintRoutingSettings', 'testPrintRoute'],
+      load: printRouting,
+    },
+  ],
+  publishedAtOnce: { numberToWords },
+  quickActions: [
+    { label: 'Check', run: async () => (await checkForm()).openWriteCheckModal() },
+    { label: 'Print checks', run: async () => (await printQueue()).openChecksToPrintQueue() },
+  ],
+  settings: [
+    {
+      section: 'check-printing',
+      title: 'Your check stock',
+      show: async (container) => (await printSettings()).showCheckPrintSettings(container),
+    },
+    {
+      section: 'check-printing',
+      title: 'Printers',
+      show: async (container) => (await printRouting()).showPrintRouting(container),
+    },
+  ],
+  entryForms: [
+    {
+      suits: ({ transaction_type, entries }: StoredEntry) =>
+        transaction_type === 'Check' && findBankLine(entries, 'credit') !== null,
+      open: async (check: StoredEntry) => (await checkForm()).openStoredCheck(check),
+    },
+  ],
+};

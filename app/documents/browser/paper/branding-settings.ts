@@ -5,12 +5,12 @@ import { capitalize } from '../../../frame/browser/format.ts';
 import { switchRow } from '../../../frame/browser/main-app/setting-row.ts';
 import { confirmDialog } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
+import { readPicture } from '../../../frame/browser/picture-file.ts';
 import { publishValue } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { defaultBranding, documentStyles, type InvoiceBranding, logoAddress } from '../../common/paper/branding.ts';
 import { lockUnlessManager } from './company-papers.ts';
 import { printEnvelopeAlignmentTest, toggleEnvelopeOptions } from './envelope-print.ts';
-import { readLogo } from './logo-file.ts';
 import styles from './paper-settings.css' with { type: 'text' };
 
 addStyles(styles);
@@ -94,7 +94,7 @@ export async function handleLogoUpload({ target }: Event): Promise<void> {
   if (!file) return;
   try {
     const invalid = 'Invalid file type. Use PNG, JPEG, GIF, SVG, or WebP.';
-    const logo = await readLogo(file, 'Logo file must be under 2MB', invalid);
+    const logo = await readPicture(file, 'Logo file must be under 2MB', invalid);
     if (!logo) return;
     if (!logoTypes.includes(logo.type)) {
       showNotice(invalid, 'error');

@@ -3,10 +3,10 @@ import { addStyles, draw, drawInPlace, html } from '../../../frame/browser/draw.
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { closeModal, mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
+import { readPicture } from '../../../frame/browser/picture-file.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { isColor, isFontFamily } from '../../common/paper/branding.ts';
 import { type InvoiceTemplate, standardFields, type TemplateStyle } from '../../common/paper/templates.ts';
-import { readLogo } from '../paper/logo-file.ts';
 import { fillReceivableChoice } from '../receivable-choice.ts';
 import styles from './template-editor.css' with { type: 'text' };
 import { editLayout, readLayout, showLayout } from './template-layout.ts';
@@ -92,7 +92,7 @@ export function toggleTplLayoutEditor(): void {
 
 export async function onTplLogoChange({ target }: Event): Promise<void> {
   const input = target as HTMLInputElement;
-  const logo = input.files?.[0] && (await readLogo(input.files[0], 'Logo must be under 2 MB', 'Invalid image'));
+  const logo = input.files?.[0] && (await readPicture(input.files[0], 'Logo must be under 2 MB', 'Invalid image'));
   if (logo) setLogo(logo.data, logo.type);
   else input.value = '';
 }

@@ -1,17 +1,17 @@
-// A picture that the user picked as a logo, read for the server.
-import { showNotice } from '../../../frame/browser/notice.ts';
+// A picture that the user picked, such as a logo or a signature, read for the server.
+import { showNotice } from './notice.ts';
 
-const largestLogo = 2 * 1024 * 1024;
+const largestPicture = 2 * 1024 * 1024;
 
-export interface Logo {
+export interface Picture {
   /** Base64, without what stands ahead of it in a data URL. */
   data: string;
   type: string;
 }
 
-/** Null when the file is no logo; the user has been told then. */
-export async function readLogo(file: File, tooLarge: string, invalid: string): Promise<Logo | null> {
-  if (file.size > largestLogo) {
+/** Null when the file is no picture; the user has been told then. */
+export async function readPicture(file: File, tooLarge: string, invalid: string): Promise<Picture | null> {
+  if (file.size > largestPicture) {
     showNotice(tooLarge, 'error');
     return null;
   }

@@ -1,0 +1,224 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs';
+import type { Page } from 'playwright-core';
+import { type AccountName, openBooks, readBalances } from '../../../tools/testing/books.ts';
+import { openBrowser } from '../../../tools/testing/browser.ts';
+import { startTestServer } from '../../../tools/testing/server.ts';
+import { DEFAULT_CHECK_POSITIONS } from '../common/print-settings.ts';
+
+const owner = await (await startTestServer()).register();
+const { page, signIn, screenshot, notice } = await openBrowser({ width: 1280 });
+const { keyboard } = page;
+
+const dialog = (id: string) => page.locator(`#${id}`);
+const opened = (id: string) => page.locator(`#${id}:not([aria-busy])`).waitFor();
+const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+
+interface PlacedText {
+  text: string;
+  /** Inches from the left and from the top of the sheet to the text's box. */
+  left: number;
+  top: number;
+}
+
+/** Where the words of each sheet stand, as a printer would put them there. */
+async function readPrint(paper: Page): Promise<PlacedText[][]> {
+  // The browser makes no PDF of a window that a page has opened.
+  const copy = await page.context().newPage();
+  await copy.setContent(await paper.content());
+  const task = getDocument({ data: new Uint8Array(await copy.pdf({ preferCSSPageSize: true })), verbosity: 0 });
+  await copy.close();
+  const printed = await task.promise;
+  const sheets = await Promise.all(
+    Array.from({ length: printed.numPages }, async (_, index) => {
+      const sheet = await printed.getPage(index + 1);
+      const { items, styles } = await sheet.getTextContent();
+      const [, , , height] = sheet.view as [number, number, number, number];
+      return items.flatMap((item) => {
+        if (!('str' in item) || !item.str.trim()) return [];
+        const [, , , size, x, baseline] = item.transform as [number, number, number, number, number, number];
+        const { ascent, descent } = styles[item.fontName]!;
+        // The lines are as high as the letters are large, so what is above and below the font's box is cut evenly.
+        const toBaseline = ((1 + ascent + descent) / 2) * size;
+        return [{ text: item.str.trim(), left: x / 72, top: (height - baseline - toBaseline) / 72 }];
+      });
+    }),
+  );
+  await task.destroy();
+  return sheets;
+}
+
+/** Answers the question about the slot, and hands over the window that would be printed. */
+async function printFrom(slot: 'Top' | 'Middle' | 'Bottom'): Promise<Page> {
+  const [paper] = await Promise.all([page.waitForEvent('popup'), press(slot)]);
+  await paper.locator('.check-page').first().waitFor();
+  return paper;
+}
+
+test('checks are written by keyboard, printed onto a used sheet, and numbered once they came out right', async () => {
+  const books = await owner.createCompany();
+  const { accounts } = await openBooks(books.companyId);
+  await books.post('/api/vendors', { vendor_name: 'Harbour Supply', address: '18 Commercial Wharf', city: 'Portland' });
+  await books.put('/api/check-print-settings', { checks_per_page: 3, top_margin: 0.25, print_payee_address: true });
+  // The dialog of the browser would wait for somebody.
+  await page.context().addInitScript('window.print = () => {}');
+  await signIn(books);
+
+  await press('New');
+  await page.locator('#quickActionMenu').getByText('Check', { exact: true }).click();
+  await opened('writeCheckModal');
+  await keyboard.type('harb');
+  await keyboard.press('Enter');
+  assert.match(await page.locator('#checkPayeeAddress').inputValue(), /^18 Commercial Wharf\nPortland$/);
+  await page.getByRole('combobox', { name: 'Paid from' }).fill('Checking');
+  await keyboard.press('Enter');
+  await page.waitForFunction(() => (document.getElementById('checkNumber') as HTMLInputElement).value === '1001');
+  await page.getByLabel('Print Later').check();
+  await page.locator('#checkAmount').fill('100+25');
+  await keyboard.press('Tab');
+  assert.equal(await page.locator('#checkAmountWords').innerText(), 'One Hundred Twenty Five dollars and 00/100');
+  // The only line follows the amount until it gets one of its own; the next one offers the rest.
+  const line = (index: number) => page.locator('.check-split-row').nth(index);
+  assert.equal(await line(0).locator('.check-split-amount').inputValue(), '125.00');
+  await line(0).getByRole('combobox').fill('Rent');
+  await keyboard.press('Enter');
+  await line(0).locator('.check-split-amount').fill('100');
+  await line(0).locator('.check-split-memo').fill('March');
+  await keyboard.press('Tab');
+  assert.equal(await line(1).locator('.check-split-amount').inputValue(), '25.00');
+  await screenshot('check-form');
+  await keyboard.type('travel');
+  await keyboard.press('Enter');
+  await press('Save and New');
+  await notice('Check saved. It waits to be printed.');
+  await opened('writeCheckModal');
+  assert.equal(await page.locator('#checkAmount').inputValue(), '');
+  // The list of payees closes first.
+  for (const _ of [1, 2]) await keyboard.press('Escape');
+  assert.deepEqual(await readBalances(books.companyId), { Checking: -125, Rent: 100, Travel: 25 });
+
+  for (const [index, payee] of ['Ada', 'Ben', 'Cleo', 'Dan', 'Eve'].entries())
+    await books.post('/api/transactions', {
+      transactionDate: '2030-01-01',
+      transactionType: 'Check',
+      description: `For ${payee}`,
+      printLater: true,
+      payeeAddress: `${index + 1} Elm St\nReno`,
+      entries: [
+        { accountId: accounts.Rent, debitAmount: 10.5, creditAmount: 0, entityName: payee },
+        { accountId: accounts.Checking, debitAmount: 0, creditAmount: 10.5, entityName: payee },
+      ],
+    });
+  await press('New');
+  await page.locator('#quickActionMenu').getByText('Print checks', { exact: true }).click();
+  await opened('checksToPrintModal');
+  await page.getByText('6 checks queued').waitFor();
+  await page.locator('#ctpStartingCheck').fill('CHK0099');
+  await screenshot('checks-to-print');
+  const beginPrint = async () => {
+    await dialog('checksToPrintModal').getByRole('button', { name: 'Print', exact: true }).click();
+    await dialog('confirmModal').getByText('• CHK0104').waitFor();
+    await dialog('confirmModal').getByRole('button', { name: 'OK' }).click();
+    return printFrom('Middle');
+  };
+  const paper = await beginPrint();
+  const sheets = await readPrint(paper);
+  await paper.screenshot({ path: 'dist/screenshots/check-print.png', fullPage: true });
+  assert.deepEqual(
+    sheets.map((sheet) => sheet.filter(({ text }) => /^\$/.test(text)).length),
+    [2, 3, 1],
+  );
+  // The second check lies at the bottom of the first sheet.
+  const slotTop = 0.25 + 2 * 3.5;
+  const expected = {
+    date: '1/1/2030',
+    payee: 'Ada',
+    // The name leads the address.
+    payee_address: 'Ada',
+    amount_numeric: '$10.50',
+    amount_words: 'Ten',
+    memo: 'For',
+  } as const;
+  for (const [name, text] of Object.entries(expected)) {
+    const { x, y } = DEFAULT_CHECK_POSITIONS[name as keyof typeof expected];
+    const isNear = ({ left, top }: PlacedText) => Math.abs(left - x) < 0.02 && Math.abs(top - slotTop - y) < 0.02;
+    const found = sheets[0]!.filter((placed) => placed.text.startsWith(text));
+    assert.ok(found.some(isNear), `${name} at ${x}, ${slotTop + y}: ${JSON.stringify(found)}`);
+  }
+
+  const finish = async (sheet: Page, answer: 'OK' | 'Cancel') => {
+    await sheet.evaluate(() => void dispatchEvent(new Event('afterprint')));
+    await dialog('confirmModal').getByText('Did your 6 checks print correctly?').waitFor();
+    await dialog('confirmModal').getByRole('button', { name: answer }).click();
+  };
+  await finish(paper, 'Cancel');
+  await notice('Checks left in the print queue');
+  assert.equal((await books.get('/api/checks/print-queue')).body.checks.length, 6);
+  await finish(await beginPrint(), 'OK');
+  await notice('Assigned 6 check numbers and marked as printed.');
+  await page.getByText('No checks queued for printing.').waitFor();
+  await keyboard.press('Escape');
+
+  await page.evaluate((id) => (window as any).openAccountRegister(id, 'Checking'), accounts.Checking as number);
+  for (const number of ['CHK0099', 'CHK0104']) await page.getByText(number).first().waitFor();
+  await screenshot('register-with-checks');
+});
+
+test('a taxed check opens again as it was posted, and changes without being taxed twice', async () => {
+  const books = await owner.createCompany();
+  const { accounts } = await openBooks(books.companyId);
+  const components = [{ name: 'HST', rate: 13 }];
+  const { body: code } = await books.post('/api/tax-codes', { code: 'HST', name: 'HST', components });
+  assert.ok(code.id, JSON.stringify(code));
+  await signIn(books, '/?view=transactions');
+  await page.evaluate(() => (window as any).openWriteCheckModal());
+  await keyboard.type('Lee');
+  await page.getByRole('combobox', { name: 'Paid from' }).fill('Checking');
+  await keyboard.press('Enter');
+  const add = (account: AccountName, amount: string) =>
+    page.evaluate(([id, cents]) => (window as any).addCheckSplitLine(id, cents, ''), [
+      accounts[account],
+      amount,
+    ] as const);
+  await add('Rent', '40');
+  await add('Travel', '60');
+  await page.locator('.check-split-remove').first().click({ force: true });
+  await page.locator('#checkTaxCode').selectOption(String(code.id));
+  assert.deepEqual(
+    [await page.locator('#checkAmount').inputValue(), await page.locator('#checkTaxSummary').innerText()],
+    ['113.00', 'Base $100.00 + HST 13% $13.00 = $113.00'],
+  );
+  await screenshot('check-form-taxed');
+  await press('Save');
+  await notice('Check saved');
+  const { 'Sales Tax Expense': tax, ...others } = await readBalances(books.companyId);
+  assert.deepEqual([tax, others], [13, { Checking: -113, Rent: 40, Travel: 60 }]);
+
+  await page.getByRole('row', { name: /Lee/ }).first().dblclick();
+  await opened('writeCheckModal');
+  assert.deepEqual(
+    [
+      await page.locator('#checkPayeeName').inputValue(),
+      await page.locator('.check-split-row').count(),
+      await page.locator('#checkTaxCode').inputValue(),
+      await page.locator('#checkNumber').inputValue(),
+    ],
+    ['Lee', 3, '', '1001'],
+  );
+  await page.locator('.check-split-amount').first().fill('70');
+  await press('Save');
+  await page.waitForFunction(() => !(document.getElementById('checkAmount') as HTMLInputElement).validity.valid);
+  await page.locator('#checkAmount').fill('123');
+  await press('Save');
+  await dialog('writeCheckModal').waitFor({ state: 'hidden' });
+  assert.equal((await readBalances(books.companyId)).Checking, -123);
+
+  await page.evaluate(() => (window as any).showContent('settings', 'check-printing'));
+  await page.getByRole('button', { name: 'Save Settings' }).waitFor();
+  await page.locator('#checkFontSize').fill('30');
+  await press('Save Settings');
+  await notice('Check print settings saved!');
+  await page.waitForFunction(() => (document.getElementById('checkFontSize') as HTMLInputElement).value === '24');
+  await screenshot('check-settings');
+});

@@ -1,0 +1,445 @@
+// The form in which a check is written: one payment from a bank account to one payee, for any number of accounts. Other
+// screens open it and fill it by its ids and classes once its opener has finished.
+import { addStyles, draw, html } from '../../../frame/browser/draw.ts';
+import { complainAbout, field } from '../../../frame/browser/form.ts';
+import { icon } from '../../../frame/browser/icons.ts';
+import { checkAmounts, readAmountField } from '../../../frame/browser/inputs/amount-field.ts';
+import { LastUsedAccounts } from '../../../frame/browser/inputs/last-used-accounts.ts';
+import type { Party } from '../../../frame/browser/inputs/party-field.ts';
+import { accountList, customerList, vendorList } from '../../../frame/browser/lists.ts';
+import { todayLocal } from '../../../frame/browser/local-dates.ts';
+import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
+import { markModalSaved, mountModal, saveModal } from '../../../frame/browser/modal.ts';
+import { showNotice } from '../../../frame/browser/notice.ts';
+import { accountPicker, optionsOf } from '../../../frame/browser/picker.ts';
+import { publish, publishValue } from '../../../frame/browser/publish.ts';
+import { request } from '../../../frame/browser/request.ts';
+import { centsToDecimal, centsToNumber, toCents } from '../../../frame/common/money.ts';
+import {
+  fillTrackingFields,
+  readTrackingFields,
+  trackingFields,
+} from '../../../ledger/browser/dimensions/dimension-pickers.ts';
+import { openAfresh, saveByCtrlEnter } from '../../../ledger/browser/journal/journal-line-entry.ts';
+import { editedText } from '../../../ledger/browser/journal/journal-line-reader.ts';
+import {
+  type EntryLine,
+  openSavedEntry,
+  type StoredEntry,
+  saveEntry,
+  storedFields,
+} from '../../../ledger/browser/journal/journal-lines.ts';
+import { getAccountAPARType, nameRequirement } from '../../../ledger/browser/journal/line-names.ts';
+import { loadTaxCodes, populateTaxCodeSelects, taxCodesCache } from '../../../tax/browser/tax-codes.ts';
+import { checkDocument, type PrintedCheck } from '../../common/check-page.ts';
+import { findStartSlot, openCheckPaper } from '../printing/check-print.ts';
+import { currentCheckSettings, prepareCheckSettings } from '../printing/check-settings.ts';
+import {
+  followCheckLines,
+  getCheckActiveTaxCode,
+  onCheckTaxCodeChange,
+  readCheckTax,
+  resetCheckAmount,
+  watchCheckAmount,
+} from './check-amount.ts';
+import { type CheckLine, CheckLines, checkLineSheet, isUnusualAccount } from './check-lines.ts';
+import { suggestNextCheckNumber, toggleCheckPrintLater, writeCheckNumber } from './check-number.ts';
+import { type CheckPayee, readCheckPayee, watchCheckPayee, writeCheckPayee } from './check-payee.ts';
+import styles from './checks.css' with { type: 'text' };
+
+addStyles(styles);
+
+const modalId = 'writeCheckModal';
+/** Under this name the bank account of the last check is remembered. */
+const rememberedAs = 'writeCheck';
+
+const modal = mountModal({
+  id: modalId,
+  title: 'Write Check',
+  size: 'full',
+  body: html`
+    <div class="form-head">
+      <div class="field wide"><label class="field-label" for="checkPayeeName">Pay to</label>
+        <input class="form-input" id="checkPayeeName" maxlength="200"><div id="checkPayeeDropdown"></div></div>
+      <div class="field"><label class="field-label" for="checkBankAccount">Paid from</label>
+        <select id="checkBankAccount" @change=${suggestNextCheckNumber}></select></div>
+      <label class="field"><span>Date</span><input class="form-input" type="date" id="checkDate" required></label>
+      <div class="field"><label class="field-label" for="checkNumber">Check number</label>
+        <input class="form-input" id="checkNumber" maxlength="100" autocomplete="off">
+        <label class="checkbox field-hint"><input type="checkbox" id="checkPrintLater" @change=${toggleCheckPrintLater}>
+          Print Later</label></div>
+      <label class="field"><span>Amount</span><input class="form-input amount amount-field" id="checkAmount"
+        inputmode="decimal" placeholder="0.00" autocomplete="off"></label>
+      <label class="field wide"><span>Address</span>
+        <textarea class="form-textarea" id="checkPayeeAddress" rows="3"></textarea></label>
+      <div class="check-line">
+        <p id="checkAmountWords" aria-label="Amount in words"></p>
+        <label class="field"><span>Memo</span><input class="form-input" id="checkMemo" autocomplete="off"></label>
+      </div>
+    </div>
+    ${trackingFields('check')}
+    ${checkLineSheet(
+      html`<tr><td></td><td id="checkSplitStatus" role="status"></td><td class="amount" id="checkSplitTotal"></td>
+        <td id="checkTaxSummary" colspan="2"></td></tr>`,
+    )}
+    <div class="check-options">
+      <label class="checkbox"><input type="checkbox" id="checkShowAllAccounts" data-unguarded
+        @change=${toggleCheckAccountFilter}> All Accounts</label>
+      <label class="toolbar-field"><span>Tax code</span><select class="form-select" id="checkTaxCode"
+        @change=${() => onCheckTaxCodeChange(lines)}></select></label>
+      <span class="text-muted hidden" id="checkTaxHint">Enter the lines without tax. It is added to the amount.</span>
+      <select id="checkExpenseAccount" class="hidden" aria-label="Account of the first line" data-unguarded></select>
+    </div>`,
+  footer: html`<button type="button" class="btn btn-quiet" @click=${() => addCheckSplitLine()}>${icon('add')}Add line</button>
+    <span class="spacer"></span>
+    <button type="button" class="btn btn-quiet" data-close>Cancel</button>
+    <button type="button" class="btn" @click=${saveAndPrint}>${icon('print')}Save and Print</button>
+    <button type="button" class="btn" @click=${saveCheckAndNew}>Save and New</button>
+    <button type="submit" class="btn btn-primary">Save</button>`,
+  onOpen: fill,
+  save,
+  openSaved: openSavedEntry,
+});
+
+const bankAccount = document.getElementById('checkBankAccount') as HTMLSelectElement;
+const lines = new CheckLines(followLines);
+
+/** The check that is being changed; null while a new one is written. */
+let edited: StoredEntry | null = null;
+/** The form stays open after the save, for the next check. */
+let staysOpen = false;
+let wasSaved = false;
+
+/** A check that somebody else has prepared, in the shape of a stored entry. The next opening takes it. */
+type CheckDraft = Partial<StoredEntry> & { _stagedItemId?: number | string };
+let draft: CheckDraft | null = null;
+
+accountPicker(bankAccount, {
+  placeholder: 'Select Bank Account...',
+  where: ({ account_type: type }) => type === 'Bank',
+});
+watchCheckPayee(takeUsualAccount);
+watchCheckAmount(lines);
+saveByCtrlEnter(modal);
+lines.container.addEventListener('change', syncCheckLegacyExpenseAccount);
+// These change the form at once for whoever opened it.
+publish({ addCheckSplitLine, getCheckActiveTaxCode, recalculateCheckSplitTotals, toggleCheckAccountFilter });
+publishValue(
+  '_stagedCheckDraft',
+  () => draft,
+  (prepared: CheckDraft | null) => (draft = prepared),
+);
+
+/** Opens the form for a new check, or for one that was prepared. It resolves once the form can be filled. */
+export async function openWriteCheckModal(): Promise<boolean> {
+  return requireCompanySelection('writing checks') && openAfresh(modalId);
+}
+
+export function openStoredCheck(check: StoredEntry): Promise<boolean> {
+  return openAfresh(modalId, check);
+}
+
+/** Appends a line. With an amount of its own it is no longer what is left of the check. */
+export function addCheckSplitLine(accountId: number | string = '', amount: number | string = '', memo = ''): void {
+  const cents = toCents(amount);
+  const isBlank = accountId === '' && cents === null && memo === '';
+  const line = lines.append(
+    isBlank ? undefined : { account_id: accountId, amount: cents === null ? '' : centsToDecimal(cents), memo },
+  );
+  lines.changed();
+  if (isBlank) line.querySelector<HTMLElement>('.cs-combo')?.focus();
+}
+
+export function recalculateCheckSplitTotals(): void {
+  lines.changed();
+}
+
+export function toggleCheckAccountFilter(): void {
+  lines.followAccountFilter();
+}
+
+/** True when the check was saved. The form closes then, unless the caller goes on with it. */
+export async function saveCheck(closes = true): Promise<boolean> {
+  staysOpen = !closes;
+  wasSaved = false;
+  try {
+    return (await saveModal(modalId)) || wasSaved;
+  } finally {
+    staysOpen = false;
+  }
+}
+
+/** Goes on with an empty form and the same date. */
+export async function saveCheckAndNew(): Promise<void> {
+  const date = field('checkDate').value;
+  if (!(await saveCheck(false)) || !(await openWriteCheckModal())) return;
+  if (date) field('checkDate').value = date;
+}
+
+async function saveAndPrint(): Promise<void> {
+  if (field('checkPrintLater').checked) {
+    complainAbout(
+      field('checkPrintLater'),
+      'This check waits for the next print of all checks. Untick it to print now.',
+    );
+    return;
+  }
+  if (!checkAmounts(modal) || !modal.querySelector('form')!.reportValidity() || !isComplete()) return;
+  const startSlot = await findStartSlot();
+  const settings = currentCheckSettings();
+  const paper = startSlot !== null && settings && openCheckPaper();
+  if (!paper) {
+    if (!settings) showNotice('Check print settings not loaded yet. Try again in a moment.', 'error');
+    return;
+  }
+  const page = checkDocument(settings, [readPrintedCheck()], startSlot);
+  if (await saveCheck()) await paper.print(page);
+  else paper.close();
+}
+
+async function fill(check?: StoredEntry): Promise<void> {
+  const content: CheckDraft | undefined = check ?? draft ?? undefined;
+  edited = check ?? null;
+  draft = null;
+  modal.querySelector('form')!.reset();
+  modal.querySelector('.modal-title')!.textContent = check ? 'Edit Check' : 'Write Check';
+  modal.dataset.stagedItemId = String(content?._stagedItemId ?? '');
+  void prepareCheckSettings();
+  // Thousands of names may take a while, and the first of them is typed anyway.
+  const names = Promise.all([customerList.load(), vendorList.load()]).catch(() => {});
+  await Promise.all([accountList.load(), loadTaxCodes(), fillTrackingFields('check', check)]);
+  populateTaxCodeSelects();
+  field('checkTaxCode').value = '';
+  field('checkTaxCode')
+    .closest('label')!
+    .classList.toggle('hidden', taxCodesCache.current().length === 0);
+  document.getElementById('checkTaxHint')!.classList.add('hidden');
+  if (content) {
+    await names;
+    fillContent(content);
+  } else begin();
+}
+
+function begin(): void {
+  field('checkDate').value = todayLocal();
+  writeCheckPayee({ entityName: null, entityType: null, entityId: null }, null);
+  writeCheckNumber(null, false);
+  resetCheckAmount();
+  lines.fill();
+  bankAccount.value = '';
+  if (!LastUsedAccounts.applyToSelect(bankAccount.id, rememberedAs)) chooseOnlyAccount();
+}
+
+function chooseOnlyAccount(): void {
+  const [only, another] = optionsOf(bankAccount);
+  if (!only || another) return;
+  bankAccount.value = only.value;
+  void suggestNextCheckNumber();
+}
+
+function fillContent(check: CheckDraft): void {
+  const { entries = [] } = check;
+  const bankLine = entries.find((line) => toCents(line.credit));
+  const paid = entries.filter((line) => line !== bankLine);
+  field('checkDate').value = check.transaction_date ?? todayLocal();
+  field('checkMemo').value = check.description ?? '';
+  writeCheckPayee(payeeOf(check), check.payee_address ?? null);
+  writeCheckNumber(check.reference_number ?? null, check.print_later === true);
+  field('checkShowAllAccounts').checked = paid.some((line) => isUnusualAccount(line.account_id));
+  const amount = (value: number | string) => centsToDecimal(toCents(value) ?? 0);
+  resetCheckAmount(toCents(bankLine?.credit));
+  lines.fill(paid.map((line): CheckLine => ({ ...line, amount: amount(line.debit) })));
+  chooseBankAccount(bankLine);
+  if (!check.reference_number && !edited) void suggestNextCheckNumber();
+}
+
+/** An inactive account is not in the list, but the check keeps it. */
+function chooseBankAccount(line: { account_id: number; account_name?: string } | undefined): void {
+  for (const option of bankAccount.querySelectorAll('[data-stored]')) option.remove();
+  if (line?.account_name && !accountList.current().some(({ id }) => id === line.account_id)) {
+    const option = new Option(line.account_name, String(line.account_id));
+    option.dataset.stored = '';
+    bankAccount.add(option);
+  }
+  bankAccount.value = String(line?.account_id ?? '');
+}
+
+/** Names that are not on file stand in the lines. */
+function payeeOf({ entity_name, entity_type, entity_id, entries = [] }: CheckDraft): CheckPayee {
+  if (entity_type && entity_id)
+    return { entityName: entity_name ?? null, entityType: entity_type, entityId: entity_id };
+  const name = entity_name ?? entries.find((line) => line.entity_name)?.entity_name ?? null;
+  return { entityName: name, entityType: null, entityId: null };
+}
+
+/** The first line of a check to a vendor begins with the account that their bills usually go to. */
+function takeUsualAccount({ type, id }: Party): void {
+  const [line, another] = lines.lines();
+  const usual =
+    type === 'vendor' && vendorList.current().find((vendor) => vendor.id === id)?.default_expense_account_id;
+  if (!usual || !line || another || lines.fieldsOf(line).account.value) return;
+  const { account } = lines.fieldsOf(line);
+  if (!optionsOf(account).some(({ value }) => value === String(usual))) return;
+  account.value = String(usual);
+  syncCheckLegacyExpenseAccount();
+}
+
+function followLines(): void {
+  followCheckLines(lines);
+  syncCheckLegacyExpenseAccount();
+}
+
+/** Other screens read the account of a check from a field of its own: that of its first line. */
+function syncCheckLegacyExpenseAccount(): void {
+  const [line] = lines.lines();
+  const chosen = line && lines.fieldsOf(line).account.selectedOptions[0];
+  draw(
+    document.getElementById('checkExpenseAccount')!,
+    chosen ? html`<option value=${chosen.value}>${chosen.text}</option>` : '',
+  );
+}
+
+/** False after telling the user what is missing. */
+function isComplete(): boolean {
+  const amount = field('checkAmount');
+  const cents = readAmountField(amount) ?? 0;
+  const missing = lines.missingAccountMessage();
+  if (missing) {
+    showNotice(missing, 'error');
+    return false;
+  }
+  if (!bankAccount.value) return complain(bankAccount, 'Choose the bank account that the check is drawn on');
+  const below = lines.lines().find((line) => (readAmountField(lines.fieldsOf(line).amount) ?? 0) < 0);
+  if (below) return complainAbout(lines.fieldsOf(below).amount, 'Enter an amount above 0');
+  if (cents <= 0) return complainAbout(amount, 'Enter the amount of the check');
+  const complete = lines.completeLines();
+  if (complete.length === 0) return complain(lines.fieldsOf(lines.lines()[0]!).account, 'Choose what the check is for');
+  const total = readCheckTax(lines)?.total ?? complete.reduce((sum, line) => sum + line.cents, 0);
+  if (total !== cents)
+    return complainAbout(
+      amount,
+      `Distribution total ($${centsToDecimal(total)}) must equal check amount ($${centsToDecimal(cents)})`,
+    );
+  const unnamed = complete.find(({ accountId }) => needsOtherName(accountId));
+  return !unnamed || complainAbout(field('checkPayeeName'), nameRequirement(unnamed.accountId)!);
+}
+
+/** What vendors are owed, and what customers owe, is kept by name. */
+function needsOtherName(accountId: number): boolean {
+  const kind = getAccountAPARType(accountId);
+  return kind !== null && readCheckPayee().entityType !== (kind === 'AP' ? 'vendor' : 'customer');
+}
+
+/** The field in front of a select is the one that people see. */
+function complain(select: HTMLSelectElement, sentence: string): false {
+  return complainAbout((select.parentElement!.querySelector('.cs-combo') ?? select) as HTMLInputElement, sentence);
+}
+
+async function save(requestKey: string): Promise<boolean> {
+  await Promise.all([customerList.load(), vendorList.load()]).catch(() => {});
+  if (!isComplete()) return false;
+  const taxLines = await resolveTax();
+  if (!taxLines) return false;
+  const payee = readCheckPayee();
+  const isLater = field('checkPrintLater').checked;
+  const memo = editedText(field('checkMemo'), edited?.description);
+  const check = {
+    stored: edited,
+    transactionDate: field('checkDate').value,
+    transactionType: 'Check',
+    description: memo,
+    reference: isLater ? null : field('checkNumber').value.trim() || null,
+    printLater: isLater,
+    payeeAddress: field('checkPayeeAddress').value.trim() || null,
+    entityType: payee.entityType,
+    entityId: payee.entityId,
+    ...readTrackingFields('check'),
+    entries: [...readLines(payee), ...taxLines.map((line) => ({ ...line, ...payee })), readBankLine(payee, memo)],
+  };
+  const saved = await saveEntry(check, requestKey);
+  if (!saved) return false;
+  LastUsedAccounts.remember(rememberedAs, bankAccount.value);
+  showNotice(isLater ? 'Check saved. It waits to be printed.' : 'Check saved', 'success');
+  await settleStagedItem();
+  wasSaved = true;
+  if (staysOpen) markModalSaved(modalId);
+  return !staysOpen;
+}
+
+function readLines(payee: CheckPayee): EntryLine[] {
+  return lines.completeLines().map(({ line, accountId, cents, memo }) => ({
+    ...keptFields(lines.storedLine(line)?.id, payee),
+    accountId,
+    debitAmount: centsToNumber(cents),
+    creditAmount: 0,
+    description: memo || null,
+  }));
+}
+
+function readBankLine(payee: CheckPayee, memo: string | null): EntryLine {
+  const stored = edited?.entries.find((line) => toCents(line.credit));
+  return {
+    ...keptFields(stored?.id, payee),
+    accountId: Number(bankAccount.value),
+    debitAmount: 0,
+    creditAmount: centsToNumber(readAmountField(field('checkAmount'))!),
+    // A line may have a text of its own, which only a new memo replaces.
+    description: stored && memo === edited!.description ? stored.memo : memo,
+  };
+}
+
+/** What a stored line says and the form doesn't show. Its name changes only with the payee of the check. */
+function keptFields(lineId: number | undefined, payee: CheckPayee): Partial<EntryLine> {
+  const stored = edited?.entries.find((line) => line.id === lineId);
+  if (!stored) return payee;
+  const isSamePayee = JSON.stringify(payeeOf(edited!)) === JSON.stringify(payee);
+  return { ...storedFields(stored), ...(!isSamePayee && payee) };
+}
+
+/** The lines that the tax is posted to; null when it costs something else than the form shows. */
+async function resolveTax(): Promise<EntryLine[] | null> {
+  const tax = readCheckTax(lines);
+  if (!tax) return [];
+  type Split = { account_id: number; amount: number; memo: string }[];
+  const { taxAmount, split } = await request<{ taxAmount: number; split: Split }>(
+    'POST',
+    `/api/tax-codes/${tax.taxCodeId}/resolve-purchase-tax`,
+    { base: centsToNumber(tax.base) },
+  );
+  if (toCents(taxAmount) === tax.tax)
+    return split.map(({ account_id, amount, memo }) => {
+      return { accountId: account_id, debitAmount: amount, creditAmount: 0, description: memo };
+    });
+  await taxCodesCache.reload();
+  lines.changed();
+  complainAbout(field('checkAmount'), 'The rate of this tax code has changed. Save again if the new amount is right.');
+  return null;
+}
+
+/** A check that was prepared for approval leaves its list. The check itself stands, whatever comes of that. */
+async function settleStagedItem(): Promise<void> {
+  const { stagedItemId } = modal.dataset;
+  if (!stagedItemId) return;
+  modal.dataset.stagedItemId = '';
+  try {
+    await request('POST', `/api/staged-transactions/${stagedItemId}/resolve`);
+  } catch (error) {
+    console.warn('The prepared check could not be taken off its list:', error);
+  }
+}
+
+function readPrintedCheck(): PrintedCheck {
+  return {
+    date: field('checkDate').value,
+    payee: field('checkPayeeName').value.trim(),
+    payeeAddress: field('checkPayeeAddress').value,
+    amount: field('checkAmount').value,
+    memo: field('checkMemo').value.trim(),
+    checkNumber: field('checkNumber').value.trim(),
+    splitLines: lines.completeLines().map(({ line, cents, memo }) => ({
+      accountName: lines.fieldsOf(line).account.selectedOptions[0]!.text,
+      amount: centsToDecimal(cents),
+      memo,
+    })),
+  };
+}

@@ -1,0 +1,294 @@
+// The checks that wait to be printed. They get their numbers only after the user has seen that they came out right.
+import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
+import { amountCell } from '../../../frame/browser/figures.ts';
+import { field } from '../../../frame/browser/form.ts';
+import { icon } from '../../../frame/browser/icons.ts';
+import { accountList } from '../../../frame/browser/lists.ts';
+import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
+import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
+import { confirmDialog, mountModal, openModal } from '../../../frame/browser/modal.ts';
+import { showNotice } from '../../../frame/browser/notice.ts';
+import { openPaper, printToTheEnd } from '../../../frame/browser/paper.ts';
+import { newRequestKey, request } from '../../../frame/browser/request.ts';
+import { state } from '../../../frame/browser/state.ts';
+import { markup } from '../../../frame/common/markup.ts';
+import { formatMoney, toCents } from '../../../frame/common/money.ts';
+import { journalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
+import { type NextCheckNumber, nextCheckNumber } from '../../common/check-numbers.ts';
+import { checkDocument } from '../../common/check-page.ts';
+import type { QueuedCheck } from '../../common/print-queue.ts';
+import { findStartSlot, openCheckPaper } from '../printing/check-print.ts';
+import { currentCheckSettings, prepareCheckSettings } from '../printing/check-settings.ts';
+
+const modalId = 'checksToPrintModal';
+
+mountModal({
+  id: modalId,
+  title: 'Print checks',
+  size: 'large',
+  body: html`<div class="toolbar">
+      <label class="toolbar-field"><span>Drawn on</span>
+        <select class="form-select" id="ctpBankFilter" @change=${loadChecksToPrintQueue}></select></label>
+      <label class="toolbar-field"><span>First check number</span>
+        <input class="form-input ctp-number" id="ctpStartingCheck" maxlength="50" autocomplete="off"></label>
+      <span class="spacer"></span><span class="text-muted" id="ctpCountInfo" role="status"></span>
+    </div>
+    <div class="table-wrap" id="ctpListContainer"></div>`,
+  footer: html`<button type="button" class="btn btn-quiet" @click=${printSlip}>${icon('report')}Print list</button>
+    <span class="spacer"></span>
+    <button type="button" class="btn btn-quiet" data-close>Close</button>
+    <button type="button" class="btn writes" @click=${ctpAssignWithoutPrinting}>Only assign numbers</button>
+    <button type="button" class="btn btn-primary writes" @click=${ctpPrintAndAssign}>${icon('print')}Print</button>`,
+  onOpen: fill,
+});
+
+interface Assignment {
+  id: number;
+  checkNumber: string;
+}
+
+interface Batch {
+  checks: QueuedCheck[];
+  assignments: Assignment[];
+}
+
+let queue: readonly QueuedCheck[] = [];
+
+export async function openChecksToPrintQueue(): Promise<boolean> {
+  return requireCompanySelection('printing checks') && openModal(modalId);
+}
+
+async function fill(): Promise<void> {
+  void prepareCheckSettings();
+  await accountList.load();
+  const banks = accountList
+    .current()
+    .filter((account) => account.account_type === 'Bank' && account.is_active !== false);
+  draw(field('ctpBankFilter'), [
+    html`<option value="">All bank accounts</option>`,
+    banks.map(
+      ({ id, account_number: number, account_name: name }) =>
+        html`<option value=${id}>${number ? `${number} — ${name}` : name}</option>`,
+    ),
+  ]);
+  field('ctpBankFilter').value = '';
+  field('ctpStartingCheck').value = '';
+  await loadChecksToPrintQueue();
+}
+
+async function loadChecksToPrintQueue(): Promise<void> {
+  const list = document.getElementById('ctpListContainer')!;
+  const bankAccountId = field('ctpBankFilter').value;
+  queue = [];
+  draw(list, html`<p class="text-muted">Loading…</p>`);
+  try {
+    const path = `/api/checks/print-queue${bankAccountId && `?bankAccountId=${bankAccountId}`}`;
+    const { checks } = await request<{ checks: QueuedCheck[] }>('GET', path);
+    if (bankAccountId !== field('ctpBankFilter').value) return;
+    queue = checks;
+  } catch (error) {
+    draw(list, html`<p class="text-danger" role="alert">Failed to load: ${(error as Error).message}</p>`);
+    return;
+  }
+  renderList(list);
+  await suggestStartingNumber();
+}
+
+function renderList(list: HTMLElement): void {
+  document.getElementById('ctpCountInfo')!.textContent =
+    queue.length > 0 ? `${countOf(queue.length, 'check')} queued` : '';
+  if (queue.length === 0) {
+    draw(
+      list,
+      html`<p class="text-muted">No checks queued for printing. Mark a check as <strong>Print Later</strong> when writing it
+        to add it here.</p>`,
+    );
+    return;
+  }
+  draw(
+    list,
+    html`<table class="table">
+      <thead><tr><th class="col-tick"><input type="checkbox" id="ctpSelectAll" aria-label="All checks" checked @change=${tickAll}></th>
+        <th class="col-date">Date</th><th>Payee</th><th class="roomy">Bank Account</th><th class="col-amount amount">Amount</th></tr></thead>
+      <tbody>${queue.map(rowTemplate)}</tbody></table>`,
+  );
+}
+
+function rowTemplate(check: QueuedCheck): TemplateResult {
+  const payee = check.payee_name || '—';
+  return html`<tr><td class="col-tick"><input type="checkbox" class="ctp-check-cb" data-id=${check.id}
+      data-bank-account-id=${check.bank_account_id ?? ''} aria-label="Check to ${payee}" checked></td>
+    <td>${formatDateDisplay(check.transaction_date)}</td><td class="clip">${payee}</td>
+    <td class="roomy">${check.bank_account_name}</td>${amountCell(check.total_debit)}</tr>`;
+}
+
+function tickAll({ target }: Event): void {
+  for (const box of boxes()) box.checked = (target as HTMLInputElement).checked;
+}
+
+const boxes = () => [...document.querySelectorAll<HTMLInputElement>(`#${modalId} .ctp-check-cb`)];
+
+/** In the order of the queue, whatever the order of ticking. */
+function tickedChecks(): QueuedCheck[] {
+  const ids = new Set(boxes().flatMap((box) => (box.checked ? [Number(box.dataset.id)] : [])));
+  return queue.filter(({ id }) => ids.has(id));
+}
+
+/** Never fails: the number can be typed by hand. */
+async function suggestStartingNumber(): Promise<void> {
+  const number = field('ctpStartingCheck');
+  const bankAccountId = tickedChecks()[0]?.bank_account_id ?? field('ctpBankFilter').value;
+  if (number.value.trim() || !bankAccountId) return;
+  try {
+    const path = `/api/checks/next-number?bankAccountId=${bankAccountId}`;
+    const { nextNumber } = await request<NextCheckNumber>('GET', path);
+    if (nextNumber && !number.value.trim()) number.value = nextNumber;
+  } catch (error) {
+    console.warn('No check number could be suggested:', error);
+  }
+}
+
+/** The ticked checks with their numbers; null after telling the user what is missing. */
+function ctpBuildAssignments(verb: 'print' | 'record'): Batch | null {
+  const checks = tickedChecks();
+  const first = field('ctpStartingCheck').value.trim();
+  if (checks.length === 0) {
+    showNotice(`Pick at least one check to ${verb}.`, 'warning');
+    return null;
+  }
+  if (!first) {
+    showNotice('Enter a starting check number (e.g. 1024).', 'warning');
+    field('ctpStartingCheck').focus();
+    return null;
+  }
+  const assignments: Assignment[] = [];
+  let number: string | null = first;
+  for (const { id } of checks) {
+    const next: string | null = nextCheckNumber(number);
+    if (next === null) {
+      showNotice(`Starting check number "${first}" is not numeric. Use a number like 1024 or CHK1024.`, 'error');
+      return null;
+    }
+    assignments.push({ id, checkNumber: number });
+    number = next;
+  }
+  return { checks, assignments };
+}
+
+async function ctpPrintAndAssign(): Promise<void> {
+  const batch = ctpBuildAssignments('print');
+  if (!batch) return;
+  const count = countOf(batch.checks.length, 'check');
+  const mayPrint = await confirmDialog({
+    title: 'Print checks',
+    message: `About to print ${count} with these numbers:\n\n${listNumbers(batch)}\n\nLoad your check stock and click OK to open the print preview. After printing, you'll be asked whether to assign these numbers and clear the queue.`,
+  });
+  if (!mayPrint) return;
+  try {
+    if (!(await ctpOpenChecksPrintWindow(batch))) return;
+  } catch (error) {
+    showNotice(`Could not open print preview: ${(error as Error).message}`, 'error');
+    return;
+  }
+  const arePrinted = await confirmDialog({
+    title: 'Print checks',
+    message: `Did your ${count} print correctly?\n\nClick OK to assign these check numbers and remove them from the queue.\nClick Cancel to leave them in the queue so you can try again.`,
+    unasked: true,
+  });
+  if (!arePrinted) {
+    showNotice('Checks left in the print queue — you can try again.', 'info');
+    return;
+  }
+  const assigned = await assign(batch, 'Failed to mark printed');
+  if (assigned !== null) showNotice(`Assigned ${countOf(assigned, 'check number')} and marked as printed.`, 'success');
+}
+
+async function ctpAssignWithoutPrinting(): Promise<void> {
+  const batch = ctpBuildAssignments('record');
+  if (!batch) return;
+  const agrees = await confirmDialog({
+    title: 'Only assign numbers',
+    message: `Record these check numbers without printing?\n\n${listNumbers(batch)}\n\nUse this for checks you already wrote by hand or printed elsewhere. They'll be removed from the print queue.`,
+  });
+  const recorded = agrees ? await assign(batch, 'Failed to record check numbers') : null;
+  if (recorded !== null) showNotice(`Recorded ${countOf(recorded, 'check number')}.`, 'success');
+}
+
+/** How many checks got their number; null after telling the user why none did. */
+async function assign({ assignments }: Batch, failure: string): Promise<number | null> {
+  try {
+    const { success, updated } = await request<{ success: boolean; updated: unknown[] }>(
+      'POST',
+      '/api/checks/mark-printed',
+      { assignments, request_key: newRequestKey() },
+    );
+    if (!success) throw new Error(failure);
+    field('ctpStartingCheck').value = '';
+    journalChanged();
+    await loadChecksToPrintQueue();
+    return updated.length;
+  } catch (error) {
+    showNotice(`Failed: ${(error as Error).message || failure}`, 'error');
+    return null;
+  }
+}
+
+/** Resolves once the print is over; false when the user has cancelled it before, or was told that it can't be done. */
+async function ctpOpenChecksPrintWindow({ checks, assignments }: Batch): Promise<boolean> {
+  const startSlot = await findStartSlot();
+  if (startSlot === null) return false;
+  const settings = currentCheckSettings();
+  if (!settings) throw new Error('Check print settings not loaded yet. Try again in a moment.');
+  const paper = openCheckPaper();
+  if (!paper) return false;
+  const printed = checks.map((check, index) => ({
+    date: check.transaction_date,
+    payee: check.payee_name,
+    payeeAddress: check.payee_address,
+    amount: check.total_debit,
+    memo: check.memo,
+    checkNumber: assignments[index]!.checkNumber,
+    splitLines: check.lines,
+  }));
+  await paper.printToTheEnd(checkDocument(settings, printed, startSlot));
+  return true;
+}
+
+/** A list of the batch, for the file or for whoever signs the checks. */
+async function printSlip(): Promise<void> {
+  const batch = ctpBuildAssignments('print');
+  const paper = batch && openPaper('Pop-up blocked — allow pop-ups to print the assignment slip.');
+  if (paper) await printToTheEnd(paper, slipPage(batch));
+}
+
+function slipPage({ checks, assignments }: Batch): string {
+  const company = state.company?.name ?? '';
+  const rows = checks.map(
+    (
+      check,
+      index,
+    ) => markup`<tr><td>${assignments[index]!.checkNumber}</td><td>${formatDateDisplay(check.transaction_date)}</td>
+<td>${check.payee_name || '—'}</td><td>${check.bank_account_name}</td><td class="amount">${formatMoney(toCents(check.total_debit) ?? 0)}</td></tr>`,
+  );
+  return markup`<!doctype html><html lang="en"><head><meta charset="utf-8"><title>Check Print Batch — ${company}</title><style>
+@page { margin: 0.5in; }
+body { font: 10pt/1.4 Helvetica, Arial, sans-serif; }
+table { width: 100%; border-collapse: collapse; }
+th, td { padding: 3pt 8pt 3pt 0; border-bottom: 0.5pt solid #d1d5db; text-align: left; }
+.amount { padding-right: 0; text-align: right; }
+thead { display: table-header-group; }
+tr { break-inside: avoid; }</style></head>
+<body><h1>${company}</h1><p>Check Print Batch — ${new Date().toLocaleString()}</p>
+<table><thead><tr><th>Check #</th><th>Date</th><th>Payee</th><th>Bank Account</th><th class="amount">Amount</th></tr></thead>
+<tbody>${rows}</tbody></table>
+<p>After printing this list, load your pre-printed check stock and use the Account Register or each check's edit screen to print the actual checks.</p></body></html>`
+    .text;
+}
+
+function listNumbers({ assignments }: Batch): string {
+  return assignments.map(({ checkNumber }) => `  • ${checkNumber}`).join('\n');
+}
+
+function countOf(count: number, noun: string): string {
+  return `${count} ${noun}${count === 1 ? '' : 's'}`;
+}

@@ -1,0 +1,33 @@
+// The open company's settings for printing checks, read once for all who print.
+import { publishValue } from '../../../frame/browser/publish.ts';
+import { request } from '../../../frame/browser/request.ts';
+import { onCompanyChanged } from '../../../frame/browser/state.ts';
+import type { CheckPositions, CheckPrintSettings } from '../../common/print-settings.ts';
+
+export type LoadedSettings = CheckPrintSettings & { defaults: CheckPositions };
+
+let checkPrintSettings: LoadedSettings | null = null;
+
+publishValue('checkPrintSettings', () => checkPrintSettings);
+onCompanyChanged(() => {
+  checkPrintSettings = null;
+});
+
+/** As they were last read; null before the first time. */
+export const currentCheckSettings = (): LoadedSettings | null => checkPrintSettings;
+
+export async function readCheckSettings(): Promise<LoadedSettings> {
+  const settings = await request<LoadedSettings>('GET', '/api/check-print-settings');
+  checkPrintSettings = settings;
+  return settings;
+}
+
+/** For screens that may print soon: what fails now is said when they do. */
+export async function prepareCheckSettings(): Promise<void> {
+  if (checkPrintSettings) return;
+  try {
+    await readCheckSettings();
+  } catch (error) {
+    console.warn('The settings for printing checks could not be read:', error);
+  }
+}
