@@ -153,6 +153,8 @@ export const schema: SchemaSection[] = [
         created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
         updated_at TIMESTAMPTZ NOT NULL DEFAULT now()
       );
+      ALTER TABLE pending_transactions
+        ADD COLUMN IF NOT EXISTS withdrawn_at TIMESTAMPTZ; -- the bank took it back after somebody had worked on it
       CREATE UNIQUE INDEX IF NOT EXISTS pending_transactions_by_source
         ON pending_transactions (company_id, source_bank_account_id, source_line_id);
       CREATE INDEX IF NOT EXISTS pending_transactions_by_account ON pending_transactions (bank_account_id, source_date)

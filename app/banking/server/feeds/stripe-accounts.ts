@@ -70,7 +70,8 @@ export async function createSession(companyId: number, companyName: string) {
   if (!session.success) throw refusalOfProxy(session, { ...session.data, error: session.error });
   const { client_secret: clientSecret, session_id: sessionId, customer_id: customerId } = session.data;
   await database.query(
-    'INSERT INTO bank_link_sessions (company_id, session_id) VALUES ($1, $2) ON CONFLICT DO NOTHING',
+    `WITH forgotten AS (DELETE FROM bank_link_sessions WHERE created_at < now() - interval '7 days')
+     INSERT INTO bank_link_sessions (company_id, session_id) VALUES ($1, $2) ON CONFLICT DO NOTHING`,
     [companyId, String(sessionId)],
   );
   const { publishable_key: publishableKey } = config.data;

@@ -172,6 +172,10 @@ test('failures tell what the user can do', async () => {
   assert.equal((await books.post(`/api/bank-sync/sync/${mapping}`)).status, 401);
   assert.equal(cloud.calls.length, length, 'A link that has ended is not asked again');
 
+  cloud.planned.push({ path: '/api/bank/connections', status: 0 });
+  const unreachable = await books.get('/api/bank-sync/available-accounts');
+  assert.deepEqual([unreachable.status, unreachable.body.errorType], [503, 'service_unavailable']);
+
   const classes: [string, string | undefined, string, number][] = [
     ['Timeout, please reconnect', undefined, 'disconnected', 401],
     ['No answer', 'timeout', 'timeout', 504],

@@ -7,6 +7,7 @@ import {
   callCloud,
   isKnownToCloud,
   refusalOfCloud,
+  unreachable,
 } from '../../../frame/server/cloud.ts';
 import { database } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
@@ -15,7 +16,7 @@ import type { AvailableAccount, BankConnection, RemoteAccount } from '../../comm
 /** The links that the company may see, with those of their accounts that no other company has mapped. */
 export async function listConnections(companyId: number): Promise<BankConnection[]> {
   if (!(await isKnownToCloud())) return [];
-  const answer = await callCloud('/api/bank/connections');
+  const answer = await callBank('/api/bank/connections');
   if (answer.status === 404) return [];
   if (!answer.ok || !Array.isArray(answer.body)) throw new Refusal(500, 'Failed to fetch bank connections');
   const mayShow = await ownAccountFilter(companyId);
@@ -90,10 +91,17 @@ async function requireConnection(companyId: number, id: number): Promise<void> {
 
 async function ask(path: string, call?: CloudCall): Promise<CloudAnswer> {
   if (!(await isKnownToCloud())) throw notKnown();
-  const answer = await callCloud(path, call);
+  const answer = await callBank(path, call);
   if (answer.ok) return answer;
   const { error } = fieldsOf(answer.body);
   throw refusalOfCloud(answer.status, typeof error === 'string' ? error : `Bank service returned ${answer.status}`);
+}
+
+/** People wait for these answers, and can ask again themselves. */
+function callBank(path: string, call?: CloudCall): Promise<CloudAnswer> {
+  return callCloud(path, { ...call, retries: 0 }).catch((failure) => {
+    throw unreachable(failure);
+  });
 }
 
 export const notKnown = () => badRequest('This installation is not registered with the bank service yet.');

@@ -10,7 +10,10 @@ export async function takeStagingTurn(client: Transaction, companyId: number): P
   await client.query("SELECT pg_advisory_xact_lock(hashtextextended('bank lines', $1))", [companyId]);
 }
 
-/** Removes the untouched ones of lines that the bank withdraws or corrects, by its own ids. */
+/**
+ * Takes back what the bank withdraws, by its own ids. Lines on which somebody has worked stay and are marked: often the bank
+ * sends the same again under another id.
+ */
 export async function withdrawLines(
   client: Transaction,
   companyId: number,
@@ -18,6 +21,20 @@ export async function withdrawLines(
   lineIds: readonly string[],
 ): Promise<void> {
   if (lineIds.length === 0) return;
+  await removeUntouched(client, companyId, accountId, lineIds);
+  await client.query(
+    `UPDATE pending_transactions SET withdrawn_at = now()
+     WHERE company_id = $1 AND source_bank_account_id = $2 AND source_line_id = ANY($3) AND withdrawn_at IS NULL`,
+    [companyId, accountId, lineIds],
+  );
+}
+
+export async function removeUntouched(
+  client: Transaction,
+  companyId: number,
+  accountId: string,
+  lineIds: readonly string[],
+): Promise<void> {
   await takeStagingTurn(client, companyId);
   const { rows } = await client.query<{ id: number }>(
     `SELECT id FROM pending_transactions

@@ -119,6 +119,9 @@ test('corrections of the bank follow until somebody has worked on the line', asy
   assert.equal(stagedCount, 1);
   await transaction((client) => withdrawLines(client, companyId, 'acc_1', ['b', 'c']));
   assert.deepEqual(await staged(), ['01-04 -20.00 HOTEL', '01-05 -25.00 HOTEL']);
+  // It comes again under another id.
+  await stage(feed, [line('01-06', -2000, 'HOTEL', 'd'), line('01-06', -2000, 'HOTEL', 'e')]);
+  assert.deepEqual((await staged()).slice(2), ['01-06 -20.00 HOTEL (duplicate)', '01-06 -20.00 HOTEL']);
 });
 
 test('windows that stage the same lines at once leave each of them once', async () => {

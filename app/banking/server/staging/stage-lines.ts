@@ -6,7 +6,7 @@ import { sanitizeString } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import type { BankLine, LineSourceType, StagingCounts } from '../../common/bank-lines.ts';
-import { takeStagingTurn, withdrawLines } from './remove-lines.ts';
+import { removeUntouched, takeStagingTurn } from './remove-lines.ts';
 
 /** One account of a provider, or all statements of one kind for one ledger account. */
 export interface LineSource {
@@ -41,10 +41,10 @@ export async function stageBankLines(
   const arrived = arrange(source, lines);
   if (arrived.length === 0) return { stagedIds: [], stagedCount: 0, duplicateCount: 0 };
   await takeStagingTurn(client, companyId);
-  if (source.accountId) await withdrawCorrected(client, companyId, source.accountId, arrived);
+  if (source.accountId) await removeCorrected(client, companyId, source.accountId, arrived);
   const staged = await readStaged(client, companyId, source, arrived);
   const own = staged.filter((line) => isOfSource(line, source));
-  const others = staged.filter((line) => !isOfSource(line, source));
+  const others = staged.filter((line) => line.is_withdrawn || !isOfSource(line, source));
   const fresh = withoutKnown(arrived, own);
   const first = pairWithOthers(fresh, own, others);
   const stagedIds = await insertLines(client, companyId, source, fresh, first);
@@ -64,6 +64,7 @@ interface StagedLine {
   date: string;
   cents: number;
   duplicate_of_line_id: number | null;
+  is_withdrawn: boolean;
 }
 
 /**
@@ -89,7 +90,7 @@ function keyOf(
     : JSON.stringify([line.date, line.cents, line.lineId || line.description]);
 }
 
-async function withdrawCorrected(
+async function removeCorrected(
   client: Transaction,
   companyId: number,
   accountId: string,
@@ -110,7 +111,7 @@ async function withdrawCorrected(
       arrived.map((line) => line.description),
     ],
   );
-  await withdrawLines(
+  await removeUntouched(
     client,
     companyId,
     accountId,
@@ -130,7 +131,8 @@ async function readStaged(
   const around = [addDays(days[0]!, -2 * mostDaysApart), addDays(days.at(-1)!, 2 * mostDaysApart)];
   const { rows } = await client.query(
     `SELECT id, source_type AS type, source_bank_account_id AS account_id, source_line_id AS line_id, source_date AS date,
-            source_amount AS amount, source_description AS description, duplicate_of_line_id
+            source_amount AS amount, source_description AS description, duplicate_of_line_id,
+            withdrawn_at IS NOT NULL AS is_withdrawn
      FROM pending_transactions
      WHERE bank_account_id = $2 AND source_date BETWEEN $3 AND $4
         OR company_id = $1 AND source_bank_account_id = $5 AND source_line_id = ANY($6)
@@ -160,7 +162,7 @@ function withoutKnown(arrived: readonly ArrivedLine[], own: readonly StagedLine[
 }
 
 /**
- * Finds for each new line the one that another source has staged for it: the same amount, a few days apart, one for one.
+ * Finds for each new line the one that another source has staged for it, or that the bank itself has withdrawn: the same amount, a few days apart, one for one.
  * Taken by their days, none is left over that could have had a partner.
  */
 function pairWithOthers(
