@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { readBalances } from '../../../tools/testing/books.ts';
+import { openBooks, readBalances } from '../../../tools/testing/books.ts';
 import { openBrowser } from '../../../tools/testing/browser.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
+import { query } from '../../frame/server/database.ts';
 
 const owner = await (await startTestServer()).register();
 const { page, signIn, screenshot, notice } = await openBrowser({ width: 1280 });
@@ -74,11 +75,74 @@ test('trips are logged, imported and paid for', async () => {
   await notice('Mileage expense of $18.13 recorded');
   assert.deepEqual(await readBalances(books.companyId), { 'Business Checking': -18.13, Travel: 18.13 });
   await page.emulateMedia({ colorScheme: 'dark' });
-  await page.evaluate(() => document.documentElement.setAttribute('data-theme', 'dark'));
   await page.setViewportSize({ width: 390, height: 800 });
   await screenshot('mileage-phone');
   await page.locator('.row-link').first().click();
   await opened('mileageModal');
   await screenshot('trip-form-phone');
   await keyboard.press('Escape');
+});
+
+test('a deposit of mixed money keeps what nobody has edited', async () => {
+  await page.setViewportSize({ width: 1280, height: 900 });
+  await page.emulateMedia({ colorScheme: 'light' });
+  const other = await owner.createCompany();
+  await openBooks(other.companyId);
+  const { id: customer_id } = (await other.post('/api/customers', { customer_name: 'Harbour Hotel' })).body;
+  await signIn(other, '/?view=transactions');
+  await page.evaluate(() => (window as any).openMakeDepositModal());
+  await opened('makeDepositModal');
+  await keyboard.type('checking');
+  await keyboard.press('Enter');
+  await page.locator('#quickDepositMemo').fill('May rents');
+  const field = (row: number, name: string) => page.locator('.deposit-item').nth(row).locator(`.deposit-${name}`);
+  const pick = async (row: number, name: string, typed: string) => {
+    await page.locator('.deposit-item').nth(row).locator(`.deposit-${name} + .cs-combo`).focus();
+    await keyboard.type(typed);
+    await keyboard.press('Enter');
+  };
+  await pick(0, 'from', 'harb');
+  await pick(0, 'account', 'sales');
+  await field(0, 'check-number').fill('12-34');
+  await field(0, 'amount').fill('1,250');
+  await field(1, 'amount').fill('200');
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  assert.equal(await dialog('depositTotalDisplay').innerText(), '$1,450.00');
+  assert.equal((await other.get('/api/transactions')).body.transactions.length, 0);
+  await pick(1, 'account', 'sales');
+  await field(1, 'payment-method').selectOption('Cash');
+  await field(1, 'memo').fill('garage');
+  await screenshot('deposit-form');
+  await page.getByRole('button', { name: 'Save and New' }).click();
+  await notice('Deposit saved');
+  await opened('makeDepositModal');
+  assert.equal(await field(0, 'amount').inputValue(), '');
+  await page.evaluate(() => (window as any).closeModal('makeDepositModal'));
+  const stored = async () => {
+    const [{ id }] = (await other.get('/api/transactions')).body.transactions;
+    return (await other.get(`/api/transactions/${id}`)).body;
+  };
+  const texts = (entry: any) => entry.entries.map((line: any) => [line.memo, line.debit, line.credit, line.entity_id]);
+  const saved = await stored();
+  assert.deepEqual(texts(saved), [
+    ['May rents', '1450.00', '0.00', null],
+    ['Check #12-34 - May rents', '0.00', '1250.00', customer_id],
+    ['Cash - garage', '0.00', '200.00', null],
+  ]);
+
+  // As an import has written it.
+  await query("UPDATE transaction_entries SET memo = 'Checking refund' WHERE id = $1", [saved.entries[2].id]);
+  await page.evaluate((id) => (window as any).editTransaction(id), saved.id);
+  await opened('makeDepositModal');
+  await screenshot('deposit-edit');
+  assert.equal(await field(0, 'check-number').inputValue(), '12-34');
+  await field(1, 'amount').fill('250');
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  await dialog('makeDepositModal').waitFor({ state: 'hidden' });
+  const changed = await stored();
+  assert.deepEqual(
+    changed.entries.map((line: any) => [line.id, line.memo]),
+    saved.entries.map((line: any, index: number) => [line.id, index === 2 ? 'Checking refund' : line.memo]),
+  );
+  assert.deepEqual(await readBalances(other.companyId), { Checking: 1500, Sales: 1500 });
 });

@@ -1,0 +1,268 @@
+// The form for money from any sources that reaches a bank account as one amount. Payments of customers that wait in Undeposited
+// Funds are taken to the bank in a form of their own.
+import { addStyles, html } from '../../../frame/browser/draw.ts';
+import { complainAbout, field } from '../../../frame/browser/form.ts';
+import { icon } from '../../../frame/browser/icons.ts';
+import { LastUsedAccounts } from '../../../frame/browser/inputs/last-used-accounts.ts';
+import { accountList, customerList, vendorList } from '../../../frame/browser/lists.ts';
+import { todayLocal } from '../../../frame/browser/local-dates.ts';
+import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
+import { markModalSaved, mountModal, saveModal } from '../../../frame/browser/modal.ts';
+import { showNotice } from '../../../frame/browser/notice.ts';
+import { accountPicker, optionsOf } from '../../../frame/browser/picker.ts';
+import { centsToDecimal, centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
+import {
+  fillTrackingFields,
+  readTrackingFields,
+  trackingFields,
+} from '../../../ledger/browser/dimensions/dimension-pickers.ts';
+import { openAfresh, saveByCtrlEnter } from '../../../ledger/browser/journal/journal-line-entry.ts';
+import { editedText } from '../../../ledger/browser/journal/journal-line-reader.ts';
+import {
+  type EntryLine,
+  openSavedEntry,
+  type StoredEntry,
+  type StoredLine,
+  saveEntry,
+  storedFields,
+} from '../../../ledger/browser/journal/journal-lines.ts';
+import { getAccountAPARType, nameRequirement } from '../../../ledger/browser/journal/line-names.ts';
+import { readDepositText, writeDepositText } from '../../common/deposit-text.ts';
+import { findBankLine } from '../../common/entry-shape.ts';
+import { type DepositLine, DepositLines, depositLineSheet, isUnusualAccount } from './deposit-lines.ts';
+import styles from './deposits.css' with { type: 'text' };
+import { findPayer } from './payer-field.ts';
+
+addStyles(styles);
+
+const modalId = 'makeDepositModal';
+/** Under this name the bank account of the last deposit is remembered. */
+const rememberedAs = 'makeDeposit';
+/** Stands for the memo of a deposit that has none. */
+const unnamed = 'Deposit';
+
+const modal = mountModal({
+  id: modalId,
+  title: 'Make Deposit',
+  size: 'full',
+  body: html`
+    <div class="form-head">
+      <div class="field"><label class="field-label" for="depositAccount">Deposit to</label>
+        <select id="depositAccount"></select></div>
+      <label class="field"><span>Date</span><input class="form-input" type="date" id="depositTicketDate" required></label>
+      <label class="field deposit-wide"><span>Memo</span>
+        <input class="form-input" id="quickDepositMemo" autocomplete="off"></label>
+    </div>
+    ${trackingFields('makeDeposit')}
+    ${depositLineSheet()}
+    <label class="checkbox"><input type="checkbox" id="depositShowAllAccounts" data-unguarded
+      @change=${toggleDepositAccountFilter}> All Accounts</label>`,
+  footer: html`<button type="button" class="btn btn-quiet" @click=${addDepositItem}>${icon('add')}Add line</button>
+    <span class="spacer"></span>
+    <button type="button" class="btn btn-quiet" data-close>Cancel</button>
+    <button type="button" class="btn" @click=${saveDepositAndNew}>Save and New</button>
+    <button type="submit" class="btn btn-primary">Save</button>`,
+  onOpen: fill,
+  save,
+  openSaved: openSavedEntry,
+});
+
+const bankAccount = document.getElementById('depositAccount') as HTMLSelectElement;
+const lines = new DepositLines(showTotal);
+
+/** The deposit that is being changed; null while a new one is written. */
+let edited: StoredEntry | null = null;
+/** What the texts of stored lines came to when the form opened: a text that says the same still stays as it is stored. */
+const openedTexts = new Map<number, string>();
+/** The form stays open after the save, for the next deposit. */
+let staysOpen = false;
+let wasSaved = false;
+
+accountPicker(bankAccount, {
+  placeholder: 'Select Bank Account...',
+  where: ({ account_type: type }) => type === 'Bank',
+});
+saveByCtrlEnter(modal);
+
+/** Opens an empty form, or one with a stored deposit. It resolves once the form can be filled. */
+export async function openMakeDepositModal(deposit?: StoredEntry): Promise<boolean> {
+  return requireCompanySelection('deposits') && openAfresh(modalId, deposit);
+}
+
+export function addDepositItem(): void {
+  lines.append().querySelector<HTMLElement>('.cs-combo')?.focus();
+}
+
+export function toggleDepositAccountFilter(): void {
+  lines.followAccountFilter();
+}
+
+/** To be called after lines were filled by code. */
+export function updateDepositTotal(): void {
+  lines.changed();
+}
+
+/** True when the deposit was saved. The form closes then, unless the caller goes on with it. */
+export async function saveDeposit(closes = true): Promise<boolean> {
+  staysOpen = !closes;
+  wasSaved = false;
+  try {
+    return (await saveModal(modalId)) || wasSaved;
+  } finally {
+    staysOpen = false;
+  }
+}
+
+/** Goes on with an empty form and the same date. */
+export async function saveDepositAndNew(): Promise<void> {
+  const date = field('depositTicketDate').value;
+  if (!(await saveDeposit(false)) || !(await openMakeDepositModal())) return;
+  if (date) field('depositTicketDate').value = date;
+}
+
+async function fill(deposit?: StoredEntry): Promise<void> {
+  edited = deposit ?? null;
+  openedTexts.clear();
+  modal.querySelector('form')!.reset();
+  modal.querySelector('.modal-title')!.textContent = deposit ? 'Edit Deposit' : 'Make Deposit';
+  const names = Promise.all([customerList.load(), vendorList.load()]);
+  await Promise.all([accountList.load(), names, fillTrackingFields('makeDeposit', deposit)]);
+  if (deposit) fillStored(deposit);
+  else begin();
+}
+
+function begin(): void {
+  field('depositTicketDate').value = todayLocal();
+  lines.fill();
+  chooseBankAccount();
+  if (LastUsedAccounts.applyToSelect(bankAccount.id, rememberedAs)) return;
+  const [only, another] = optionsOf(bankAccount);
+  if (only && !another) bankAccount.value = only.value;
+}
+
+function fillStored(deposit: StoredEntry): void {
+  const bankLine = findBankLine(deposit.entries, 'debit')!;
+  const sources = deposit.entries.filter((line) => line !== bankLine);
+  field('depositTicketDate').value = deposit.transaction_date;
+  field('quickDepositMemo').value = memoOf(deposit);
+  field('depositShowAllAccounts').checked = sources.some((line) => isUnusualAccount(line.account_id));
+  chooseBankAccount(bankLine);
+  lines.fill(sources.map((line) => lineOf(line, field('quickDepositMemo').value)));
+  for (const line of lines.lines()) {
+    const { id } = lines.storedLine(line) ?? {};
+    if (id) openedTexts.set(id, textOf(line));
+  }
+}
+
+const memoOf = ({ description }: StoredEntry): string => (description === unnamed ? '' : (description ?? ''));
+
+function lineOf(line: StoredLine, depositMemo: string): DepositLine {
+  const { method, checkNumber, memo } = readDepositText(line.memo ?? '', depositMemo);
+  return {
+    id: line.id,
+    payer: line.entity_type && line.entity_id ? `${line.entity_type}_${line.entity_id}` : '',
+    payer_name: line.entity_name,
+    account_id: line.account_id,
+    account_name: line.account_name,
+    memo,
+    method,
+    check_number: checkNumber,
+    amount: centsToDecimal(toCents(line.credit) ?? 0),
+  };
+}
+
+/** An inactive account is not in the list, but the deposit keeps it. */
+function chooseBankAccount(line?: StoredLine): void {
+  for (const option of bankAccount.querySelectorAll('[data-stored]')) option.remove();
+  if (line && !accountList.current().some(({ id }) => id === line.account_id)) {
+    const option = new Option(line.account_name, String(line.account_id));
+    option.dataset.stored = '';
+    bankAccount.add(option);
+  }
+  bankAccount.value = String(line?.account_id ?? '');
+}
+
+function showTotal(): void {
+  document.getElementById('depositTotalDisplay')!.textContent = formatMoney(lines.sumCents());
+}
+
+const textOf = (line: Element) => writeDepositText(lines.textOf(line), field('quickDepositMemo').value.trim());
+
+/** False after telling the user what is missing. Whatever would get lost stops the save. */
+function isComplete(): boolean {
+  if (!bankAccount.value) return complain(bankAccount, 'Choose the bank account that gets the money');
+  for (const [index, line] of lines.lines().entries()) {
+    const { account, amount, payer } = lines.fieldsOf(line);
+    const cents = lines.centsOf(line);
+    if (cents < 0) return complainAbout(amount, 'Enter an amount above 0');
+    if (cents > 0 && !account.value)
+      return complain(account, `Line ${index + 1} has an amount but no account. Choose an account for it.`);
+    // What customers owe, and what vendors are owed, is kept by name.
+    const kind = cents > 0 ? getAccountAPARType(account.value) : null;
+    if (kind && !payer.value.startsWith(kind === 'AP' ? 'vendor_' : 'customer_'))
+      return complain(payer, nameRequirement(account.value)!);
+  }
+  if (lines.completeLines().length > 0) return true;
+  return complain(lines.fieldsOf(lines.lines()[0]!).account, 'Enter where the money comes from');
+}
+
+/** The field in front of a select is the one that people see. */
+function complain(select: HTMLSelectElement, sentence: string): false {
+  return complainAbout((select.parentElement!.querySelector('.cs-combo') ?? select) as HTMLInputElement, sentence);
+}
+
+async function save(requestKey: string): Promise<boolean> {
+  if (!isComplete()) return false;
+  const memo = editedText(field('quickDepositMemo'), edited && memoOf(edited)) ?? unnamed;
+  const isMemoStored = edited !== null && memo === (memoOf(edited) || unnamed);
+  const deposit = {
+    stored: edited,
+    transactionDate: field('depositTicketDate').value,
+    transactionType: 'Deposit',
+    description: isMemoStored ? edited!.description : memo,
+    ...readTrackingFields('makeDeposit'),
+    entries: [readBankLine(isMemoStored ? null : memo), ...lines.completeLines().map(readLine)],
+  };
+  if (!(await saveEntry(deposit, requestKey))) return false;
+  LastUsedAccounts.remember(rememberedAs, bankAccount.value);
+  showNotice('Deposit saved', 'success');
+  wasSaved = true;
+  if (staysOpen) markModalSaved(modalId);
+  return !staysOpen;
+}
+
+/** Without a new memo the stored line keeps its text. */
+function readBankLine(memo: string | null): EntryLine {
+  const stored = edited && findBankLine(edited.entries, 'debit');
+  return {
+    ...(stored && storedFields(stored)),
+    ...(memo !== null && { description: memo }),
+    accountId: Number(bankAccount.value),
+    debitAmount: centsToNumber(lines.completeLines().reduce((sum, line) => sum + lines.centsOf(line), 0)),
+    creditAmount: 0,
+  };
+}
+
+function readLine(line: Element): EntryLine {
+  const { account, payer } = lines.fieldsOf(line);
+  const id = lines.storedLine(line)?.id;
+  const stored = edited?.entries.find((each) => each.id === id);
+  const text = textOf(line);
+  return {
+    ...(stored && storedFields(stored)),
+    ...readPayer(payer, stored),
+    accountId: Number(account.value),
+    debitAmount: 0,
+    creditAmount: centsToNumber(lines.centsOf(line)),
+    description: stored && openedTexts.get(stored.id) === text ? stored.memo : text,
+  };
+}
+
+/** A name that is not on file stays with its line until somebody is chosen. */
+function readPayer({ value }: HTMLSelectElement, stored?: StoredLine): Partial<EntryLine> {
+  const [type, id] = value.split('_');
+  if (!type) return stored && !stored.entity_id ? {} : { entityType: null, entityId: null, entityName: null };
+  const isStored = stored?.entity_type === type && stored.entity_id === Number(id);
+  const entityName = findPayer(value)?.label ?? (isStored ? stored.entity_name : null);
+  return { entityType: type, entityId: Number(id), entityName };
+}

@@ -1,0 +1,32 @@
+// What deposits of money from any sources offer to the page.
+import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import type { StoredEntry } from '../../../ledger/browser/journal/journal-lines.ts';
+import { findBankLine } from '../../common/entry-shape.ts';
+
+const depositForm = () => import('./deposit-form.ts');
+
+export const entry: AreaEntry = {
+  modals: [{ id: 'makeDepositModal', load: depositForm }],
+  published: [
+    {
+      names: [
+        'addDepositItem',
+        'openMakeDepositModal',
+        'saveDeposit',
+        'saveDepositAndNew',
+        'toggleDepositAccountFilter',
+        'updateDepositTotal',
+      ],
+      load: depositForm,
+    },
+    { names: ['toggleDepositCheckNumber'], load: () => import('./deposit-lines.ts') },
+  ],
+  quickActions: [{ label: 'Make deposit', run: async () => (await depositForm()).openMakeDepositModal() }],
+  entryForms: [
+    {
+      suits: ({ transaction_type: type, entries }: StoredEntry) =>
+        type === 'Deposit' && findBankLine(entries, 'debit') !== null,
+      open: async (deposit: StoredEntry) => (await depositForm()).openMakeDepositModal(deposit),
+    },
+  ],
+};
