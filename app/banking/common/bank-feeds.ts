@@ -29,6 +29,14 @@ interface FeedAccount {
   created_at: string;
 }
 
+/** 'Gold (Harbour Bank)'. */
+export function nameOfFeed({
+  display_name: name,
+  institution_name: bank,
+}: Pick<FeedAccount, 'display_name' | 'institution_name'>): string {
+  return name && bank ? `${name} (${bank})` : (name ?? bank ?? 'Bank account');
+}
+
 export interface PlaidAccount extends FeedAccount {
   remote_connection_id: string | null;
   plaid_account_id: string;

@@ -6,7 +6,7 @@ import { database, transaction } from '../../../frame/server/database.ts';
 import { paymentServices } from '../../../frame/server/payment-services.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import type { PlaidAccount } from '../../common/bank-feeds.ts';
+import { nameOfFeed, type PlaidAccount } from '../../common/bank-feeds.ts';
 import { matchNewLines } from '../staging/new-lines.ts';
 import { withdrawLines } from '../staging/remove-lines.ts';
 import { stageBankLines } from '../staging/stage-lines.ts';
@@ -166,7 +166,7 @@ async function noteStatus(connection: string, status: string, reason: string | n
 
 /** The cursor moves with the lines. Where another window was faster, or the mapping changed, the next sync reads again. */
 function stageChanges(companyId: number, feed: Feed, changes: AccountChanges): Promise<number[]> {
-  const { plaid_account_id: accountId, linked_account_id: ledgerAccountId, institution_name, display_name } = feed;
+  const { plaid_account_id: accountId, linked_account_id: ledgerAccountId } = feed;
   const [current, available] = [changes.balances.current, changes.balances.available].map((amount) => {
     const cents = readCents(amount);
     return cents === null ? null : centsToDecimal(cents);
@@ -182,8 +182,7 @@ function stageChanges(companyId: number, feed: Feed, changes: AccountChanges): P
     );
     if (rowCount === 0 || ledgerAccountId === null) return [];
     await withdrawLines(client, companyId, accountId, changes.removedIds);
-    const accountName = [display_name, institution_name && `(${institution_name})`].filter(Boolean).join(' ');
-    const source = { type: 'plaid', accountId, accountName, ledgerAccountId } as const;
+    const source = { type: 'plaid', accountId, accountName: nameOfFeed(feed), ledgerAccountId } as const;
     return (await stageBankLines(client, companyId, source, changes.lines)).stagedIds;
   });
 }

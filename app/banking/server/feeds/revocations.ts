@@ -63,6 +63,8 @@ async function endConnection(id: string): Promise<boolean> {
 }
 
 async function endAccount(id: string): Promise<boolean> {
-  const result = await callAdminFCProxy('/api/stripe-fc/disconnect', { stripe_account_id: id }, 15_000);
+  const result = await callAdminFCProxy('/api/stripe-fc/disconnect', { stripe_account_id: id }, 15_000, {
+    retries: 0,
+  });
   return result.success || result.status === 404;
 }

@@ -5,7 +5,7 @@ import { centsToDecimal, centsToNumber } from '../../../frame/common/money.ts';
 import { database, transaction } from '../../../frame/server/database.ts';
 import { Refusal } from '../../../frame/server/refusal.ts';
 import { fromMinorUnits } from '../../../receivables/server/gateways/minor-units.ts';
-import type { FeedBalance, FeedRefresh } from '../../common/bank-feeds.ts';
+import { type FeedBalance, type FeedRefresh, nameOfFeed } from '../../common/bank-feeds.ts';
 import type { BankLine } from '../../common/bank-lines.ts';
 import { matchNewLines } from '../staging/new-lines.ts';
 import { withdrawLines } from '../staging/remove-lines.ts';
@@ -32,10 +32,11 @@ export async function refreshTransactions({ companyId, userId }: Caller, id: num
     await noteRefresh(client, { companyId, userId }, feed.id, 'transactions');
     if (feed.linked_account_id === null) return nothing;
     await withdrawLines(client, companyId, feed.stripe_account_id, withdrawnIds);
-    const accountName = [feed.display_name, feed.institution_name && `(${feed.institution_name})`]
-      .filter(Boolean)
-      .join(' ');
-    const source = { accountId: feed.stripe_account_id, accountName, ledgerAccountId: feed.linked_account_id };
+    const source = {
+      accountId: feed.stripe_account_id,
+      accountName: nameOfFeed(feed),
+      ledgerAccountId: feed.linked_account_id,
+    };
     return stageBankLines(client, companyId, { type: 'stripe', ...source }, lines);
   });
   const matchStats = await matchNewLines(companyId, userId, stagedIds);

@@ -75,9 +75,10 @@ export async function stageSyncedLines(
   accountName?: string | null,
 ): Promise<StagingCounts> {
   const { stagedIds, ...counts } = await transaction(async (client) => {
+    // Locked before the account's runs, as by whoever resets the sync.
     const { rows } = await client.query<{ id: number; ledgerAccountId: number; name: string | null }>(
       `SELECT id, linked_account_id AS "ledgerAccountId", account_name AS name FROM bank_sync_accounts
-       WHERE company_id = $1 AND teller_account_id = $2`,
+       WHERE company_id = $1 AND teller_account_id = $2 FOR NO KEY UPDATE`,
       [companyId, accountId],
     );
     const [mapping] = rows;
