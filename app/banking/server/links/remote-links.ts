@@ -17,7 +17,8 @@ import type { AvailableAccount, BankConnection, RemoteAccount } from '../../comm
 export async function listConnections(companyId: number): Promise<BankConnection[]> {
   if (!(await isKnownToCloud())) return [];
   const answer = await callBank('/api/bank/connections');
-  if (answer.status === 404) return [];
+  // So it answers installations that never had such links.
+  if (answer.status === 401 || answer.status === 404) return [];
   if (!answer.ok || !Array.isArray(answer.body)) throw new Refusal(500, 'Failed to fetch bank connections');
   const mayShow = await ownAccountFilter(companyId);
   return (answer.body as BankConnection[]).flatMap((connection) => {
