@@ -1,5 +1,6 @@
 // What other programs may want to hear of the books. Areas raise an event once their change is committed; the area that
 // keeps the listeners' addresses takes it from here, so that nobody has to import it.
+import { setTimeout as delay } from 'node:timers/promises';
 
 export interface WebhookEvent {
   companyId: number;
@@ -12,6 +13,8 @@ export interface WebhookEvent {
 export type WebhookListener = (events: readonly WebhookEvent[]) => Promise<void>;
 
 const mostAtOnce = 5000;
+/** So many postings share one look for listeners, of which most companies have none. */
+const gatheringMs = 50;
 
 let listener: WebhookListener | null = null;
 let waiting: WebhookEvent[] = [];
@@ -36,10 +39,9 @@ export function listenToWebhooks(take: WebhookListener): () => Promise<void> {
   };
 }
 
-/** What is raised meanwhile waits and goes along with the next ones. */
 async function handOver(take: WebhookListener): Promise<void> {
-  await new Promise(setImmediate);
   while (waiting.length > 0) {
+    await delay(gatheringMs);
     const events = waiting.slice(0, mostAtOnce);
     waiting = waiting.slice(mostAtOnce);
     await take(events).catch((error) => console.error('[Webhooks] Could not queue event:', error.message));
