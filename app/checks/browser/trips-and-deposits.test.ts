@@ -87,10 +87,15 @@ test('a deposit of mixed money keeps what nobody has edited', async () => {
   await page.setViewportSize({ width: 1280, height: 900 });
   await page.emulateMedia({ colorScheme: 'light' });
   const other = await owner.createCompany();
-  await openBooks(other.companyId);
+  const { accounts } = await openBooks(other.companyId);
   const { id: customer_id } = (await other.post('/api/customers', { customer_name: 'Harbour Hotel' })).body;
   await signIn(other, '/?view=transactions');
-  await page.evaluate(() => (window as any).openMakeDepositModal());
+  // Stands in for what keeps templates.
+  await page.evaluate(() => {
+    const names = window as any;
+    names.memorizeGeneralTransaction = () => (names.memorized = names._lastViewedTransaction);
+    return names.openMakeDepositModal();
+  });
   await opened('makeDepositModal');
   await keyboard.type('checking');
   await keyboard.press('Enter');
@@ -113,6 +118,17 @@ test('a deposit of mixed money keeps what nobody has edited', async () => {
   await field(1, 'payment-method').selectOption('Cash');
   await field(1, 'memo').fill('garage');
   await screenshot('deposit-form');
+  await page.getByRole('button', { name: 'Memorize' }).click();
+  const { entries, ...header } = await page.evaluate(() => (window as any).memorized);
+  assert.deepEqual(header, { transaction_type: 'Deposit', description: 'May rents', reference: null });
+  assert.deepEqual(
+    entries.map((line: any) => [line.account_id, line.debit, line.credit, line.memo]),
+    [
+      [accounts.Checking, 1450, 0, 'May rents'],
+      [accounts.Sales, 0, 1250, 'Check #12-34 - May rents'],
+      [accounts.Sales, 0, 200, 'Cash - garage'],
+    ],
+  );
   await page.getByRole('button', { name: 'Save and New' }).click();
   await notice('Deposit saved');
   await opened('makeDepositModal');
@@ -145,4 +161,35 @@ test('a deposit of mixed money keeps what nobody has edited', async () => {
     saved.entries.map((line: any, index: number) => [line.id, index === 2 ? 'Checking refund' : line.memo]),
   );
   assert.deepEqual(await readBalances(other.companyId), { Checking: 1500, Sales: 1500 });
+
+  await page.evaluate(() => (window as any).openWriteCheckModal());
+  await opened('writeCheckModal');
+  const memorizeCheck = () => dialog('writeCheckModal').getByRole('button', { name: 'Memorize' }).click();
+  await memorizeCheck();
+  await notice('To memorize, please fill in: Amount, Bank Account, At least one split line with an account and amount');
+  await page.evaluate(
+    ([bank, rent]) => {
+      const names = window as any;
+      (document.getElementById('checkBankAccount') as HTMLSelectElement).value = String(bank);
+      names.addCheckSplitLine(rent, 250, '');
+    },
+    [accounts.Checking, accounts.Rent] as const,
+  );
+  await page.locator('#checkPayeeName').fill('Acme Supply');
+  await page.locator('#checkNumber').fill('1001');
+  await page.locator('#checkAmount').fill('249.99');
+  await memorizeCheck();
+  await notice('Distribution total ($250.00) must equal check amount ($249.99) before memorizing.');
+  await page.locator('#checkAmount').fill('250');
+  await memorizeCheck();
+  assert.deepEqual(await page.evaluate(() => (window as any).memorized), {
+    transaction_type: 'Check',
+    description: 'Check #1001 - Acme Supply',
+    reference: '1001',
+    payee_address: null,
+    entries: [
+      { account_id: accounts.Rent, debit: 250, credit: 0, memo: 'Check #1001' },
+      { account_id: accounts.Checking, debit: 0, credit: 250, memo: 'Check #1001' },
+    ],
+  });
 });

@@ -11,7 +11,7 @@ import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { markModalSaved, mountModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { accountPicker, optionsOf } from '../../../frame/browser/picker.ts';
+import { optionsOf } from '../../../frame/browser/picker.ts';
 import { publish, publishValue } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { centsToDecimal, centsToNumber, toCents } from '../../../frame/common/money.ts';
@@ -32,6 +32,8 @@ import {
 import { getAccountAPARType, nameRequirement } from '../../../ledger/browser/journal/line-names.ts';
 import { loadTaxCodes, populateTaxCodeSelects, taxCodesCache } from '../../../tax/browser/tax-codes.ts';
 import { checkDocument, type PrintedCheck } from '../../common/check-page.ts';
+import { bankAccountPicker, chooseBankAccount, complainAtPicker } from '../bank-account-field.ts';
+import { memorizeButton } from '../memorizing.ts';
 import { findStartSlot, openCheckPaper } from '../printing/check-print.ts';
 import { currentCheckSettings, prepareCheckSettings } from '../printing/check-settings.ts';
 import {
@@ -43,6 +45,7 @@ import {
   watchCheckAmount,
 } from './check-amount.ts';
 import { type CheckLine, CheckLines, checkLineSheet, isUnusualAccount } from './check-lines.ts';
+import { memorizeCheck } from './check-memorizing.ts';
 import { suggestNextCheckNumber, toggleCheckPrintLater, writeCheckNumber } from './check-number.ts';
 import { type CheckPayee, readCheckPayee, watchCheckPayee, writeCheckPayee } from './check-payee.ts';
 import styles from './checks.css' with { type: 'text' };
@@ -91,6 +94,7 @@ const modal = mountModal({
       <select id="checkExpenseAccount" class="hidden" aria-label="Account of the first line" data-unguarded></select>
     </div>`,
   footer: html`<button type="button" class="btn btn-quiet" @click=${() => addCheckSplitLine()}>${icon('add')}Add line</button>
+    ${memorizeButton(memorizeCheckFromForm)}
     <span class="spacer"></span>
     <button type="button" class="btn btn-quiet" data-close>Cancel</button>
     <button type="button" class="btn" @click=${saveAndPrint}>${icon('print')}Save and Print</button>
@@ -114,10 +118,7 @@ let wasSaved = false;
 type CheckDraft = Partial<StoredEntry> & { _stagedItemId?: number | string };
 let draft: CheckDraft | null = null;
 
-accountPicker(bankAccount, {
-  placeholder: 'Select Bank Account...',
-  where: ({ account_type: type }) => type === 'Bank',
-});
+bankAccountPicker(bankAccount);
 watchCheckPayee(takeUsualAccount);
 watchCheckAmount(lines);
 saveByCtrlEnter(modal);
@@ -174,6 +175,11 @@ export async function saveCheckAndNew(): Promise<void> {
   const date = field('checkDate').value;
   if (!(await saveCheck(false)) || !(await openWriteCheckModal())) return;
   if (date) field('checkDate').value = date;
+}
+
+/** Keeps what stands on the form as a template, without posting it. */
+export function memorizeCheckFromForm(): Promise<void> {
+  return memorizeCheck(lines);
 }
 
 async function saveAndPrint(): Promise<void> {
@@ -249,19 +255,8 @@ function fillContent(check: CheckDraft): void {
   const amount = (value: number | string) => centsToDecimal(toCents(value) ?? 0);
   resetCheckAmount(toCents(bankLine?.credit));
   lines.fill(paid.map((line): CheckLine => ({ ...line, amount: amount(line.debit) })));
-  chooseBankAccount(bankLine);
+  chooseBankAccount(bankAccount, bankLine);
   if (!check.reference_number && !edited) void suggestNextCheckNumber();
-}
-
-/** An inactive account is not in the list, but the check keeps it. */
-function chooseBankAccount(line: { account_id: number; account_name?: string } | undefined): void {
-  for (const option of bankAccount.querySelectorAll('[data-stored]')) option.remove();
-  if (line?.account_name && !accountList.current().some(({ id }) => id === line.account_id)) {
-    const option = new Option(line.account_name, String(line.account_id));
-    option.dataset.stored = '';
-    bankAccount.add(option);
-  }
-  bankAccount.value = String(line?.account_id ?? '');
 }
 
 /** Names that are not on file stand in the lines. */
@@ -308,12 +303,13 @@ function isComplete(): boolean {
     showNotice(missing, 'error');
     return false;
   }
-  if (!bankAccount.value) return complain(bankAccount, 'Choose the bank account that the check is drawn on');
+  if (!bankAccount.value) return complainAtPicker(bankAccount, 'Choose the bank account that the check is drawn on');
   const below = lines.lines().find((line) => (readAmountField(lines.fieldsOf(line).amount) ?? 0) < 0);
   if (below) return complainAbout(lines.fieldsOf(below).amount, 'Enter an amount above 0');
   if (cents <= 0) return complainAbout(amount, 'Enter the amount of the check');
   const complete = lines.completeLines();
-  if (complete.length === 0) return complain(lines.fieldsOf(lines.lines()[0]!).account, 'Choose what the check is for');
+  if (complete.length === 0)
+    return complainAtPicker(lines.fieldsOf(lines.lines()[0]!).account, 'Choose what the check is for');
   const total = readCheckTax(lines)?.total ?? complete.reduce((sum, line) => sum + line.cents, 0);
   if (total !== cents)
     return complainAbout(
@@ -328,11 +324,6 @@ function isComplete(): boolean {
 function needsOtherName(accountId: number): boolean {
   const kind = getAccountAPARType(accountId);
   return kind !== null && readCheckPayee().entityType !== (kind === 'AP' ? 'vendor' : 'customer');
-}
-
-/** The field in front of a select is the one that people see. */
-function complain(select: HTMLSelectElement, sentence: string): false {
-  return complainAbout((select.parentElement!.querySelector('.cs-combo') ?? select) as HTMLInputElement, sentence);
 }
 
 async function save(requestKey: string): Promise<boolean> {

@@ -9,7 +9,7 @@ import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { markModalSaved, mountModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { accountPicker, optionsOf } from '../../../frame/browser/picker.ts';
+import { optionsOf } from '../../../frame/browser/picker.ts';
 import { centsToDecimal, centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
 import {
   fillTrackingFields,
@@ -29,6 +29,8 @@ import {
 import { getAccountAPARType, nameRequirement } from '../../../ledger/browser/journal/line-names.ts';
 import { readDepositText, writeDepositText } from '../../common/deposit-text.ts';
 import { findBankLine } from '../../common/entry-shape.ts';
+import { bankAccountPicker, chooseBankAccount, complainAtPicker } from '../bank-account-field.ts';
+import { lacksSomething, memorize, memorizeButton, memorizedLine } from '../memorizing.ts';
 import { type DepositLine, DepositLines, depositLineSheet, isUnusualAccount } from './deposit-lines.ts';
 import styles from './deposits.css' with { type: 'text' };
 import { findPayer } from './payer-field.ts';
@@ -58,6 +60,7 @@ const modal = mountModal({
     <label class="checkbox"><input type="checkbox" id="depositShowAllAccounts" data-unguarded
       @change=${toggleDepositAccountFilter}> All Accounts</label>`,
   footer: html`<button type="button" class="btn btn-quiet" @click=${addDepositItem}>${icon('add')}Add line</button>
+    ${memorizeButton(memorizeDepositFromForm)}
     <span class="spacer"></span>
     <button type="button" class="btn btn-quiet" data-close>Cancel</button>
     <button type="button" class="btn" @click=${saveDepositAndNew}>Save and New</button>
@@ -78,10 +81,7 @@ const openedTexts = new Map<number, string>();
 let staysOpen = false;
 let wasSaved = false;
 
-accountPicker(bankAccount, {
-  placeholder: 'Select Bank Account...',
-  where: ({ account_type: type }) => type === 'Bank',
-});
+bankAccountPicker(bankAccount);
 saveByCtrlEnter(modal);
 
 /** Opens an empty form, or one with a stored deposit. It resolves once the form can be filled. */
@@ -120,6 +120,22 @@ export async function saveDepositAndNew(): Promise<void> {
   if (date) field('depositTicketDate').value = date;
 }
 
+/** Keeps what stands on the form as a template, without posting it. */
+export async function memorizeDepositFromForm(): Promise<void> {
+  const complete = lines.completeLines();
+  const needs = {
+    'Bank Account': bankAccount.value !== '',
+    'At least one deposit line with an account and amount': complete.length > 0,
+  };
+  if (lacksSomething(needs)) return;
+  const name = field('quickDepositMemo').value.trim() || unnamed;
+  const sources = complete.map((line) =>
+    memorizedLine(lines.fieldsOf(line).account.value, 'credit', lines.centsOf(line), textOf(line)),
+  );
+  const entries = [memorizedLine(bankAccount.value, 'debit', sumOf(complete), name), ...sources];
+  await memorize({ transaction_type: 'Deposit', description: name, reference: null, entries });
+}
+
 async function fill(deposit?: StoredEntry): Promise<void> {
   edited = deposit ?? null;
   openedTexts.clear();
@@ -134,7 +150,7 @@ async function fill(deposit?: StoredEntry): Promise<void> {
 function begin(): void {
   field('depositTicketDate').value = todayLocal();
   lines.fill();
-  chooseBankAccount();
+  chooseBankAccount(bankAccount);
   if (LastUsedAccounts.applyToSelect(bankAccount.id, rememberedAs)) return;
   const [only, another] = optionsOf(bankAccount);
   if (only && !another) bankAccount.value = only.value;
@@ -146,7 +162,7 @@ function fillStored(deposit: StoredEntry): void {
   field('depositTicketDate').value = deposit.transaction_date;
   field('quickDepositMemo').value = memoOf(deposit);
   field('depositShowAllAccounts').checked = sources.some((line) => isUnusualAccount(line.account_id));
-  chooseBankAccount(bankLine);
+  chooseBankAccount(bankAccount, bankLine);
   lines.fill(sources.map((line) => lineOf(line, field('quickDepositMemo').value)));
   for (const line of lines.lines()) {
     const { id } = lines.storedLine(line) ?? {};
@@ -171,44 +187,29 @@ function lineOf(line: StoredLine, depositMemo: string): DepositLine {
   };
 }
 
-/** An inactive account is not in the list, but the deposit keeps it. */
-function chooseBankAccount(line?: StoredLine): void {
-  for (const option of bankAccount.querySelectorAll('[data-stored]')) option.remove();
-  if (line && !accountList.current().some(({ id }) => id === line.account_id)) {
-    const option = new Option(line.account_name, String(line.account_id));
-    option.dataset.stored = '';
-    bankAccount.add(option);
-  }
-  bankAccount.value = String(line?.account_id ?? '');
-}
-
 function showTotal(): void {
   document.getElementById('depositTotalDisplay')!.textContent = formatMoney(lines.sumCents());
 }
 
+const sumOf = (added: readonly Element[]) => added.reduce((sum, line) => sum + lines.centsOf(line), 0);
 const textOf = (line: Element) => writeDepositText(lines.textOf(line), field('quickDepositMemo').value.trim());
 
 /** False after telling the user what is missing. Whatever would get lost stops the save. */
 function isComplete(): boolean {
-  if (!bankAccount.value) return complain(bankAccount, 'Choose the bank account that gets the money');
+  if (!bankAccount.value) return complainAtPicker(bankAccount, 'Choose the bank account that gets the money');
   for (const [index, line] of lines.lines().entries()) {
     const { account, amount, payer } = lines.fieldsOf(line);
     const cents = lines.centsOf(line);
     if (cents < 0) return complainAbout(amount, 'Enter an amount above 0');
     if (cents > 0 && !account.value)
-      return complain(account, `Line ${index + 1} has an amount but no account. Choose an account for it.`);
+      return complainAtPicker(account, `Line ${index + 1} has an amount but no account. Choose an account for it.`);
     // What customers owe, and what vendors are owed, is kept by name.
     const kind = cents > 0 ? getAccountAPARType(account.value) : null;
     if (kind && !payer.value.startsWith(kind === 'AP' ? 'vendor_' : 'customer_'))
-      return complain(payer, nameRequirement(account.value)!);
+      return complainAtPicker(payer, nameRequirement(account.value)!);
   }
   if (lines.completeLines().length > 0) return true;
-  return complain(lines.fieldsOf(lines.lines()[0]!).account, 'Enter where the money comes from');
-}
-
-/** The field in front of a select is the one that people see. */
-function complain(select: HTMLSelectElement, sentence: string): false {
-  return complainAbout((select.parentElement!.querySelector('.cs-combo') ?? select) as HTMLInputElement, sentence);
+  return complainAtPicker(lines.fieldsOf(lines.lines()[0]!).account, 'Enter where the money comes from');
 }
 
 async function save(requestKey: string): Promise<boolean> {
@@ -238,7 +239,7 @@ function readBankLine(memo: string | null): EntryLine {
     ...(stored && storedFields(stored)),
     ...(memo !== null && { description: memo }),
     accountId: Number(bankAccount.value),
-    debitAmount: centsToNumber(lines.completeLines().reduce((sum, line) => sum + lines.centsOf(line), 0)),
+    debitAmount: centsToNumber(sumOf(lines.completeLines())),
     creditAmount: 0,
   };
 }

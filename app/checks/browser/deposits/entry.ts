@@ -11,6 +11,7 @@ export const entry: AreaEntry = {
     {
       names: [
         'addDepositItem',
+        'memorizeDepositFromForm',
         'openMakeDepositModal',
         'saveDeposit',
         'saveDepositAndNew',

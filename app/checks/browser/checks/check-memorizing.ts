@@ -1,0 +1,42 @@
+// The check on the form as a template.
+import { field } from '../../../frame/browser/form.ts';
+import { readAmountField } from '../../../frame/browser/inputs/amount-field.ts';
+import { showNotice } from '../../../frame/browser/notice.ts';
+import { centsToDecimal } from '../../../frame/common/money.ts';
+import { lacksSomething, memorize, memorizedLine } from '../memorizing.ts';
+import type { CheckLines } from './check-lines.ts';
+
+export async function memorizeCheck(lines: CheckLines): Promise<void> {
+  const [amount, account] = [readAmountField(field('checkAmount')) ?? 0, field('checkBankAccount').value];
+  const complete = lines.completeLines();
+  const problem = lines.missingAccountMessage();
+  if (problem) {
+    showNotice(problem, 'error');
+    return;
+  }
+  const needs = {
+    Amount: amount > 0,
+    'Bank Account': account !== '',
+    'At least one split line with an account and amount': complete.length > 0,
+  };
+  if (lacksSomething(needs)) return;
+  const total = complete.reduce((sum, line) => sum + line.cents, 0);
+  if (total !== amount) {
+    const [spread, whole] = [total, amount].map(centsToDecimal);
+    showNotice(`Distribution total ($${spread}) must equal check amount ($${whole}) before memorizing.`, 'error');
+    return;
+  }
+  const number = field('checkNumber').value.trim();
+  const name = number ? `Check #${number}` : 'Check';
+  const text = field('checkMemo').value.trim() || name;
+  await memorize({
+    transaction_type: 'Check',
+    description: `${name} - ${field('checkPayeeName').value.trim() || 'Unknown'}`,
+    reference: number || null,
+    payee_address: field('checkPayeeAddress').value.trim() || null,
+    entries: [
+      ...complete.map(({ accountId, cents, memo }) => memorizedLine(accountId, 'debit', cents, memo || text)),
+      memorizedLine(account, 'credit', amount, text),
+    ],
+  });
+}

@@ -1,0 +1,46 @@
+// Handing an unfinished check or deposit to the dialog that keeps entries as templates. Nothing is posted.
+import { type Content, html } from '../../frame/browser/draw.ts';
+import { icon } from '../../frame/browser/icons.ts';
+import { showNotice } from '../../frame/browser/notice.ts';
+import { publishedFunction } from '../../frame/browser/publish.ts';
+import { centsToNumber } from '../../frame/common/money.ts';
+
+/** In the shape of a stored entry. */
+interface MemorizedEntry {
+  transaction_type: 'Check' | 'Deposit';
+  description: string;
+  reference: string | null;
+  payee_address?: string | null;
+  entries: MemorizedLine[];
+}
+
+interface MemorizedLine {
+  account_id: number;
+  debit: number;
+  credit: number;
+  memo: string;
+}
+
+const dialog = 'memorizeGeneralTransaction';
+
+/** The button of a form, where there is something that keeps templates. */
+export function memorizeButton(memorize: () => unknown): Content {
+  if (!publishedFunction(dialog)) return '';
+  return html`<button type="button" class="btn btn-quiet writes" @click=${memorize}>${icon('repeat')}Memorize</button>`;
+}
+
+export async function memorize(entry: MemorizedEntry): Promise<void> {
+  (window as unknown as Record<string, unknown>)._lastViewedTransaction = entry;
+  await publishedFunction(dialog)?.();
+}
+
+/** True after telling the user what the form lacks for a template. */
+export function lacksSomething(needs: Record<string, boolean>): boolean {
+  const missing = Object.keys(needs).filter((name) => !needs[name]);
+  if (missing.length > 0) showNotice(`To memorize, please fill in: ${missing.join(', ')}`, 'error');
+  return missing.length > 0;
+}
+
+export function memorizedLine(account: number | string, side: 'debit' | 'credit', cents: number, memo: string) {
+  return { account_id: Number(account), debit: 0, credit: 0, [side]: centsToNumber(cents), memo };
+}
