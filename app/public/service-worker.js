@@ -59,7 +59,9 @@ async function completeCopy() {
     const cache = await caches.open(cacheName);
     const paths = await (await fetch(copiedFiles)).json();
     const copied = new Set((await cache.keys()).map(({ url }) => new URL(url).pathname));
-    await cache.addAll(paths.filter((path) => !copied.has(path)));
+    const missing = paths.filter((path) => !copied.has(path));
+    // Browsers open six connections at most, and whoever works in the page needs some of them.
+    while (missing.length > 0) await cache.addAll(missing.splice(0, 3));
   } catch (error) {
     console.error('[SW] Cache failed:', error);
   }

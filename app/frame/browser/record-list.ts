@@ -363,6 +363,7 @@ export class RecordList<Row extends ListedRecord, Summary = unknown> {
       event.preventDefault();
       void this.load(1);
     };
+    const hasStatus = options.columns.some(({ className }) => className === 'col-status');
     const tickAll = (isTicked: boolean) => this.tick(isTicked ? this.rows : []);
     return html`${figures ? html`<dl class="figures"></dl>` : nothing}
       ${
@@ -372,7 +373,7 @@ export class RecordList<Row extends ListedRecord, Summary = unknown> {
               <button type="button" class="btn btn-quiet" @click=${() => this.filter()}>Clear</button></form>`
           : nothing
       }
-      <div class="table-wrap fills-view"><table class="table">
+      <div class="table-wrap fills-view"><table class="table ${hasStatus ? 'two-lines' : ''}">
         <thead>${headTemplate(options, bulkActions ? tickAllTemplate(ids?.tickAll, tickAll) : null)}</thead>
         <tbody id=${ids?.body ?? nothing} @click=${(event: PointerEvent) => this.press(event)}
           @dblclick=${(event: Event) => this.openByDoubleClick(event)} @change=${() => this.takeTicks()}></tbody>

@@ -22,6 +22,8 @@ import { startViews } from './view.ts';
 import { initializeZoom } from './zoom.ts';
 
 const patienceMs = 2000;
+/** The first screens that somebody opens come before the copy of all others. */
+const copyDelayMs = 3000;
 
 export async function startPage(areas: readonly AreaEntry[]): Promise<void> {
   captureErrors();
@@ -84,6 +86,7 @@ async function showSignIn(): Promise<void> {
 async function registerServiceWorker(): Promise<void> {
   try {
     await navigator.serviceWorker?.register('/service-worker.js');
+    await new Promise((resolve) => setTimeout(resolve, copyDelayMs));
     (await navigator.serviceWorker?.ready)?.active?.postMessage('completeCopy');
   } catch (error) {
     console.warn('No offline page:', error);

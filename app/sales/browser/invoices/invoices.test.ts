@@ -214,5 +214,7 @@ test('many customers are billed at once; whoever is ticked stays in sight', asyn
   await page.locator('#invoicesTableBody tr').nth(1).waitFor();
   assert.equal(await text('invoiceTotalOutstanding'), '$108.00');
   await page.setViewportSize({ width: 390, height: 844 });
+  const table = page.locator('#invoicesContent .table-wrap');
+  assert.equal(await table.evaluate((box) => box.scrollWidth - box.clientWidth), 0, 'Something is cut off');
   await screenshot('invoices-phone');
 });

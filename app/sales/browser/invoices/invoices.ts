@@ -25,8 +25,8 @@ const statuses = {
 const isDraft = ({ status }: ListedInvoice) => status === 'draft';
 const isVoid = ({ status }: ListedInvoice) => ['void', 'voided', 'cancelled'].includes(status);
 
-// Whoever presses "New invoice" types the customer's name at once, so the form is here by then.
-setTimeout(() => import('./invoice-form.ts').catch(() => {}), 500);
+// Whoever presses "New invoice" types the customer's name at once, so the form is here by then. The list itself comes first.
+setTimeout(() => import('./invoice-form.ts').catch(() => {}), 1500);
 
 /** It reads itself anew after every change of the journal, so its actions don't ask for that. */
 export const invoiceList = mountRecordList<ListedInvoice, InvoiceSummary>('invoices', {
