@@ -9,6 +9,7 @@ import { missedTargetCount } from './report.ts';
 /** Each part says with `report` what it found. */
 const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   banking: () => import('./banking.ts'),
+  checks: () => import('./checks.ts'),
   customers: () => import('./customers.ts'),
   frame: () => import('./frame.ts'),
   ledger: () => import('./ledger.ts'),

@@ -15,20 +15,53 @@ export const isNumberedCheckSql = `transaction_type IN
 
 const firstNumber = '1001';
 
-const latestCheck = prepared(
-  `SELECT reference_number FROM transactions entry
-   WHERE company_id = $1 AND ${isNumberedCheckSql} AND EXISTS (
-     SELECT FROM transaction_entries WHERE transaction_id = entry.id AND account_id = $2 AND credit > 0
+/**
+ * How many of the company's latest checks are looked through: nearly always one of them is of the account. OFFSET 0 keeps
+ * PostgreSQL from reading all lines of the account instead.
+ */
+const latestChecks = 500;
+
+const amongLatest = prepared(
+  `WITH latest AS MATERIALIZED (
+     SELECT id, transaction_date, reference_number FROM transactions
+     WHERE company_id = $1 AND ${isNumberedCheckSql}
+     ORDER BY transaction_date DESC, id DESC LIMIT ${latestChecks}
    )
-   ORDER BY transaction_date DESC, id DESC LIMIT 1`,
+   SELECT (SELECT count(*) FROM latest)::integer AS seen, (
+     SELECT reference_number FROM latest WHERE EXISTS (
+       SELECT FROM transaction_entries WHERE transaction_id = latest.id AND account_id = $2 AND credit > 0 OFFSET 0
+     )
+     ORDER BY transaction_date DESC, id DESC LIMIT 1
+   ) AS reference_number`,
+);
+
+/** From the account's side, for one that is seldom used beside a busy one: all checks of that one would take long. */
+const latestOfAccount = prepared(
+  `SELECT check_entry.reference_number
+   FROM (
+     SELECT transaction_date, transaction_id FROM transaction_entries
+     WHERE account_id = (SELECT id FROM accounts WHERE id = $2 AND company_id = $1) AND credit > 0
+     ORDER BY transaction_date DESC, transaction_id DESC OFFSET 0
+   ) line
+   CROSS JOIN LATERAL (
+     SELECT reference_number FROM transactions WHERE id = line.transaction_id AND ${isNumberedCheckSql} OFFSET 0
+   ) check_entry
+   ORDER BY line.transaction_date DESC, line.transaction_id DESC LIMIT 1`,
 );
 
 /** Continues the latest check that was drawn on the account. */
 export async function suggestCheckNumber(companyId: number, bankAccountId: number): Promise<NextCheckNumber> {
-  const { rows } = await database.query<{ reference_number: string }>(latestCheck, [companyId, bankAccountId]);
-  if (!rows[0]) return { nextNumber: firstNumber, lastNumber: null };
-  const lastNumber = rows[0].reference_number;
+  const lastNumber = await findLatestNumber(companyId, bankAccountId);
+  if (lastNumber === null) return { nextNumber: firstNumber, lastNumber };
   return { nextNumber: nextCheckNumber(lastNumber.trim()), lastNumber };
+}
+
+async function findLatestNumber(companyId: number, bankAccountId: number): Promise<string | null> {
+  type Latest = { seen: number; reference_number: string | null };
+  const latest = (await database.query<Latest>(amongLatest, [companyId, bankAccountId])).rows[0]!;
+  if (latest.reference_number || latest.seen < latestChecks) return latest.reference_number;
+  const { rows } = await database.query<Latest>(latestOfAccount, [companyId, bankAccountId]);
+  return rows[0]?.reference_number ?? null;
 }
 
 export interface NumberedCheck {
