@@ -222,3 +222,50 @@ test('a taxed check opens again as it was posted, and changes without being taxe
   await page.waitForFunction(() => (document.getElementById('checkFontSize') as HTMLInputElement).value === '24');
   await screenshot('check-settings');
 });
+
+test('names that are not on file lead to their transactions; the screens fit a phone, and the dark', async () => {
+  const books = await owner.createCompany();
+  const { accounts } = await openBooks(books.companyId);
+  const longName = 'The Worshipful Company of Harbour Pilots and Lighthouse Keepers of Greater Portland';
+  for (const [payee, amount] of [
+    ['Lee', 20],
+    [longName, 1_234_567.89],
+  ] as const)
+    await books.post('/api/transactions', {
+      transactionDate: '2026-03-04',
+      transactionType: 'Check',
+      description: 'Pilotage',
+      printLater: true,
+      entries: [
+        { accountId: accounts.Rent, debitAmount: amount, creditAmount: 0, entityName: payee },
+        { accountId: accounts.Checking, debitAmount: 0, creditAmount: amount, entityName: payee },
+      ],
+    });
+  await signIn(books, '/?view=transactions');
+  await press('Other payees');
+  await opened('otherPayeesModal');
+  await page.getByLabel('Search names').fill('harb');
+  await screenshot('other-payees');
+  await press(longName);
+  await page.waitForFunction(() => document.querySelectorAll('#transactionsTableBody tr[data-id]').length === 1);
+
+  await page.evaluate(() => document.documentElement.setAttribute('data-theme', 'dark'));
+  await page.getByRole('row', { name: /Harbour Pilots/ }).dblclick();
+  await opened('writeCheckModal');
+  assert.equal(await page.locator('#checkPayeeName').inputValue(), longName);
+  await page.locator('#checkMemo').focus();
+  await screenshot('check-form-dark');
+  await page.setViewportSize({ width: 390, height: 844 });
+  await screenshot('check-form-phone');
+  await page.locator('.check-options').scrollIntoViewIfNeeded();
+  await screenshot('check-form-phone-end');
+  await keyboard.press('Escape');
+  await page.evaluate(() => (window as any).openChecksToPrintQueue());
+  await page.getByText('2 checks queued').waitFor();
+  await screenshot('checks-to-print-phone');
+  await keyboard.press('Escape');
+  await page.evaluate(() => (window as any).showContent('settings', 'check-printing'));
+  await page.locator('#checkFontSize').waitFor();
+  await page.getByText('Sheet Format').scrollIntoViewIfNeeded();
+  await screenshot('check-settings-phone');
+});

@@ -384,7 +384,7 @@ function keptFields(lineId: number | undefined, payee: CheckPayee): Partial<Entr
   const stored = edited?.entries.find((line) => line.id === lineId);
   if (!stored) return payee;
   const isSamePayee = JSON.stringify(payeeOf(edited!)) === JSON.stringify(payee);
-  return { ...storedFields(stored), ...(!isSamePayee && payee) };
+  return { ...storedFields(stored, edited!), ...(!isSamePayee && payee) };
 }
 
 /** The lines that the tax is posted to; null when it costs something else than the form shows. */

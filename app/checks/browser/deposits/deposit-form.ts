@@ -236,7 +236,7 @@ async function save(requestKey: string): Promise<boolean> {
 function readBankLine(memo: string | null): EntryLine {
   const stored = edited && findBankLine(edited.entries, 'debit');
   return {
-    ...(stored && storedFields(stored)),
+    ...(stored && storedFields(stored, edited!)),
     ...(memo !== null && { description: memo }),
     accountId: Number(bankAccount.value),
     debitAmount: centsToNumber(sumOf(lines.completeLines())),
@@ -250,7 +250,7 @@ function readLine(line: Element): EntryLine {
   const stored = edited?.entries.find((each) => each.id === id);
   const text = textOf(line);
   return {
-    ...(stored && storedFields(stored)),
+    ...(stored && storedFields(stored, edited!)),
     ...readPayer(payer, stored),
     accountId: Number(account.value),
     debitAmount: 0,

@@ -111,8 +111,11 @@ export async function openSavedEntry(id: number): Promise<void> {
   await editTransaction(id);
 }
 
-/** What a stored line is sent with again when its entry is edited, besides its amount. */
-export function storedFields(line: StoredLine): Omit<EntryLine, 'debitAmount' | 'creditAmount'> {
+/** What a stored line of the entry is sent with again when that is edited, besides its amount. */
+export function storedFields(
+  line: StoredLine,
+  entry: Pick<StoredEntry, 'class_id' | 'location_id'>,
+): Omit<EntryLine, 'debitAmount' | 'creditAmount'> {
   return {
     id: line.id,
     accountId: line.account_id,
@@ -120,7 +123,8 @@ export function storedFields(line: StoredLine): Omit<EntryLine, 'debitAmount' | 
     entityName: line.entity_name,
     entityType: line.entity_type,
     entityId: line.entity_id,
-    classId: line.class_id,
-    locationId: line.location_id,
+    // A line follows the class and the location of its entry, unless it has its own.
+    classId: line.class_id === entry.class_id ? null : line.class_id,
+    locationId: line.location_id === entry.location_id ? null : line.location_id,
   };
 }

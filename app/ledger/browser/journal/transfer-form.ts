@@ -155,7 +155,7 @@ function readLines(amount: number, memo: string | null): EntryLine[] {
   const { debited, credited } = linesOf(edited);
   const isMemoStored = memo === edited.description;
   return [debited, credited].map((stored, index) => ({
-    ...storedFields(stored),
+    ...storedFields(stored, edited!),
     ...lines[index]!,
     // Lines may have texts of their own, which only a new memo replaces.
     ...(isMemoStored && { description: stored.memo }),

@@ -62,7 +62,7 @@ export function changedEntry(stored: StoredEntry, ownLineId: number, row: TypedR
     ...(memo !== undefined && !isMemoOfLine && { description: memo }),
     ...(row.payee !== undefined && { entityType: party.entityType, entityId: party.entityId }),
     entries: stored.entries.map((line) => ({
-      ...storedFields(line),
+      ...storedFields(line, stored),
       ...(line === own
         ? { ...amountsOf(row.cents), ...(memo !== undefined && isMemoOfLine && { description: memo }) }
         : { ...amountsOf(-row.cents), accountId: row.shares[0]!.accountId }),

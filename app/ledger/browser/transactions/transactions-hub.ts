@@ -1,7 +1,7 @@
 // All transactions of the open company, newest first: finding them, and everything that is done with them.
 import { addStyles } from '../../../frame/browser/draw.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
-import { publishValue } from '../../../frame/browser/publish.ts';
+import { publishedFunction, publishValue } from '../../../frame/browser/publish.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
@@ -48,6 +48,7 @@ export const transactionList = mountRecordList<ListedTransaction>('transactions'
   buttons: [
     { text: 'Cash sale', icon: 'cash', fillsList: true, run: () => newQuickEntry('cash-sale') },
     { text: 'Expense', icon: 'payment', fillsList: true, run: () => newQuickEntry('expense') },
+    { text: 'Other payees', icon: 'people', reads: true, run: () => publishedFunction('openOtherPayeesModal')?.() },
     { text: 'Import CSV', icon: 'upload', fillsList: true, run: openImport },
     { text: 'Export CSV', icon: 'download', reads: true, run: exportAll },
   ],
