@@ -12,7 +12,7 @@ export interface BenchServer {
 /** Runs a module in a process of its own, as a server does, and waits until it tells its addresses. */
 export async function startProcess<Addresses>(
   modulePath: string,
-): Promise<{ addresses: Addresses; stop(): Promise<void> }> {
+): Promise<{ addresses: Addresses; pid: number; stop(): Promise<void> }> {
   const child = spawn(process.execPath, [modulePath], {
     cwd: root,
     stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
@@ -21,6 +21,7 @@ export async function startProcess<Addresses>(
   const [addresses] = await Promise.race([once(child, 'message'), failOnExit(child, modulePath)]);
   return {
     addresses,
+    pid: child.pid!,
     stop: async () => {
       const ended = once(child, 'exit');
       child.kill('SIGTERM');

@@ -10,6 +10,7 @@ import { missedTargetCount } from './report.ts';
 const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   banking: () => import('./banking.ts'),
   checks: () => import('./checks.ts'),
+  backup: () => import('./backup.ts'),
   customers: () => import('./customers.ts'),
   frame: () => import('./frame.ts'),
   ledger: () => import('./ledger.ts'),

@@ -11,6 +11,9 @@ export const schema: SchemaSection[] = [
         last_number BIGINT NOT NULL, -- the largest that any document of the type ends with
         PRIMARY KEY (company_id, document_type)
       );`,
+    tables: {
+      document_series: { inMerges: { last_number: 'GREATEST(mine.last_number, excluded.last_number)' } },
+    },
   },
   {
     name: 'how documents look',

@@ -48,6 +48,8 @@ interface RouteBase {
   failure?: string;
   /** Largest body in bytes, where the usual limit is too small. */
   bodyLimit?: number;
+  /** The same for each file of a form. */
+  fileLimit?: number;
 }
 
 export interface CompanyRules {

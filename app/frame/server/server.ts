@@ -145,11 +145,16 @@ async function answerUpload(
   let form: ReceivedForm<Call> | undefined;
   try {
     const call = callOf(request, reply);
-    form = await receiveForm(request, (token) => {
-      if (token) call.headers.authorization ??= `Bearer ${token}`;
-      return admit(call);
-    });
-    const upload = Object.assign(form.sender, { body: form.fields, files: form.files });
+    form = await receiveForm(
+      request,
+      (token) => {
+        if (token) call.headers.authorization ??= `Bearer ${token}`;
+        return admit(call);
+      },
+      route.fileLimit,
+    );
+    const body = request.isMultipart() ? form.fields : (request.body ?? {});
+    const upload = Object.assign(form.sender, { body, files: form.files });
     return sendResult(reply, await handle(route, upload));
   } catch (error) {
     return sendFailure(reply, error, route.failure);

@@ -33,6 +33,11 @@ export interface TableFacts {
    * its original does too, and takes no token along.
    */
   inCopies?: Record<string, string>;
+  /**
+   * Where a file is added to books that have such a row already, for instance stock of the same product: what becomes of
+   * it, as SQL over `mine` and `excluded`. An empty object says that no two rows are ever the same.
+   */
+  inMerges?: Record<string, string>;
 }
 
 let registered: readonly SchemaSection[] = [];

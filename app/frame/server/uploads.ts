@@ -34,6 +34,7 @@ const strangersFields = 20;
 export async function receiveForm<Sender>(
   request: FastifyRequest,
   admit: (token?: string) => Promise<Sender>,
+  fileSize?: number,
 ): Promise<ReceivedForm<Sender>> {
   const fields: ReceivedForm<Sender>['fields'] = {};
   const files: UploadedFile[] = [];
@@ -44,7 +45,7 @@ export async function receiveForm<Sender>(
   };
   if (!request.isMultipart()) return { sender: sender!, fields, files, discard };
   try {
-    for await (const part of request.parts()) {
+    for await (const part of request.parts(fileSize ? { limits: { fileSize } } : {})) {
       if (part.type === 'field') fields[part.fieldname] = String(part.value ?? '');
       const isDue = part.type === 'file' || fields.token || Object.keys(fields).length >= strangersFields;
       if (isDue) sender ??= await admit(fields.token);

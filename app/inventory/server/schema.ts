@@ -261,6 +261,14 @@ export const schema: SchemaSection[] = [
       ) WITH (fillfactor = 70);
       CREATE INDEX IF NOT EXISTS inventory_stock_by_company ON inventory_stock (company_id);
       CREATE INDEX IF NOT EXISTS inventory_stock_by_location ON inventory_stock (location_id);`,
+    tables: {
+      inventory_stock: {
+        inMerges: {
+          quantity_on_hand: 'mine.quantity_on_hand + excluded.quantity_on_hand',
+          value_on_hand: 'mine.value_on_hand + excluded.value_on_hand',
+        },
+      },
+    },
   },
   {
     // Goods that come in correct what others had cost that were sold before them. The entries of these sales that do so

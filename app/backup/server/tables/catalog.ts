@@ -24,9 +24,15 @@ export interface CatalogColumn {
   name: string;
   /** As `format_type` writes it: 'numeric(15,2)'. */
   type: string;
+  /** What numbers the rows, if anything does. */
+  sequence: string | null;
   isRequired: boolean;
+  /** The SQL of what a new row holds here by itself. */
+  usual: string | null;
   isGenerated: boolean;
   isEncrypted: boolean;
+  /** Whether the row is part of the one that it names here, and goes with it. */
+  isOwner: boolean;
   ids: Meaning;
 }
 
@@ -56,34 +62,60 @@ export function transferableTables({ tables }: Catalog): CatalogTable[] {
   return [...tables.values()].filter(({ name, kind, company }) => name !== 'companies' && !kind && company);
 }
 
-/** A condition on the table's rows that holds for those of company $1. */
-export function ofCompany(table: CatalogTable, { tables }: Catalog): string {
+/** A condition on the table's rows that holds for those of the company. */
+export function ofCompany(table: CatalogTable, catalog: Catalog, companyId = '$1'): string {
   const { column, parent } = table.company!;
-  if (!parent) return `${column} = $1`;
-  return `${column} IN (SELECT id FROM ${parent} WHERE ${ofCompany(tables.get(parent)!, { tables } as Catalog)})`;
+  if (!parent) return `${column} = ${companyId}`;
+  return `${column} IN (SELECT id FROM ${parent} WHERE ${ofCompany(catalog.tables.get(parent)!, catalog, companyId)})`;
+}
+
+export function refersTo({ ids }: CatalogColumn, table: string): boolean {
+  return ids !== null && typeof ids === 'object' && 'table' in ids && ids.table === table;
+}
+
+/** The order in which rows go without leaving others behind that refer to them, as far as there is one. */
+export function childrenFirst(tables: readonly CatalogTable[]): CatalogTable[] {
+  const isParent = ({ name }: CatalogTable, table: CatalogTable) =>
+    table.columns.some((column) => refersTo(column, name));
+  const ordered: CatalogTable[] = [];
+  let rest = [...tables];
+  while (rest.length > 0) {
+    const free = rest.filter((table) => !rest.some((other) => other !== table && isParent(table, other)));
+    const next = free.length > 0 ? free : rest.slice(0, 1);
+    ordered.push(...next);
+    rest = rest.filter((table) => !next.includes(table));
+  }
+  return ordered;
 }
 
 interface ColumnRow {
   table: string;
   name: string;
   type: string;
+  sequence: string | null;
   is_required: boolean;
+  usual: string | null;
   is_generated: boolean;
   /** The table of the foreign key. */
   refers_to: string | null;
+  is_owner: boolean;
 }
 
 const columnsOfTables = `
   SELECT relname AS table, attname AS name, format_type(atttypid, atttypmod) AS type, attnotnull AS is_required,
+    (SELECT pg_get_expr(adbin, adrelid) FROM pg_attrdef WHERE adrelid = attrelid AND adnum = attnum) AS usual,
+    CASE WHEN attname = 'id' THEN pg_get_serial_sequence(relname, attname) END AS sequence,
     attgenerated <> '' AS is_generated,
     (SELECT confrelid::regclass::text FROM pg_constraint
-     WHERE contype = 'f' AND conrelid = pg_class.oid AND conkey = ARRAY[attnum]) AS refers_to
+     WHERE contype = 'f' AND conrelid = pg_class.oid AND conkey = ARRAY[attnum]) AS refers_to,
+    EXISTS (SELECT FROM pg_constraint
+      WHERE contype = 'f' AND conrelid = pg_class.oid AND conkey = ARRAY[attnum] AND confdeltype = 'c') AS is_owner
   FROM pg_class JOIN pg_attribute ON attrelid = pg_class.oid AND attnum > 0 AND NOT attisdropped
   WHERE relkind = 'r' AND relnamespace = current_schema()::regnamespace
   ORDER BY relname, attnum`;
 
 function describeColumn(
-  { name, type, is_required, is_generated, refers_to }: ColumnRow,
+  { name, type, sequence, is_required, usual, is_generated, refers_to, is_owner }: ColumnRow,
   columns: readonly ColumnRow[],
   { ids = {}, encrypted = [] }: TableFacts,
   tableCalled: Catalog['tableCalled'],
@@ -103,9 +135,12 @@ function describeColumn(
   return {
     name,
     type,
+    sequence,
     isRequired: is_required,
+    usual,
     isGenerated: is_generated,
     isEncrypted: encrypted.includes(name) || name.endsWith('_encrypted'),
+    isOwner: is_owner,
     ids: meaning(),
   };
 }

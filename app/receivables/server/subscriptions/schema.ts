@@ -81,6 +81,7 @@ export const subscriptionSchema: SchemaSection[] = [
     tables: {
       customer_subscriptions: {
         calledAs: ['subscription'],
+        inMerges: {},
         inCopies: {
           status: "CASE WHEN status = 'canceled' THEN status ELSE 'paused' END",
           paused_on: "CASE WHEN status = 'canceled' THEN paused_on ELSE COALESCE(paused_on, current_date) END",

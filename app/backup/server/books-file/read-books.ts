@@ -1,0 +1,78 @@
+// Reads what `write-books.ts` has written, a few rows at a time, however long the file is.
+import { createReadStream } from 'node:fs';
+import { getManyValues, isMany, none } from 'stream-chain/core';
+import Assembler from 'stream-json/core/assembler.js';
+import { jsonParser, type Token } from 'stream-json/core/parser.js';
+import { Refusal } from '../../../frame/server/refusal.ts';
+
+export type Row = Record<string, unknown>;
+
+export type Metadata = Record<string, unknown>;
+
+/** In the order of the file. The rows of a table come in several parts. */
+export type BooksPart = { metadata: Metadata } | { table: string; rows: Row[] };
+
+/** Refuses a text that is no such file, or that breaks off, as soon as it notices. */
+export async function* readBooks(text: AsyncIterable<string>): AsyncGenerator<BooksPart> {
+  const parse = jsonParser({ streamValues: false, maxDepth: mostLevels });
+  const assembler = new Assembler<Row>();
+  let isStart = true;
+  for await (const piece of text) {
+    // Editors may have put a byte order mark in front.
+    yield* takeParts(assembler, tokensOf(parse, isStart ? piece.replace(/^\uFEFF/, '') : piece));
+    isStart = false;
+  }
+  yield* takeParts(assembler, tokensOf(parse, none));
+  const { done, current } = assembler;
+  // The lists are empty by now, if they were lists of rows.
+  const isWhole = done && current?.metadata && current.tables;
+  if (!isWhole || Object.values(current.tables as object).some((list) => list?.length !== 0)) throw invalidFile();
+}
+
+/** Small pieces, so that nobody else has to wait long while one is read. */
+export const openBooks = (path: string) => createReadStream(path, { encoding: 'utf8', highWaterMark: 128 * 1024 });
+
+/** The metadata alone, which stands at the beginning of every file that this program has written. */
+export async function readMetadata(text: AsyncIterable<string>): Promise<Metadata> {
+  for await (const part of readBooks(text)) if ('metadata' in part) return part.metadata;
+  throw invalidFile();
+}
+
+export const invalidFile = () => new Refusal(400, 'Invalid backup file format');
+
+/** Deeper than anything that this program saves. */
+const mostLevels = 60;
+
+function tokensOf(parse: ReturnType<typeof jsonParser>, piece: string | typeof none): Token[] {
+  try {
+    const tokens = parse(piece as string);
+    return isMany(tokens) ? (getManyValues(tokens) as Token[]) : [];
+  } catch {
+    throw invalidFile();
+  }
+}
+
+/**
+ * Takes out what is complete, so that the object that is being assembled never grows. The assembler's stack holds what is
+ * open around it, each with the member that is being read: [file, 'tables', tables, 'accounts'] around the list of rows.
+ */
+function* takeParts(assembler: Assembler<Row>, tokens: readonly Token[]): Generator<BooksPart> {
+  let rows: Row[] = [];
+  for (const token of tokens) {
+    const [, member, , table] = assembler.stack;
+    const depth = assembler.stack.length / 2;
+    assembler.consume(token);
+    if (token.name === 'endObject') {
+      const { current } = assembler;
+      if (depth === 3 && member === 'tables' && Array.isArray(current)) rows.push(current.pop());
+      else if (depth === 1 && member === 'metadata') yield { metadata: current!.metadata as Metadata };
+    } else if (token.name === 'endArray' && depth === 2 && rows.length > 0) {
+      yield { table: table as string, rows };
+      rows = [];
+    }
+  }
+  const { stack, current } = assembler;
+  if (rows.length > 0) yield { table: stack[3] as string, rows };
+  const isElsewhere = stack.length > 1 && stack[1] !== 'tables' && stack[1] !== 'metadata';
+  if (isElsewhere || (stack.length === 4 && Array.isArray(current) && current.length > 0)) throw invalidFile();
+}

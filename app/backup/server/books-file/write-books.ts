@@ -1,0 +1,92 @@
+// Writes rows of many tables as one JSON text: the file of a company that moves, and the backup of installations whose
+// PostgreSQL has no tools of its own. It leaves piece by piece, since large books are longer than any text may be.
+import type { Runner } from '../../../frame/server/database.ts';
+import type { CatalogColumn, CatalogTable } from '../tables/catalog.ts';
+
+/** The rows of one table that are to be written. */
+export interface Selection {
+  table: CatalogTable;
+  /** An SQL condition with the parameter $1. */
+  condition: string;
+  parameter: number;
+}
+
+export interface Extent {
+  table_count: number;
+  total_records: number;
+}
+
+/** Of the file's form: readers also take a file without one. */
+export const backupVersion = '1.0';
+
+/**
+ * `{ "metadata": …, "tables": { "accounts": [ … ] } }`, from the one snapshot that the client reads. Tables without rows
+ * are left out. `measured` gets to know how much it will be, before anything is written.
+ */
+export async function* writeBooks(
+  client: Runner,
+  metadata: object,
+  selections: readonly Selection[],
+  measured: (extent: Extent) => void = () => {},
+): AsyncGenerator<string> {
+  const counts = await countRows(client, selections);
+  const filled = selections.filter((_, index) => counts[index]! > 0);
+  const extent = { table_count: filled.length, total_records: counts.reduce((sum, count) => sum + count, 0) };
+  measured(extent);
+  yield `{"metadata":${JSON.stringify({ ...metadata, ...extent, backup_version: backupVersion })},\n"tables":{`;
+  for (const [index, selection] of filled.entries()) {
+    yield `${index > 0 ? ',' : ''}\n"${selection.table.name}":[\n`;
+    yield* writeRows(client, selection);
+    yield ']';
+  }
+  yield '}}\n';
+}
+
+async function countRows(client: Runner, selections: readonly Selection[]): Promise<number[]> {
+  const counts: number[] = [];
+  for (const { table, condition, parameter } of selections) {
+    const { rows } = await client.query<{ count: string }>(`SELECT count(*) FROM ${table.name} WHERE ${condition}`, [
+      parameter,
+    ]);
+    counts.push(Number(rows[0]!.count));
+  }
+  return counts;
+}
+
+/** What is fetched at once: little enough that nobody else has to wait for it, also where each row holds a file. */
+const pieceLength = 250_000;
+const mostRows = 1000;
+
+async function* writeRows(client: Runner, { table, condition, parameter }: Selection): AsyncGenerator<string> {
+  const order = table.columns.some(({ name }) => name === 'id') ? 'ORDER BY id' : '';
+  await client.query(
+    `DECLARE rows_of_books NO SCROLL CURSOR FOR
+     SELECT row_to_json(written)::text AS json
+     FROM (SELECT ${table.columns.map(exactly).join(', ')} FROM ${table.name} WHERE ${condition} ${order}) written`,
+    [parameter],
+  );
+  const fetch = (rowCount: number) => client.query<{ json: string }>(`FETCH ${rowCount} FROM rows_of_books`);
+  let separator = '';
+  for (let { rows } = await fetch(1); rows.length > 0; ) {
+    const piece = separator + rows.map((row) => row.json).join(',\n');
+    separator = ',\n';
+    const fitting = Math.floor((pieceLength * rows.length) / piece.length);
+    // The database works on the next piece while this one is written.
+    const next = fetch(Math.max(1, Math.min(fitting, rows.length * 10, mostRows)));
+    next.catch(() => {});
+    yield piece;
+    ({ rows } = await next);
+  }
+  await client.query('CLOSE rows_of_books');
+}
+
+/**
+ * What JSON would change on the way is written as text: decimals, which become floating-point numbers when they are read,
+ * and those JSON values that can't be told from an empty column or from a text.
+ */
+function exactly({ name, type }: CatalogColumn): string {
+  if (/^(numeric|bigint)/.test(type)) return `${name}::text`;
+  if (!/^jsonb?$/.test(type)) return name;
+  const [typeOf, toJson] = type === 'json' ? ['json_typeof', 'to_json'] : ['jsonb_typeof', 'to_jsonb'];
+  return `CASE WHEN ${typeOf}(${name}) IN ('null', 'string') THEN ${toJson}(${name}::text) ELSE ${name} END AS ${name}`;
+}

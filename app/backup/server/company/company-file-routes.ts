@@ -1,0 +1,96 @@
+// A company's books as a file: out of this installation, and into one of its companies.
+import { resolve } from 'node:path';
+import { fieldsOf, textOrNull } from '../../../frame/common/field-rules.ts';
+import { actorOf } from '../../../frame/server/audit.ts';
+import { badRequest, forbidden, Refusal } from '../../../frame/server/refusal.ts';
+import type { CompanyCall, Route } from '../../../frame/server/routes.ts';
+import { openBooks, readMetadata } from '../books-file/read-books.ts';
+import { exportCompanyData } from './company-export.ts';
+import { type ImportResult, importCompanyData, importCompanyDataFromJson } from './company-import.ts';
+import { listExportFiles } from './export-files.ts';
+
+export const companyFileRoutes: Route[] = [
+  {
+    method: 'POST',
+    path: '/api/companies/:companyId/backup/export',
+    writes: 'ownRule',
+    handle: async (call) => {
+      requireAdmin(call, 'export');
+      const result = await explain('Failed to export company data', () =>
+        exportCompanyData(call.companyId, call.localUserId),
+      );
+      return { success: true, result };
+    },
+  },
+  {
+    method: 'POST',
+    path: '/api/companies/:companyId/backup/import',
+    writes: 'ownRule',
+    handle: async (call) => {
+      const { filePath, overwriteExisting, newCompanyName } = fieldsOf(call.body);
+      const path = filePath ? await findListed(String(filePath), call.user.id) : null;
+      if (!path) throw badRequest('File path is required');
+      requireAdmin(call, 'import');
+      const options = { overwriteExisting: overwriteExisting === true, newCompanyName: textOrNull(newCompanyName) };
+      return imported(() => importCompanyData(path, { ...destinationOf(call), ...options }));
+    },
+  },
+  {
+    // The file itself comes as the form's file; small ones also as the member `backupData` of a JSON body.
+    method: 'POST',
+    path: '/api/companies/:companyId/backup/import-data',
+    access: 'upload',
+    writes: 'ownRule',
+    roles: [],
+    fileLimit: 4 * 1024 ** 3,
+    handle: async (call) => {
+      requireAdmin(call, 'import');
+      const { backupData, overwriteExisting } = fieldsOf(call.body);
+      const file = call.files[0]?.path;
+      if (!file && !backupData) throw badRequest('Backup data is required');
+      const metadata = file ? await readMetadata(openBooks(file)).catch(() => null) : fieldsOf(backupData).metadata;
+      if (!fieldsOf(metadata).company_name) throw badRequest('Invalid backup file format - missing metadata');
+      const options = { ...destinationOf(call), overwriteExisting: String(overwriteExisting ?? true) === 'true' };
+      return imported(() => (file ? importCompanyData(file, options) : importCompanyDataFromJson(backupData, options)));
+    },
+  },
+  {
+    method: 'GET',
+    path: '/api/companies/backups/list',
+    access: 'signedIn',
+    handle: async (call) => ({
+      success: true,
+      backups: await explain('Failed to list company backups', () => listExportFiles(call.user.id)),
+    }),
+  },
+];
+
+const destinationOf = (call: CompanyCall) => ({ targetCompanyId: call.companyId, actor: actorOf(call) });
+
+async function imported(work: () => Promise<ImportResult>) {
+  const result = await explain('Failed to import company data', work);
+  return { success: true, message: 'Company data imported successfully', result };
+}
+
+/** Any other path could be a file of somebody else. */
+async function findListed(asked: string, userId: number): Promise<string> {
+  const isAsked = (path: string) => resolve(path).toLowerCase() === resolve(asked).toLowerCase();
+  const file = (await listExportFiles(userId)).find(({ path }) => isAsked(path));
+  if (!file) throw forbidden('That file is not one of the company backups available to you.');
+  return file.path;
+}
+
+/** The file holds pay, bank details and credentials, so not even a membership without a role will do. */
+function requireAdmin({ company }: CompanyCall, work: 'export' | 'import'): void {
+  if (company.role_name !== 'admin') throw forbidden(`Only admins can ${work} company data`);
+}
+
+/** Files and folders fail in ways that only whoever reads the reason can help. */
+async function explain<Result>(sentence: string, work: () => Promise<Result>): Promise<Result> {
+  try {
+    return await work();
+  } catch (error) {
+    if (!(error instanceof Refusal)) console.error(`${sentence}:`, error);
+    throw new Refusal(500, sentence, { details: (error as Error).message });
+  }
+}

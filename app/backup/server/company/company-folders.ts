@@ -1,0 +1,36 @@
+// Where the files of single companies lie: a folder for each, below the user's documents.
+import { constants } from 'node:fs';
+import { access, mkdir } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { branding } from '../../../frame/server/branding.ts';
+
+export function getDefaultCompanyBackupsBase(): string {
+  return join(homedir(), 'Documents', branding.paths.backupsFolder);
+}
+
+/** In the order in which they are tried; the last one is for servers that run without a user's folder. */
+export function companyBackupsBases(): string[] {
+  const shared = process.platform === 'win32' ? (process.env.ProgramData ?? 'C:\\ProgramData') : '/var/lib';
+  return [getDefaultCompanyBackupsBase(), join(shared, branding.app.nameTechnical, 'company-backups')];
+}
+
+/**
+ * The company's own folder, in the first base that can be written: a file in another place beats no file at all. What no
+ * file system takes is left out of the name.
+ */
+export async function findCompanyFolder(company: { id: number; name: string }): Promise<string> {
+  const name = company.name.replace(/[^\p{L}\p{N} -]/gu, '').trim() || `Company ${company.id}`;
+  let reason: unknown;
+  for (const base of companyBackupsBases()) {
+    try {
+      const folder = join(base, name);
+      await mkdir(folder, { recursive: true });
+      await access(folder, constants.W_OK);
+      return folder;
+    } catch (error) {
+      reason ??= error;
+    }
+  }
+  throw reason;
+}

@@ -1,0 +1,180 @@
+// Brings the file of a company into a company of this installation: in place of its books, or beside what they hold. All
+// of it is one transaction, so whatever ends it leaves the books as they were.
+import { type Actor, auditChange } from '../../../frame/server/audit.ts';
+import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
+import { encryptionKeyDigest } from '../../../frame/server/encryption.ts';
+import { notFound } from '../../../frame/server/refusal.ts';
+import { recalculateAllAccountBalances } from '../../../ledger/server/journal/balances.ts';
+import { type BooksPart, openBooks, readBooks } from '../books-file/read-books.ts';
+import {
+  type Catalog,
+  type CatalogTable,
+  childrenFirst,
+  ofCompany,
+  readCatalog,
+  refersTo,
+  transferableTables,
+} from '../tables/catalog.ts';
+import { type Incoming, incomingName, storedColumns, takeIn } from './incoming.ts';
+import { type Destination, insertRows, translate } from './insert-rows.ts';
+import { refuseClosedPeriods, refuseUnbalanced } from './journal-rules.ts';
+import { renumberJson } from './json-ids.ts';
+import { recognizeRecords } from './known-records.ts';
+import { recognizePeople, tellsMaker } from './people.ts';
+
+export interface ImportOptions {
+  targetCompanyId: number;
+  actor: Actor;
+  /** The file takes the place of the company's books; otherwise its rows come to what is there. */
+  overwriteExisting: boolean;
+  newCompanyName?: string | null;
+}
+
+export interface ImportResult {
+  company_name: string;
+  records_imported: number;
+  /** Encrypted fields that only the installation of the file can read, such as "payment_gateway_settings.api_key_secret". */
+  emptied_fields: string[];
+}
+
+export function importCompanyData(filePath: string, options: ImportOptions): Promise<ImportResult> {
+  return importBooks(readBooks(openBooks(filePath)), options);
+}
+
+/** For a file that has arrived as an object. */
+export function importCompanyDataFromJson(books: unknown, options: ImportOptions): Promise<ImportResult> {
+  const text = (async function* () {
+    yield JSON.stringify(books);
+  })();
+  return importBooks(readBooks(text), options);
+}
+
+function importBooks(parts: AsyncIterable<BooksPart>, options: ImportOptions): Promise<ImportResult> {
+  return transaction((client) => importCompanyCore(client, parts, options));
+}
+
+/** The record of what was done is added to and never replaced. */
+const auditLog = 'accounting_audit_log';
+
+export async function importCompanyCore(
+  client: Transaction,
+  parts: AsyncIterable<BooksPart>,
+  { targetCompanyId: companyId, actor, overwriteExisting, newCompanyName }: ImportOptions,
+): Promise<ImportResult> {
+  const catalog = await readCatalog(client);
+  const moving = transferableTables(catalog);
+  const incoming = await takeIn(client, catalog, parts, [...moving, catalog.tables.get('companies')!]);
+  const destination: Destination = { companyId, userId: actor.id };
+  await client.query('SET CONSTRAINTS ALL DEFERRED');
+  const isOwnFile = await holdCompany(client, companyId, incoming);
+  await recognizePeople(client, incoming.metadata, actor.id);
+  await leavePrivateRowsOut(client, incoming);
+  const emptied_fields = await emptySecrets(client, incoming);
+  if (isOwnFile) incoming.tables.delete(auditLog);
+  else await calmCopy(client, incoming);
+  await refuseUnbalanced(client, incoming);
+  if (overwriteExisting) {
+    await removeBooks(client, catalog, moving, companyId);
+  } else {
+    await refuseClosedPeriods(client, incoming, companyId);
+    await recognizeRecords(client, catalog, incoming, destination);
+  }
+  await renumberJson(client, catalog, incoming);
+  const records_imported = await insertRows(client, catalog, incoming, destination);
+  if (overwriteExisting) await takeSettings(client, catalog, incoming, destination);
+  await client.query('SET CONSTRAINTS ALL IMMEDIATE');
+  const { rows } = await client.query<{ name: string }>(
+    'UPDATE companies SET name = COALESCE($2, name), closings_made = closings_made + 1 WHERE id = $1 RETURNING name',
+    [companyId, newCompanyName?.trim() || null],
+  );
+  await recalculateAllAccountBalances(client, companyId);
+  const source = String(incoming.metadata.company_name ?? 'another company');
+  const what = overwriteExisting ? 'Books replaced by' : 'Added to the books:';
+  const summary = `${what} the file of ${source}, ${records_imported} records`;
+  auditChange(client, companyId, actor, 'company', companyId, 'import', summary);
+  return { company_name: rows[0]!.name, records_imported, emptied_fields };
+}
+
+/**
+ * Keeps everybody else out of the company's books until the end. Answers whether the file is the company's own, from this
+ * installation: then it is no copy, and everything goes on as it was.
+ */
+async function holdCompany(client: Runner, companyId: number, { metadata }: Incoming): Promise<boolean> {
+  const { rows } = await client.query<{ created_at: string }>(
+    'SELECT to_json(created_at) AS created_at FROM companies WHERE id = $1 FOR UPDATE',
+    [companyId],
+  );
+  if (!rows[0]) throw notFound(`Target company (ID: ${companyId}) does not exist`);
+  return metadata.company_id === companyId && metadata.company_created_at === rows[0].created_at;
+}
+
+/** Such as the personal reports of somebody who isn't here: nobody else may see them. */
+async function leavePrivateRowsOut(client: Runner, { tables }: Incoming): Promise<void> {
+  for (const { name, columns, facts } of tables.values()) {
+    for (const column of columns) {
+      const isAboutUser = refersTo(column, 'users') && column.isRequired && !tellsMaker(column);
+      if (!isAboutUser && column.name !== facts.private) continue;
+      await client.query(
+        `DELETE FROM ${incomingName(name)} WHERE ${column.name} NOT IN (SELECT id FROM ${incomingName('people')})`,
+      );
+    }
+  }
+}
+
+/** What another installation has encrypted can't be read here, and would fail whoever tries. */
+async function emptySecrets(client: Runner, { metadata, tables }: Incoming): Promise<string[]> {
+  if (metadata.key_digest === encryptionKeyDigest()) return [];
+  const emptied: string[] = [];
+  for (const { name, columns } of tables.values()) {
+    for (const column of columns.filter((each) => each.isEncrypted)) {
+      const { rowCount } = await client.query(
+        `UPDATE ${incomingName(name)} SET ${column.name} = ${column.isRequired ? "''" : 'NULL'}
+         WHERE ${column.name} ~ '^[0-9a-f]{32}:[0-9a-f]+$'`,
+      );
+      if (rowCount > 0) emptied.push(`${name}.${column.name}`);
+    }
+  }
+  return emptied;
+}
+
+/** The original goes on billing and reminding the same customers. */
+async function calmCopy(client: Runner, { tables }: Incoming): Promise<void> {
+  for (const { name, facts } of tables.values()) {
+    const changes = Object.entries(facts.inCopies ?? {}).map(([column, sql]) => `${column} = ${sql}`);
+    if (changes.length > 0) await client.query(`UPDATE ${incomingName(name)} SET ${changes.join(', ')}`);
+  }
+}
+
+async function removeBooks(
+  client: Runner,
+  catalog: Catalog,
+  tables: readonly CatalogTable[],
+  companyId: number,
+): Promise<void> {
+  for (const table of childrenFirst(tables)) {
+    if (table.name !== auditLog)
+      await client.query(`DELETE FROM ${table.name} WHERE ${ofCompany(table, catalog)}`, [companyId]);
+  }
+}
+
+/** What the company is to this installation, whatever the file says. */
+const notSettings = ['id', 'name', 'created_by', 'created_at', 'is_active', 'is_demo', 'data_version', 'closings_made'];
+
+/** Fiscal year, lock date, tax number and the like. */
+async function takeSettings(
+  client: Runner,
+  catalog: Catalog,
+  incoming: Incoming,
+  destination: Destination,
+): Promise<void> {
+  const table = incoming.tables.get('companies');
+  if (!table) return;
+  const { columns, source, params } = await translate(client, catalog, incoming, table, destination);
+  const names = storedColumns(table).map((column) => column.name);
+  const settings = names.filter((name) => !notSettings.includes(name));
+  await client.query(
+    `UPDATE companies SET ${settings.map((name) => `${name} = theirs.${name}`).join(', ')}
+     FROM (SELECT ${columns} FROM ${source} LIMIT 1) theirs WHERE companies.id = $${params.length + 1}`,
+    [...params, destination.companyId],
+  );
+}
