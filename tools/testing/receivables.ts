@@ -5,7 +5,7 @@ import { readBalances } from './books.ts';
 
 /**
  * Fails unless every invoice counts what is applied to it and was not refunded, each customer's receivable is what their invoices are open by
- * less the money that they have not used, and Undeposited Funds holds the payments that wait there.
+ * less the money that they have not used, and Undeposited Funds holds the payments and sales receipts that wait there.
  */
 export async function checkReceivables(companyId: number): Promise<void> {
   await readBalances(companyId);
@@ -75,6 +75,9 @@ async function checkCustomers(companyId: number): Promise<void> {
     `SELECT balance::float, (
        SELECT COALESCE(sum(deposited_amount), 0)::float FROM customer_payments
        WHERE deposit_to_account_id = account.id AND bank_deposit_id IS NULL AND voided_at IS NULL
+     ) + (
+       SELECT COALESCE(sum(COALESCE(base_currency_total, total_amount) - gateway_fee), 0)::float FROM sales_receipts
+       WHERE deposit_account_id = account.id AND bank_deposit_id IS NULL
      ) AS waiting
      FROM accounts account WHERE company_id = $1 AND system_account_type = 'undeposited_funds'`,
     [companyId],

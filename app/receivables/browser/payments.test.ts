@@ -189,16 +189,27 @@ test('a payment that came too high is credited, corrected, paid back and deleted
   await checkReceivables(books.companyId);
 });
 
-test('whoever makes a deposit reads of the cash sales that wait beside the payments', async () => {
+test('cash sales are taken to the bank with the payments, and other money that waits is named', async () => {
   const accounts = (await books.get('/api/accounts')).body as { id: number; account_name: string }[];
-  const waiting = accounts.find((account) => account.account_name === 'Undeposited Funds')!.id;
+  const account = (name: string) => accounts.find((each) => each.account_name === name)!.id;
+  const waiting = account('Undeposited Funds');
   const sale = { receipt_date: '2026-03-05', deposit_account_id: waiting, items: [{ unit_price: 12.5 }] };
   assert.equal((await books.post('/api/sales-receipts', sale)).status, 201);
   const payment = { payment_date: '2026-03-05', payment_amount: 40, deposit_to_account_id: waiting };
   assert.equal((await books.post(`/api/customers/${customer}/payments`, payment)).status, 201);
+  const entries = [
+    { accountId: waiting, debitAmount: 5, creditAmount: 0 },
+    { accountId: account('Business Savings'), debitAmount: 0, creditAmount: 5 },
+  ];
+  await books.post('/api/transactions', { transactionDate: '2026-03-05', entries });
   await signIn(books, '/?view=bank-deposits');
   await button('New deposit').last().click();
-  await page.locator('#bankDepositModal').getByText('Undeposited Funds holds $12.50 more').waitFor();
+  await page.locator('#bankDepositModal').getByText('Undeposited Funds holds $5.00 more').waitFor();
+  await pickAccount('depositBankAccount', 'business check');
+  await page.getByLabel('Deposit all payments').check();
+  assert.equal(await text('depositTotalAmount'), '$52.50');
+  await button('Create Deposit').click();
+  await notice('Total: $52.50');
 });
 
 test('PayPal takes the money of one invoice and records it', async () => {

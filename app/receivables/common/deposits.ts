@@ -1,6 +1,6 @@
 // Bank deposits as the server answers them. Amounts are decimal texts in US dollars.
 
-/** A payment that waits in Undeposited Funds. */
+/** A payment that waits in Undeposited Funds, or a sales receipt under the same names. */
 export interface WaitingPayment {
   id: number;
   payment_number: string;
@@ -27,6 +27,7 @@ export interface BankDeposit {
 
 export interface ListedDeposit extends BankDeposit {
   bank_account_name: string;
+  /** Payments and sales receipts. */
   payment_count: number;
 }
 
@@ -38,4 +39,6 @@ export interface DepositItem extends Omit<WaitingPayment, 'id'> {
 export interface DepositDetails extends BankDeposit {
   bank_account_name: string;
   items: DepositItem[];
+  /** Sales that were paid at once. */
+  receipts: WaitingPayment[];
 }

@@ -230,6 +230,13 @@ export const schema: SchemaSection[] = [
         WHERE account_id IS NOT NULL;`,
   },
   {
+    name: 'sales receipts in bank deposits',
+    run: `
+      ALTER TABLE sales_receipts ADD COLUMN IF NOT EXISTS bank_deposit_id INTEGER REFERENCES bank_deposits;
+      CREATE INDEX IF NOT EXISTS sales_receipts_by_deposit ON sales_receipts (bank_deposit_id)
+        WHERE bank_deposit_id IS NOT NULL;`,
+  },
+  {
     name: 'payment plans and terms',
     run: `
       CREATE TABLE IF NOT EXISTS payment_plans (

@@ -1,4 +1,5 @@
-// The form in which payments that wait are taken to the bank together, as the one amount that its statement will show.
+// The form in which payments and cash sales that wait are taken to the bank together, as the one amount that its statement
+// will show.
 import { type Content, drawInPlace, html, repeat } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { LastUsedAccounts } from '../../../frame/browser/inputs/last-used-accounts.ts';
@@ -16,6 +17,12 @@ import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { BankDeposit, DepositDetails, WaitingPayment } from '../../common/deposits.ts';
 import { isUndepositedFunds } from '../deposit-accounts.ts';
 import { deleteDeposit } from './deposit-actions.ts';
+
+/** A payment, or a sale that was paid at once. */
+interface WaitingMoney extends WaitingPayment {
+  /** 'payment5' or 'receipt5'. */
+  key: string;
+}
 
 interface Posted {
   reopenedYears?: readonly ReopenedYear[];
@@ -40,7 +47,7 @@ const modal = mountModal({
         <th class="col-tick"><input type="checkbox" id="selectAllPayments" aria-label="Deposit all payments"
           @change=${({ target }: Event) => ((target as HTMLInputElement).checked ? selectAllPayments() : deselectAllPayments())}></th>
         <th class="col-date roomy">Date</th><th>Customer</th><th class="roomy">Method</th><th class="roomy">Reference</th>
-        <th class="col-number roomy">Payment</th><th class="col-amount amount">Amount</th></tr></thead>
+        <th class="col-number roomy">Number</th><th class="col-amount amount">Amount</th></tr></thead>
       <tbody id="depositPaymentsBody"></tbody></table></div>
     <p class="text-muted hidden" id="depositOtherMoney"></p>`,
   footer: html`<button type="button" class="btn btn-quiet text-danger writes" id="deleteDepositBtn" @click=${remove}>Delete</button>
@@ -58,9 +65,9 @@ const bankAccount = document.getElementById('depositBankAccount') as HTMLSelectE
 
 /** The saved deposit that is being changed; null for a new one. */
 let editedDeposit: DepositDetails | null = null;
-let undepositedPaymentsData: readonly WaitingPayment[] = [];
-/** In the order in which they were ticked. */
-const selectedPaymentIds = new Set<number>();
+let waitingMoney: readonly WaitingMoney[] = [];
+/** The keys of what is ticked. */
+const selected = new Set<string>();
 
 accountPicker(bankAccount, {
   placeholder: 'Select bank account...',
@@ -78,15 +85,18 @@ export const submitBankDeposit = (): Promise<boolean> => saveModal(modalId);
 
 async function fill(id: number | null): Promise<void> {
   reset();
-  const [deposit, waiting] = await Promise.all([
+  const [deposit, payments, receipts] = await Promise.all([
     id ? request<DepositDetails>('GET', `/api/bank-deposits/${id}`) : null,
     request<WaitingPayment[]>('GET', '/api/payments/undeposited'),
+    request<WaitingPayment[]>('GET', '/api/sales-receipts/undeposited'),
     accountList.load(),
   ]);
   editedDeposit = deposit;
-  const deposited = (deposit?.items ?? []).map((item) => ({ ...item, id: item.payment_id }));
-  undepositedPaymentsData = [...deposited, ...waiting];
-  for (const { id: paymentId } of deposited) selectedPaymentIds.add(paymentId);
+  const items = (deposit?.items ?? []).map((item) => ({ ...item, id: item.payment_id }));
+  const deposited = [...withKeys('payment', items), ...withKeys('receipt', deposit?.receipts ?? [])];
+  const waiting = [...withKeys('payment', payments), ...withKeys('receipt', receipts)];
+  waitingMoney = [...deposited, ...waiting];
+  for (const { key } of deposited) selected.add(key);
   modal.querySelector('.modal-title')!.textContent = deposit
     ? `Bank deposit ${deposit.deposit_number}`
     : 'Bank deposit';
@@ -100,15 +110,19 @@ async function fill(id: number | null): Promise<void> {
   await showOtherMoney(waiting);
 }
 
-/** Cash sales lie there too, without being payments of a customer. */
-async function showOtherMoney(waiting: readonly WaitingPayment[]): Promise<void> {
+function withKeys(kind: 'payment' | 'receipt', money: readonly WaitingPayment[]): WaitingMoney[] {
+  return money.map((each) => ({ ...each, key: `${kind}${each.id}` }));
+}
+
+/** Other entries may have put money there, too. */
+async function showOtherMoney(waiting: readonly WaitingMoney[]): Promise<void> {
   const funds = accountList.current().find(isUndepositedFunds);
   const account = funds && (await request<{ calculated_balance: string }>('GET', `/api/accounts/${funds.id}`));
   const paid = waiting.reduce((sum, payment) => sum + (toCents(payment.payment_amount) ?? 0), 0);
   const rest = (toCents(account?.calculated_balance) ?? 0) - paid;
   const note = document.getElementById('depositOtherMoney')!;
   note.classList.toggle('hidden', rest <= 0);
-  note.textContent = `Undeposited Funds holds ${formatMoney(rest)} more, such as cash sales. Record a transfer when you take it to the bank.`;
+  note.textContent = `Undeposited Funds holds ${formatMoney(rest)} more, from other entries. Record a transfer when you take it to the bank.`;
 }
 
 /** The only bank, or the one of the last deposit. */
@@ -124,55 +138,55 @@ function chooseBank(): void {
 function reset(): void {
   modal.querySelector('form')!.reset();
   editedDeposit = null;
-  undepositedPaymentsData = [];
-  selectedPaymentIds.clear();
+  waitingMoney = [];
+  selected.clear();
   drawPayments();
 }
 
 export function selectAllPayments(): void {
-  selectedPaymentIds.clear();
-  for (const { id } of undepositedPaymentsData) selectedPaymentIds.add(id);
+  for (const { key } of waitingMoney) selected.add(key);
   drawPayments();
 }
 
 export function deselectAllPayments(): void {
-  selectedPaymentIds.clear();
+  selected.clear();
   drawPayments();
 }
 
-function togglePaymentSelection(id: number, isTicked: boolean): void {
-  if (isTicked) selectedPaymentIds.add(id);
-  else selectedPaymentIds.delete(id);
+function togglePaymentSelection(key: string, isTicked: boolean): void {
+  if (isTicked) selected.add(key);
+  else selected.delete(key);
   drawPayments();
 }
 
 function drawPayments(): void {
-  const rows = repeat(undepositedPaymentsData, ({ id }) => id, rowTemplate);
+  const rows = repeat(waitingMoney, ({ key }) => key, rowTemplate);
   const nothing = html`<tr><td colspan="7" class="text-muted">No payments wait to be deposited. Those that you put into Undeposited
     Funds appear here.</td></tr>`;
-  drawInPlace(document.getElementById('depositPaymentsBody')!, undepositedPaymentsData.length > 0 ? rows : nothing);
+  drawInPlace(document.getElementById('depositPaymentsBody')!, waitingMoney.length > 0 ? rows : nothing);
   const all = field('selectAllPayments');
-  const [count, whole] = [selectedPaymentIds.size, undepositedPaymentsData.length];
+  const [count, whole] = [selected.size, waitingMoney.length];
   all.checked = count > 0 && count === whole;
   all.indeterminate = count > 0 && count < whole;
   updateDepositSummary();
 }
 
 function updateDepositSummary(): void {
-  const selected = undepositedPaymentsData.filter(({ id }) => selectedPaymentIds.has(id));
-  const total = selected.reduce((sum, payment) => sum + (toCents(payment.payment_amount) ?? 0), 0);
-  document.getElementById('depositPaymentsCount')!.textContent = String(selected.length);
+  const total = waitingMoney
+    .filter(({ key }) => selected.has(key))
+    .reduce((sum, payment) => sum + (toCents(payment.payment_amount) ?? 0), 0);
+  document.getElementById('depositPaymentsCount')!.textContent = String(selected.size);
   document.getElementById('depositTotalAmount')!.textContent = formatMoney(total);
 }
 
-function rowTemplate(payment: WaitingPayment): Content {
-  const { id, payment_number: number, customer_name: customer } = payment;
-  const isTicked = selectedPaymentIds.has(id);
-  const follow = ({ target }: Event) => togglePaymentSelection(id, (target as HTMLInputElement).checked);
-  return html`<tr class=${isTicked ? 'selected' : ''}><td class="col-tick"><input type="checkbox" id="payment${id}"
+function rowTemplate(payment: WaitingMoney): Content {
+  const { key, payment_number: number, customer_name: customer } = payment;
+  const isTicked = selected.has(key);
+  const follow = ({ target }: Event) => togglePaymentSelection(key, (target as HTMLInputElement).checked);
+  return html`<tr class=${isTicked ? 'selected' : ''}><td class="col-tick"><input type="checkbox" id=${key}
       aria-label="Deposit payment ${number}" .checked=${isTicked} @change=${follow}></td>
     <td class="date roomy">${formatDateDisplay(payment.payment_date)}</td>
-    <td class="clip" title=${customer ?? ''}><label for="payment${id}">${customer ?? 'Walk-in'}</label></td>
+    <td class="clip" title=${customer ?? ''}><label for=${key}>${customer ?? 'Walk-in'}</label></td>
     <td class="clip roomy">${payment.payment_method}</td>
     <td class="clip roomy" title=${payment.reference_number ?? ''}>${payment.reference_number}</td>
     <td class="clip roomy">${number}</td>
@@ -181,7 +195,7 @@ function rowTemplate(payment: WaitingPayment): Content {
 
 async function save(requestKey: string): Promise<boolean> {
   if (!bankAccount.value) return complainAbout(bankAccount, 'Choose the bank account');
-  if (selectedPaymentIds.size === 0) {
+  if (selected.size === 0) {
     showNotice('Please select at least one payment to deposit', 'error');
     return false;
   }
@@ -190,7 +204,8 @@ async function save(requestKey: string): Promise<boolean> {
     deposit_date: field('depositDate').value,
     bank_account_id: Number(bankAccount.value),
     memo: field('depositMemo').value.trim() || null,
-    payment_ids: [...selectedPaymentIds],
+    payment_ids: idsOf('payment'),
+    receipt_ids: idsOf('receipt'),
   };
   const saved = await send({ ...deposit, request_key: requestKey });
   if (!saved) return false;
@@ -199,6 +214,10 @@ async function save(requestKey: string): Promise<boolean> {
   const done = isNew ? 'created' : 'updated';
   showNotice(`Deposit ${saved.deposit_number} ${done} successfully! Total: ${total}`, 'success');
   return true;
+}
+
+function idsOf(kind: 'payment' | 'receipt'): number[] {
+  return waitingMoney.filter(({ key, id }) => key === `${kind}${id}` && selected.has(key)).map(({ id }) => id);
 }
 
 async function send(body: BooksRecord): Promise<BankDeposit | null> {

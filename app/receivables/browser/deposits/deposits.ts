@@ -34,10 +34,12 @@ const depositList = mountRecordList<ListedDeposit, Waiting>('bank-deposits', {
     { title: 'Payments waiting', count: (waiting) => waiting.count },
   ],
   async read() {
-    const [rows, waiting] = await Promise.all([
+    const [rows, payments, receipts] = await Promise.all([
       request<ListedDeposit[]>('GET', '/api/bank-deposits'),
       request<WaitingPayment[]>('GET', '/api/payments/undeposited'),
+      request<WaitingPayment[]>('GET', '/api/sales-receipts/undeposited'),
     ]);
+    const waiting = [...payments, ...receipts];
     const cents = waiting.reduce((sum, payment) => sum + (toCents(payment.payment_amount) ?? 0), 0);
     return { rows, summary: { count: waiting.length, amount: centsToNumber(cents) } };
   },

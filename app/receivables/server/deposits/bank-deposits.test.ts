@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
 import { readBalances } from '../../../../tools/testing/books.ts';
+import { checkReceivables } from '../../../../tools/testing/receivables.ts';
 import { expectRefusal } from '../../../../tools/testing/refusal.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { query } from '../../../frame/server/database.ts';
 
 const server = await startTestServer();
-const books = await (await server.register()).createCompany();
+const owner = await server.register();
+const books = await owner.createCompany();
 const accounts = (await books.get('/api/accounts')).body as { id: number; account_name: string }[];
 const account = (name: string) => accounts.find((each) => each.account_name === name)!.id;
 const customer = (await books.post('/api/customers', { customer_name: 'Harbour Hotel' })).body.id;
@@ -60,6 +62,38 @@ test('payments reach the bank as one amount, each in one deposit only', async ()
   assert.equal((await books.delete(path)).status, 200);
   assert.deepEqual(await waiting(), [first, second, third]);
   assert.equal((await readBalances(books.companyId))['Cash drawer'], 175.5);
+});
+
+test('a cash sale goes to the bank with the payments, and stays as long as it lies there', async () => {
+  const sale = {
+    receipt_date: '2026-04-01',
+    deposit_account_id: account('Undeposited Funds'),
+    items: [{ unit_price: 12.5 }],
+  };
+  const receipt = (await books.post('/api/sales-receipts', sale)).body;
+  const path = `/api/sales-receipts/${receipt.id}`;
+  const payment = await receive(40);
+  const waitingSales = async () => (await books.get('/api/sales-receipts/undeposited')).body;
+  const [{ payment_number, payment_amount }] = await waitingSales();
+  assert.deepEqual([payment_number, payment_amount], [receipt.receipt_number, '12.50']);
+  const both = { ...deposit([payment]), receipt_ids: [receipt.id] };
+  const answers = await Promise.all([books.post('/api/bank-deposits', both), books.post('/api/bank-deposits', both)]);
+  assert.deepEqual(answers.map((answer) => answer.status).toSorted(), [201, 400]);
+  const made = answers.find((answer) => answer.status === 201)!.body.deposit;
+  const depositPath = `/api/bank-deposits/${made.id}`;
+  const { total_amount, items, receipts } = (await books.get(depositPath)).body;
+  assert.deepEqual([total_amount, items.length, receipts[0].id], ['52.50', 1, receipt.id]);
+  assert.deepEqual(await waitingSales(), []);
+
+  await expectRefusal(books.delete(path), 400, /part of a bank deposit/);
+  const stranger = await owner.createCompany();
+  await expectRefusal(stranger.post('/api/bank-deposits', { ...both, payment_ids: [] }), 404, /not found/);
+
+  assert.equal((await books.put(depositPath, deposit([payment]))).status, 200);
+  assert.equal((await waitingSales()).length, 1);
+  assert.equal((await books.delete(path)).status, 200);
+  assert.equal((await books.delete(depositPath)).status, 200);
+  await checkReceivables(books.companyId);
 });
 
 test('saved bank accounts put the usual one first, and belong to their customer', async () => {

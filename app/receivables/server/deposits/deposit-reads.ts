@@ -2,9 +2,14 @@ import { database, type Runner } from '../../../frame/server/database.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
 import type { BankDeposit, DepositDetails, DepositItem, ListedDeposit, WaitingPayment } from '../../common/deposits.ts';
 import { findUndepositedFunds } from './undeposited-funds.ts';
+import { receiptDollars } from './waiting-money.ts';
 
 const paymentColumns = `payment_number, payment_date, deposited_amount AS payment_amount, payment_method, reference_number,
   customer_name`;
+
+const receiptColumns = `receipt.id, receipt_date AS payment_date, receipt_number AS payment_number, payment_method,
+  NULL AS reference_number, ${receiptDollars} AS payment_amount,
+  COALESCE(customer.customer_name, receipt.customer_name) AS customer_name`;
 
 /** Payments that wait to be taken to the bank, the oldest first. */
 export async function listWaitingPayments(companyId: number): Promise<WaitingPayment[]> {
@@ -18,10 +23,22 @@ export async function listWaitingPayments(companyId: number): Promise<WaitingPay
   return rows;
 }
 
+/** Sales that were paid at once and wait beside the payments. */
+export async function listWaitingReceipts(companyId: number): Promise<WaitingPayment[]> {
+  const { rows } = await database.query<WaitingPayment>(
+    `SELECT ${receiptColumns} FROM sales_receipts receipt LEFT JOIN customers customer ON customer.id = customer_id
+     WHERE receipt.company_id = $1 AND deposit_account_id = $2 AND bank_deposit_id IS NULL AND ${receiptDollars} <> 0
+     ORDER BY receipt_date, receipt.id`,
+    [companyId, await findUndepositedFunds(database, companyId)],
+  );
+  return rows;
+}
+
 export async function listDeposits(companyId: number): Promise<ListedDeposit[]> {
   const { rows } = await database.query<ListedDeposit>(
     `SELECT deposit.*, account_name AS bank_account_name,
-       (SELECT count(*)::integer FROM bank_deposit_items WHERE deposit_id = deposit.id) AS payment_count
+       (SELECT count(*) FROM bank_deposit_items WHERE deposit_id = deposit.id)::integer
+         + (SELECT count(*) FROM sales_receipts WHERE bank_deposit_id = deposit.id)::integer AS payment_count
      FROM bank_deposits deposit JOIN accounts account ON account.id = deposit.bank_account_id
      WHERE deposit.company_id = $1 ORDER BY deposit_date DESC, deposit.created_at DESC, deposit.id DESC`,
     [companyId],
@@ -44,7 +61,12 @@ export async function readDeposit(client: Runner, companyId: number, id: number)
      WHERE deposit_id = $1 ORDER BY payment_date, payment.id`,
     [id],
   );
-  return { ...rows[0], items: items.rows };
+  const receipts = await client.query<WaitingPayment>(
+    `SELECT ${receiptColumns} FROM sales_receipts receipt LEFT JOIN customers customer ON customer.id = customer_id
+     WHERE bank_deposit_id = $1 ORDER BY receipt_date, receipt.id`,
+    [id],
+  );
+  return { ...rows[0], items: items.rows, receipts: receipts.rows };
 }
 
 /** The deposit that posted an entry. Its number would not tell: a check may have the same. */

@@ -4,7 +4,13 @@ import { type CompanyCall, created, pathId, type Route, readId } from '../../../
 import { journalTransaction, postOnce } from '../../../ledger/server/journal/balances.ts';
 import { changeDeposit, createDeposit, deleteDeposit } from './bank-deposits.ts';
 import { deleteBankAccount, listBankAccounts } from './customer-bank-accounts.ts';
-import { listDeposits, listWaitingPayments, readDeposit, readDepositOfEntry } from './deposit-reads.ts';
+import {
+  listDeposits,
+  listWaitingPayments,
+  listWaitingReceipts,
+  readDeposit,
+  readDepositOfEntry,
+} from './deposit-reads.ts';
 
 const depositId = (call: CompanyCall) => pathId(call, 'Deposit not found');
 
@@ -13,6 +19,11 @@ export const depositRoutes: Route[] = [
     method: 'GET',
     path: '/api/payments/undeposited',
     handle: ({ companyId }) => listWaitingPayments(companyId),
+  },
+  {
+    method: 'GET',
+    path: '/api/sales-receipts/undeposited',
+    handle: ({ companyId }) => listWaitingReceipts(companyId),
   },
   { method: 'GET', path: '/api/bank-deposits', handle: ({ companyId }) => listDeposits(companyId) },
   {

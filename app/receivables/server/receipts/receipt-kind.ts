@@ -35,6 +35,8 @@ export const receiptKind: DocumentKind = {
   statusAfter: () => 'paid',
   settle: settleReceipt,
   release: async (_client, _companyId, receipt) => {
+    if (receipt.bank_deposit_id)
+      throw badRequest(`${receipt.receipt_number} is part of a bank deposit. Take it out of the deposit first.`);
     if (receipt.gateway_provider)
       throw badRequest(
         `The card of ${receipt.receipt_number} was charged, and deleting the receipt would not pay that back. Refund it at Stripe, and record the refund as a journal entry.`,
