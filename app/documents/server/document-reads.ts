@@ -17,22 +17,24 @@ export interface Matching {
 }
 
 /** Where the list of a kind asks for more than others. What it names in SQL may refer to the party as `party`. */
-export interface DocumentListing<Summary extends ListSummary = ListSummary> {
+export interface DocumentListing {
   /** Columns that only its rows have, or that they are better without. */
   columns?: string;
   /** What the status 'open' stands for. */
   isOpen?: string;
   /** Newest first, unless this says otherwise. */
   orderOf?(query: ListQuery): string | null;
-  /** Sums over all that match; `count` is the number of the documents. */
-  summarize?(client: Runner, matching: Matching): Promise<Summary>;
+  /** Other sums over all that match than their number and what they are worth. */
+  summarize?(client: Runner, matching: Matching): Promise<{ count: number }>;
 }
 
+/** In US dollars. */
 export interface ListSummary {
   count: number;
+  total: number;
 }
 
-export type DocumentPage = { pagination: Pagination; summary: ListSummary } & Record<string, unknown>;
+export type DocumentPage = { pagination: Pagination; summary: { count: number } } & Record<string, unknown>;
 
 /** One document with all that every kind has. `readMore` adds what belongs to this one, as things stand at the same moment. */
 export function readDocument<Document extends object>(
@@ -88,7 +90,7 @@ export function listDocuments(
   if (!query.page && !query.limit) return readRows(database, kind, matching, query, listing);
   const asked = readPaging(query, 100);
   return readSnapshot(async (client) => {
-    const summary = await (listing.summarize ?? summarizer(kind))(client, matching);
+    const summary = await (listing.summarize?.(client, matching) ?? sumDocuments(client, kind, matching));
     const pagination = paginationOf(asked, summary.count);
     const page = Math.min(asked.page, Math.max(pagination.totalPages, 1));
     const rows = await readRows(client, kind, matching, query, listing, { ...asked, page });
@@ -148,16 +150,17 @@ function matchingDocuments(
   };
 }
 
-/** What all of them are worth in US dollars. */
-function summarizer({ table }: DocumentKind) {
-  return async (client: Runner, { condition, values }: Matching): Promise<ListSummary & { total: number }> => {
-    const { rows } = await client.query<ListSummary & { total: number }>(
-      `SELECT count(*)::integer AS count, COALESCE(sum(COALESCE(base_currency_total, total_amount)), 0)::float AS total
-       FROM ${table} WHERE ${condition}`,
-      [...values],
-    );
-    return rows[0]!;
-  };
+async function sumDocuments(
+  client: Runner,
+  { table }: DocumentKind,
+  { condition, values }: Matching,
+): Promise<ListSummary> {
+  const { rows } = await client.query<ListSummary>(
+    `SELECT count(*)::integer AS count, COALESCE(sum(COALESCE(base_currency_total, total_amount)), 0)::float AS total
+     FROM ${table} WHERE ${condition}`,
+    [...values],
+  );
+  return rows[0]!;
 }
 
 /** The document that a journal entry belongs to. */

@@ -15,7 +15,6 @@ import {
   saveCustomFieldValues,
 } from '../../../ledger/browser/dimensions/custom-fields.ts';
 import { dpPopulateSalesRepDropdown } from '../../../parties/browser/sales-rep-picker.ts';
-
 import type { InvoiceDetail, SavedInvoice } from '../../common/invoices.ts';
 import styles from './invoice-form.css' with { type: 'text' };
 import {
