@@ -35,6 +35,11 @@ async function makePdf(readTable: ReadTable): Promise<File> {
   return requestFile('POST', '/api/reports/pdf', table);
 }
 
+/** Of ledgers the server reads all rows by itself. */
+export async function saveLedgerPdf(ledger: { report: string; query: object; filters: string[] }): Promise<void> {
+  saveFile(await showProgress('Making the PDF…', requestFile('POST', '/api/reports/pdf', ledger)));
+}
+
 export async function saveReportCsv(readTable: ReadTable): Promise<void> {
   const table = await showProgress('Writing the file…', Promise.resolve(readTable()));
   const { title, labelTitle, columns, rows } = table;

@@ -83,6 +83,8 @@ export interface ReadReport {
   readLines?(accountId: number): Promise<ReportPart>;
   /** Of a long report: all of it, for paper and files. */
   readWhole?(context: DrawContext): Promise<ReportTable>;
+  /** The server can make its PDF from the parameters alone. */
+  isLedger?: true;
   /** What readers have to know. */
   note?: string;
   /** What follows from the report, such as what to do about one that can't be right. */
@@ -307,6 +309,7 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
             draw: (context) => ledgerSummaryTable(data, context),
             readLines: (accountId) => readLedgerPart(query, accountId),
             readWhole: (context) => readWholeLedger(query, data, context),
+            isLedger: true,
           };
         },
       },
@@ -329,6 +332,7 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
             draw: (context) => ({ ...journalTable(data, context), rows: data.transactions.flatMap(journalEntryRows) }),
             next: next(data),
             readWhole: (context) => readWholeJournal(query, context),
+            isLedger: true,
           };
         },
       },
@@ -357,6 +361,7 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
             draw: (context) => ({ ...draw(context), rows: [openingRow(data.openingBalance), ...data.rows] }),
             next: next(data.next),
             readWhole: (context) => readWholeAccount(query, draw(context)),
+            isLedger: true,
           };
         },
       },

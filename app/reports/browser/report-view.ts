@@ -30,7 +30,7 @@ import {
   showBarFor,
   startBar,
 } from './report-bar.ts';
-import { printReport, saveBoardPdf, saveReportCsv, saveReportPdf } from './report-files.ts';
+import { printReport, saveBoardPdf, saveLedgerPdf, saveReportCsv, saveReportPdf } from './report-files.ts';
 import { findReport, type ReadReport, type ReportKind, type ReportPart, reportGroups } from './report-kinds.ts';
 import { reportTemplate } from './report-rows.ts';
 import styles from './reports.css' with { type: 'text' };
@@ -164,7 +164,7 @@ const boardKinds = ['income-statement', 'balance-sheet', 'cash-flow'];
 function openDownloads({ currentTarget }: Event): void {
   const isForBoards = shown && boardKinds.includes(shown.kind.key) && !shown.query.has('compareMode');
   openRowMenu(currentTarget as HTMLElement, [
-    { text: 'PDF', icon: 'print', run: () => saveReportPdf(wholeTable) },
+    { text: 'PDF', icon: 'print', run: saveCurrentReportPdf },
     { text: 'CSV for spreadsheets', icon: 'columns', run: () => saveReportCsv(wholeTable) },
     ...(isForBoards
       ? [{ text: 'Board-ready PDF', icon: 'people' as const, run: () => exportBoardReadyPDF(shown!.kind.key) }]
@@ -180,7 +180,13 @@ export async function exportBoardReadyPDF(reportType: string): Promise<void> {
 }
 
 export const printCurrentReport = () => printReport(wholeTable);
-export const saveCurrentReportPdf = () => saveReportPdf(wholeTable);
+export function saveCurrentReportPdf(): Promise<void> {
+  if (!shown?.read.isLedger) return saveReportPdf(wholeTable);
+  const { kind: ledger, query } = shown;
+  const { filters = [] } = readDrawing();
+  return saveLedgerPdf({ report: ledger.key, query: Object.fromEntries(query), filters });
+}
+
 export const saveCurrentReportCsv = () => saveReportCsv(wholeTable);
 
 /** The last answer of that kind is on screen, and papers can be made of it. */

@@ -108,6 +108,9 @@ test('the ledger opens the lines of an account below it, and its file has all of
   const { bytes } = await download('CSV');
   assert.match(bytes.toString(), /"2026-05-02",.*"Rent of the oven",,300.00,1629601.00\n/);
   await notice('Report exported to CSV');
+  const [firstPage] = await readPdf((await download('PDF')).bytes);
+  assert.match(firstPage!, /^Lovelace Bakery\nGeneral Ledger\nJanuary 1 to December 31, 2026\n/);
+  assert.match(firstPage!, /Rent of the oven 300.00 1,629,601.00/);
   await signIn(books, `/?view=reports&report=trial-balance&asOfDate=2026-12-31`);
   await area.locator('.report-result').waitFor();
   assert.equal((await rows()).at(-1), 'Total | $1,644,601.00 | $1,644,601.00');

@@ -1,67 +1,25 @@
-// General ledger and journal as CSV files with every line, sent while they are read: a year may be larger than memory.
+// General ledger and journal as CSV files with every line, sent while they are read.
 import { Readable } from 'node:stream';
 import { database } from '../../../frame/server/database.ts';
 import type { CompanyCall, Route } from '../../../frame/server/routes.ts';
-import {
-  journalEntryRows,
-  journalTable,
-  ledgerAccountEnd,
-  ledgerAccountStart,
-  ledgerLineRow,
-  ledgerTable,
-} from '../../common/ledger-tables.ts';
-import { csvCells, type ReportRow, type ReportTable, tableToCsv, writeCsvRows } from '../../common/report-table.ts';
+import { csvCells, tableToCsv, writeCsvRows } from '../../common/report-table.ts';
 import { readPeriod } from '../engine/report-scope.ts';
-import { ledgerScope, readGeneralLedger, readLinePage, readPlace } from '../ledger/general-ledger.ts';
-import { readJournalPage } from '../ledger/journal.ts';
-
-const linesAtOnce = 5000;
-const entriesAtOnce = 2000;
+import { readWhole, type WholeLedgerName } from '../ledger/whole-ledgers.ts';
 
 /** They take the parameters of the reports themselves. */
-export const ledgerFileRoutes: Route[] = [
-  {
-    method: 'GET',
-    path: '/api/export/general-ledger',
-    handle: (call) => answerCsv(call, 'general_ledger', ledgerParts(call)),
-  },
-  { method: 'GET', path: '/api/export/journal', handle: (call) => answerCsv(call, 'journal', journalParts(call)) },
-];
+export const ledgerFileRoutes: Route[] = (['general-ledger', 'journal'] as const).map((name) => {
+  return { method: 'GET', path: `/api/export/${name}`, handle: (call) => answerCsv(call, name) };
+});
 
-function answerCsv(call: CompanyCall, name: string, parts: AsyncGenerator<string>): Readable {
+function answerCsv(call: CompanyCall, name: WholeLedgerName): Readable {
   const { from, to } = readPeriod(call);
-  call.reply
-    .type('text/csv; charset=utf-8')
-    .header('Content-Disposition', `attachment; filename="${name}_${from}_to_${to}.csv"`);
-  return Readable.from(parts);
+  const fileName = `${name.replace('-', '_')}_${from}_to_${to}.csv`;
+  call.reply.type('text/csv; charset=utf-8').header('Content-Disposition', `attachment; filename="${fileName}"`);
+  return Readable.from(csvParts(call, name));
 }
 
-const rowsToCsv = (rows: readonly ReportRow[], { columns }: ReportTable) =>
-  writeCsvRows(rows.map((row) => csvCells(row, columns)));
-
-async function* ledgerParts(call: CompanyCall): AsyncGenerator<string> {
-  const [period, scope] = [readPeriod(call), ledgerScope(call)];
-  const ledger = await readGeneralLedger(database, scope, period);
-  const table = ledgerTable(ledger, { company: call.company.name });
+async function* csvParts(call: CompanyCall, name: WholeLedgerName): AsyncGenerator<string> {
+  const { table, parts } = await readWhole(name, database, call, { company: call.company.name });
   yield tableToCsv(table);
-  for (const account of ledger.accounts) {
-    yield rowsToCsv([ledgerAccountStart(account)], table);
-    for (let after: string | null = ''; after !== null; ) {
-      const page = await readLinePage(database, scope, account.id, period, readPlace(after), linesAtOnce);
-      yield rowsToCsv(page.lines.map(ledgerLineRow), table);
-      after = page.next;
-    }
-    yield rowsToCsv([ledgerAccountEnd(account)], table);
-  }
-}
-
-async function* journalParts(call: CompanyCall): AsyncGenerator<string> {
-  const period = readPeriod(call);
-  const table = journalTable({ dateFrom: period.from, dateTo: period.to }, { company: call.company.name });
-  yield tableToCsv(table);
-  for (let after: string | null = ''; after !== null; ) {
-    const page = await readJournalPage(database, call.companyId, period, readPlace(after), entriesAtOnce);
-    yield rowsToCsv(page.transactions.flatMap(journalEntryRows), table);
-    after = page.next;
-  }
+  for await (const rows of parts) yield writeCsvRows(rows.map((row) => csvCells(row, table.columns)));
 }

@@ -9,6 +9,8 @@ import type { CompanyCall, Route } from '../../../frame/server/routes.ts';
 import { todayLocal } from '../../../frame/server/today.ts';
 import { runInWorker } from '../../../frame/server/workers.ts';
 import type { ReportColumn, ReportRow, ReportTable, ReportValue } from '../../common/report-table.ts';
+import { reportSnapshot } from '../engine/report-snapshot.ts';
+import { isWholeLedger, readWhole, type WholeLedgerName } from '../ledger/whole-ledgers.ts';
 import { writeReportPdf } from './report-pdf.ts';
 import type { drawReport, ReportPaper } from './report-pdf-worker.ts';
 
@@ -22,22 +24,46 @@ async function answerReportPdf(call: CompanyCall) {
     [call.companyId],
   );
   const { name: company, country } = rows[0]!;
-  const table = readTable(call.body, company);
+  const { report } = fieldsOf(call.body);
+  const content = isWholeLedger(report)
+    ? await readLedger(call, report, company)
+    : { table: readTable(call.body, company) };
   const today = todayLocal();
-  const content = await draw({ table, today, size: paperSizeOf({ company_country: country }) });
-  const name = `${table.title} ${today}.pdf`;
-  return answerFile(call, { name, type: 'application/pdf', content });
+  const pdf = await draw({ ...content, today, size: paperSizeOf({ company_country: country }) });
+  const name = `${content.table.title} ${today}.pdf`;
+  return answerFile(call, { name, type: 'application/pdf', content: pdf });
 }
 
+const tooLong = 'This report is too long for a PDF. Choose a shorter period, or download it as CSV.';
 /** Fewer rows are drawn before a worker has begun. */
 const quickRows = 300;
+/** A thousand pages. */
+const mostRows = 50_000;
+
+/** Of ledgers the page has only some rows. It sends their parameters as `query`, and its `filters` in words. */
+function readLedger(call: CompanyCall, name: WholeLedgerName, company: string) {
+  const { query, filters } = fieldsOf(call.body);
+  const parameters = Object.fromEntries(Object.entries(fieldsOf(query)).map(([key, value]) => [key, textOf(value)]));
+  const request = { companyId: call.companyId, query: parameters, body: undefined };
+  return reportSnapshot(async (client) => {
+    const ledger = await readWhole(name, client, request, { company, filters: textsOf(filters) });
+    const parts: string[] = [];
+    let count = 0;
+    for await (const rows of ledger.parts) {
+      count += rows.length;
+      if (count > mostRows) throw badRequest(tooLong);
+      parts.push(JSON.stringify(rows));
+    }
+    return { table: ledger.table, parts };
+  });
+}
 
 async function draw(paper: ReportPaper): Promise<Buffer> {
-  const { table, today, size } = paper;
-  if (table.rows.length <= quickRows) return writeReportPdf(table, today, size);
+  const { table, parts, today, size } = paper;
+  if (!parts && table.rows.length <= quickRows) return writeReportPdf(table, today, size);
   const file = join(import.meta.dirname, 'report-pdf-worker.ts');
-  const tooMuch = 'This report is too long for a PDF. Choose a shorter period, or download it as CSV.';
-  return Buffer.from(await runInWorker<typeof drawReport>(file, 'drawReport', paper, { timeoutMs: 60_000, tooMuch }));
+  const limits = { timeoutMs: 120_000, tooMuch: tooLong };
+  return Buffer.from(await runInWorker<typeof drawReport>(file, 'drawReport', paper, limits));
 }
 
 const kinds = ['section', 'account', 'line', 'total', 'grand'];
@@ -55,7 +81,7 @@ function readTable(body: unknown, company: string): ReportTable {
     company,
     period: textOf(period),
     basis: basis === 'cash' || basis === 'accrual' ? basis : null,
-    filters: Array.isArray(filters) ? filters.map(textOf) : [],
+    filters: textsOf(filters),
     labelTitle: textOf(labelTitle),
     columns: columns.map(readColumn),
     rows: rows.map((row) => readRow(row, columns.length)),
@@ -79,6 +105,8 @@ function readRow(row: unknown, columnCount: number): ReportRow {
     values: values.slice(0, columnCount).map(readValue),
   };
 }
+
+const textsOf = (values: unknown): string[] => (Array.isArray(values) ? values.map(textOf) : []);
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 

@@ -5,9 +5,13 @@ import { writeReportPdf } from './report-pdf.ts';
 
 export interface ReportPaper {
   table: ReportTable;
+  /** Further rows as JSON, part by part: to copy them so takes the server less time than as objects. */
+  parts?: string[];
   today: string;
   size: PaperSize;
 }
 
-export const drawReport = ({ table, today, size }: ReportPaper): Promise<Uint8Array> =>
-  writeReportPdf(table, today, size);
+export function drawReport({ table, parts = [], today, size }: ReportPaper): Promise<Uint8Array> {
+  const rows = [...table.rows, ...parts.flatMap((part) => JSON.parse(part))];
+  return writeReportPdf({ ...table, rows }, today, size);
+}
