@@ -5,12 +5,20 @@ import { calculate, type Fraction, fractionOfDecimal } from './arithmetic.ts';
 /** Digits whose commas set thousands apart. A comma anywhere else may mean decimals, as in '1,5' or '1.250,50'. */
 const groupedDigits = /(?<![\d.,])[1-9]\d{0,2}(?:,\d{2,3})*,\d{3}(?![\d,])/g;
 
+const plainAmount = /^-?\d{1,13}(\.\d\d)?$/;
+
 /** What DECIMAL(15,2) holds, in cents. */
 const largestCents = 10 ** 15 - 1;
 
 /** Whole cents of a decimal value as the database, JSON or a program gives it; null when it is no number. */
 export function toCents(value: number | string | null | undefined): number | null {
   if (value === null || value === undefined) return null;
+  // Nearly all amounts have two decimals at most: reports read hundreds of thousands of them.
+  const number = typeof value === 'string' && plainAmount.test(value) ? Number(value) : value;
+  if (typeof number === 'number') {
+    const cents = Math.round(number * 100);
+    if (cents / 100 === number && Math.abs(cents) <= largestCents) return cents + 0;
+  }
   const fraction = fractionOfDecimal(String(value).trim());
   return fraction && roundToCents(fraction);
 }

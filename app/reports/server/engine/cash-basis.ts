@@ -15,17 +15,23 @@ export async function readUnpaid(
   scope: ReportScope,
   days: readonly string[],
 ): Promise<Map<number, number[]>> {
+  const { rows: accounts } = await client.query<{ id: number }>(
+    'SELECT id FROM accounts WHERE company_id = $1 AND account_type = ANY ($2)',
+    [scope.companyId, incomeStatementTypes],
+  );
+  const accountIds = accounts.map((account) => account.id);
+  // The statement has many small parts, which are read before further processes of the database have begun.
+  await client.query("SELECT set_config('max_parallel_workers_per_gather', '0', TRUE)");
   const filter = scope.filterFrom(6);
   const { rows } = await client.query<{ account_id: number; place: number; amount: string }>(
     `WITH ${unpaidDocuments}
      SELECT line.account_id, place, sum(${unpaidPart('after')} - ${unpaidPart('before')}) AS amount
      FROM change
      JOIN transactions entry ON entry.owner_id = change.id AND entry.owner_type = change.type AND NOT entry.is_voided
-     JOIN transaction_entries line ON line.transaction_id = entry.id
-     JOIN accounts account ON account.id = line.account_id AND account_type = ANY ($5)
+     JOIN transaction_entries line ON line.transaction_id = entry.id AND line.account_id = ANY ($5)
      WHERE entry.company_id = $1 ${filter.sql}
      GROUP BY line.account_id, place`,
-    [scope.companyId, days, days[0], days.at(-1), incomeStatementTypes, ...filter.params],
+    [scope.companyId, days, days[0], days.at(-1), accountIds, ...filter.params],
   );
   const unpaid = new Map<number, number[]>();
   for (const { account_id, place, amount } of rows) {
@@ -97,13 +103,16 @@ const unpaidDocuments = `
     SELECT 'credit', credit.id, credit_amount, credit_date, refund_amount, refund_date
     FROM customer_refunds refund JOIN customer_credits credit ON credit.id = refund.credit_id
     WHERE refund.company_id = $1 AND refund_date > $3 AND credit_date <= $4
-  ), step AS MATERIALIZED (
+  ), step AS (
     SELECT type, id, total, dated, amount, settled,
-      sum(amount) OVER (PARTITION BY type, id ORDER BY settled DESC ROWS UNBOUNDED PRECEDING) AS unpaid
+      sum(amount) OVER latest AS unpaid, lead(id) OVER latest IS NULL AS is_first
     FROM part WHERE total > 0 AND ${placeOf('dated')} < ${placeOf('settled')}
+    WINDOW latest AS (PARTITION BY type, id ORDER BY settled DESC ROWS UNBOUNDED PRECEDING)
   ), change AS (
-    SELECT type, id, total, ${placeOf('dated')} AS place, 0 AS before, sum(amount) AS after
-    FROM step GROUP BY type, id, total, dated
-    UNION ALL
-    SELECT type, id, total, ${placeOf('settled')}, unpaid, unpaid - amount FROM step WHERE settled <= $4
+    SELECT type, id, total, place, before, after
+    FROM step CROSS JOIN LATERAL (VALUES
+      (is_first, ${placeOf('dated')}, 0, unpaid),
+      (settled <= $4, ${placeOf('settled')}, unpaid, unpaid - amount)
+    ) each (counts, place, before, after)
+    WHERE counts
   )`;

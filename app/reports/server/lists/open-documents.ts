@@ -40,16 +40,10 @@ export async function openBillsHandler(call: ReportCall) {
 
 export async function receivablesAgingHandler(call: ReportCall): Promise<Aging<AgedInvoice>> {
   const asOfDate = dateOf(call);
-  const open = await readOpenInvoices(database, call, asOfDate);
-  return age(
-    asOfDate,
-    open.map(
-      ({ invoiceId, customerId, customerName, invoiceNumber, invoiceDate, dueDate, daysOverdue, balanceDue }) => ({
-        ...{ invoiceId, customerId, customerName, invoiceNumber, invoiceDate, dueDate, daysOverdue },
-        amountDue: balanceDue,
-      }),
-    ),
-  );
+  const invoices = await readInvoices<AgedInvoice>(database, call, asOfDate, agedColumns);
+  // Sorted here, since the database sends each as soon as it is found that way.
+  invoices.sort((one, other) => other.daysOverdue - one.daysOverdue || one.invoiceId - other.invoiceId);
+  return age(asOfDate, invoices);
 }
 
 /** Payments that pay no bill yet stand beside the bills, below 0: otherwise the sum isn't what the ledger says. */
@@ -69,10 +63,29 @@ export function payablesAgingHandler(call: ReportCall): Promise<Aging<AgedBill>>
   });
 }
 
-export async function readOpenInvoices(client: Runner, call: ReportCall, asOfDate: string): Promise<OpenInvoice[]> {
+const agedColumns = `"invoiceId", "customerId", customer_name AS "customerName", "invoiceNumber", "invoiceDate", "dueDate",
+  "daysOverdue", "balanceDue" AS "amountDue"`;
+
+export const readOpenInvoices = (client: Runner, call: ReportCall, asOfDate: string): Promise<OpenInvoice[]> =>
+  readInvoices(
+    client,
+    call,
+    asOfDate,
+    'open.*, customer_name AS "customerName", email AS "customerEmail", phone AS "customerPhone"',
+    'ORDER BY "dueDate", "customerName", "invoiceId"',
+  );
+
+/** There may be tens of thousands, and each column takes its time. */
+async function readInvoices<Invoice extends object>(
+  client: Runner,
+  call: ReportCall,
+  asOfDate: string,
+  columns: string,
+  order = '',
+): Promise<Invoice[]> {
   const filter = parseReportInvoiceFilters(call, 'invoices', 3);
-  const { rows } = await client.query<OpenInvoice>(
-    `SELECT open.*, customer_name AS "customerName", email AS "customerEmail", phone AS "customerPhone"
+  const { rows } = await client.query<Invoice>(
+    `SELECT ${columns}
      FROM (
        SELECT id AS "invoiceId", invoice_number AS "invoiceNumber", invoice_date AS "invoiceDate", due_date AS "dueDate",
          ${invoiceDollarsSql}::float8 AS "totalAmount", (${invoiceDollarsSql} - ${invoiceBalanceSql})::float8 AS "amountPaid",
@@ -82,7 +95,7 @@ export async function readOpenInvoices(client: Runner, call: ReportCall, asOfDat
        WHERE company_id = $1 AND invoice_date <= $2 AND total_amount > amount_paid AND total_amount - amount_paid > 0.01
          AND status <> 'paid' AND ${isOwedSql()} ${filter.sql}
      ) open LEFT JOIN customers ON customers.id = open."customerId"
-     ORDER BY "dueDate", "customerName", "invoiceId"`,
+     ${order}`,
     [call.companyId, asOfDate, ...filter.params],
   );
   return rows;
@@ -128,11 +141,16 @@ interface Aged {
 function age<Document extends Aged>(asOfDate: string, documents: readonly Document[]): Aging<Document> {
   const buckets = Object.fromEntries(Object.keys(agingBuckets).map((key) => [key, [] as Document[]]));
   for (const document of documents) buckets[bucketOf(document.daysOverdue)]!.push(document);
-  const totals = Object.entries(buckets).map(([key, list]) => [key, sumAmounts(list.map((each) => each.amountDue))]);
+  const totals = Object.entries(buckets).map(
+    ([key, list]) => [key, sumAmounts(list.map((each) => each.amountDue))] as const,
+  );
   return {
     asOfDate,
     agingBuckets: buckets as Record<AgingBucket, Document[]>,
-    totals: { ...Object.fromEntries(totals), total: sumAmounts(documents.map((each) => each.amountDue)) },
+    totals: {
+      ...(Object.fromEntries(totals) as Record<AgingBucket, number>),
+      total: sumAmounts(totals.map(([, total]) => total)),
+    },
   };
 }
 
