@@ -18,6 +18,7 @@ import { routes as documentRoutes } from './documents/server/routes.ts';
 import { schema as documentSchema } from './documents/server/schema.ts';
 import { installationSchema } from './frame/server/cloud.ts';
 import { frameRoutes } from './frame/server/frame-routes.ts';
+import { languageModelSchema } from './frame/server/language-model.ts';
 import { requestKeyJob, requestKeySchema } from './frame/server/request-keys.ts';
 import type { Area } from './frame/server/server.ts';
 import { tenancySchema } from './frame/server/tenancy-schema.ts';
@@ -53,7 +54,7 @@ import { schema as travelSchema } from './travel/server/schema.ts';
 export const areas: Area[] = [
   {
     name: 'frame',
-    schema: [...tenancySchema, installationSchema, requestKeySchema],
+    schema: [...tenancySchema, installationSchema, requestKeySchema, languageModelSchema],
     routes: frameRoutes,
     jobs: [requestKeyJob],
   },

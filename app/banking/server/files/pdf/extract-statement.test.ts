@@ -1,0 +1,179 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { json } from 'node:stream/consumers';
+import { test } from 'node:test';
+import { startBankCloud } from '../../../../../tools/testing/bank-cloud.ts';
+import { releaseAfterTests } from '../../../../../tools/testing/release.ts';
+import { startTestServer } from '../../../../../tools/testing/server.ts';
+import { type StatementText, storeStatementPdf } from '../../../../../tools/testing/statement-pdf.ts';
+import type { PdfStatement } from '../../../common/files/statements.ts';
+import { extractStatementFromPdf } from './extract-statement.ts';
+
+const server = await startTestServer();
+const owner = await server.register();
+
+/** 'day amount description (memo)' for each line, then the date and both balances. */
+function told({ statementDate, openingBalance, endingBalance, transactions }: PdfStatement): string[] {
+  const lines = transactions.map(
+    ({ date, amount, description, memo }) => `${date} ${amount.toFixed(2)} ${description}${memo && ` (${memo})`}`,
+  );
+  return [...lines, `${statementDate}: ${openingBalance} → ${endingBalance}`];
+}
+
+const statements: Record<string, { pdf: StatementText[]; says: string[] }> = {
+  'sections, checks side by side, over New Year': {
+    pdf: [
+      ['First Harbour Bank'],
+      ['December 15, 2026 through January 14, 2027'],
+      ['Beginning Balance', 300, '$1,000.00'],
+      ['Deposits and Additions', 300, '500.00'],
+      ['Ending Balance', 300, '$1,283.50'],
+      [],
+      ['DEPOSITS AND ADDITIONS'],
+      ['DATE', 60, 'DESCRIPTION', 400, 'AMOUNT'],
+      ['12/31', 60, 'Payroll Harbour Hotel', 400, '$500.00'],
+      [60, 'Trace #: 0210009612345'],
+      ['Total Deposits and Additions', 400, '$500.00'],
+      ['CHECKS PAID'],
+      ['1001', 60, '12/20', 120, '45.00', 200, '1002 *', 260, '01/07', 320, '120.00'],
+      ['ATM & DEBIT CARD WITHDRAWALS'],
+      ['01/02', 60, 'Service Charge', 400, '11.50'],
+      ['01/05', 60, 'Corner Cafe 17 12/29', 400, '40.00'],
+      ['DAILY ENDING BALANCE'],
+      ['12/20', 60, '955.00', 160, '12/31', 220, '1,455.00'],
+      ['Page 1 of 2'],
+    ],
+    says: [
+      '2026-12-31 500.00 Payroll Harbour Hotel (Trace #: 0210009612345)',
+      '2026-12-20 -45.00 Check 1001',
+      '2027-01-07 -120.00 Check 1002',
+      '2027-01-02 -11.50 Service Charge',
+      '2027-01-05 -40.00 Corner Cafe 17 12/29',
+      '2027-01-14: 1000 → 1283.5',
+    ],
+  },
+  'columns for money out, money in and the balance': {
+    pdf: [
+      ['Statement period: 01/01/2027 - 01/31/2027'],
+      ['Date', 60, 'Description', 260, 'Withdrawals', 340, 'Deposits', 430, 'Balance'],
+      ['Jan 01', 60, 'BALANCE FORWARD', 430, '200.00'],
+      ['Jan 04', 60, 'COFFEE', 270, '4.50'],
+      ['Jan 04', 60, 'E-TRANSFER 10.00', 350, '30.00', 430, '225.50'],
+      ['Jan 29', 60, 'MORTGAGE', 270, '300.00', 430, '-74.50'],
+    ],
+    says: [
+      '2027-01-04 -4.50 COFFEE',
+      '2027-01-04 30.00 E-TRANSFER 10.00',
+      '2027-01-29 -300.00 MORTGAGE',
+      '2027-01-31: null → -74.5',
+    ],
+  },
+  'only the running balance tells the sign, and the newest line comes first': {
+    pdf: [
+      ['Account activity as of 31/01/2027'],
+      ['30/01/2027', 80, 'Interest', 300, '0.40', 400, '1,095.90'],
+      ['15/01/2027', 80, 'Rent received', 300, '1,000.00', 400, '1,095.50'],
+      ['04/01/2027', 80, 'Coffee', 300, '4.50', 400, '95.50'],
+    ],
+    says: [
+      '2027-01-30 0.40 Interest',
+      '2027-01-15 1000.00 Rent received',
+      '2027-01-04 4.50 Coffee',
+      '2027-01-31: 91 → 1095.9',
+    ],
+  },
+  'a card, with columns below each other and a reference beside the amount': {
+    pdf: [
+      ['Statement closing date 01/28/2027'],
+      ['Minimum Payment Due', 300, '$25.00'],
+      ['Credit Limit', 300, '$5,000.00'],
+      ['Previous Balance $100.00'],
+      ['New Balance Total $87.25'],
+      ['Payments and Other Credits'],
+      ['01/09 01/08 PAYMENT - THANK YOU', 300, '100.00-'],
+      ['Purchases and Adjustments'],
+      ['01/12'],
+      ['01/10'],
+      ['CORNER HARDWARE PORTLAND'],
+      ['2469216701000123456'],
+      ['97.25'],
+      ['01/15', 40, '01/14', 80, 'CORNER HARDWARE REFUND 24692167010009', 300, '-10.00'],
+      ['01/28', 40, 'TRANSFER FEE', 270, '0.00'],
+    ],
+    says: [
+      '2027-01-09 100.00 PAYMENT - THANK YOU (2027-01-08)',
+      '2027-01-12 -97.25 CORNER HARDWARE PORTLAND (2027-01-10 | 2469216701000123456)',
+      '2027-01-15 10.00 CORNER HARDWARE REFUND (2027-01-14 | 24692167010009)',
+      '2027-01-28 0.00 TRANSFER FEE',
+      '2027-01-28: -100 → -87.25',
+    ],
+  },
+};
+
+test('statements of banks that nobody knows are read by their days, columns and sections', async () => {
+  for (const [name, { pdf, says }] of Object.entries(statements)) {
+    const statement = await extractStatementFromPdf(await storeStatementPdf(pdf));
+    assert.deepEqual(told(statement), says, name);
+    assert.equal(statement.source, 'text of the PDF');
+  }
+});
+
+test('what cannot be read is refused in words', async () => {
+  const path = await storeStatementPdf([]);
+  await assert.rejects(extractStatementFromPdf(path), /^Refusal: Could not read the PDF: It holds pictures/);
+  writeFileSync(path, 'Dear bank');
+  await assert.rejects(extractStatementFromPdf(path), /^Refusal: Could not read the PDF: Invalid PDF/);
+});
+
+test('the model reads long statements in parts, and an answer that is cut off counts as none', async () => {
+  const calls: any[] = [];
+  let stopReason = 'end_turn';
+  const model = createServer(async (request, response) => {
+    const { messages } = (await json(request)) as any;
+    calls.push({ key: request.headers.authorization, text: messages[0].content });
+    const days = [
+      ...messages[0].content
+        .split('BELOW THIS LINE')
+        .at(-1)
+        .matchAll(/^01\/(\d\d) Bus/gm),
+    ];
+    const transactions = days.map(([, day]) => ({ date: `2027-01-${day}`, description: 'Bus', amount: '-1.10' }));
+    const text = `Here it is: ${JSON.stringify({ statementDate: '2027-01-31', openingBalance: null, transactions })}.`;
+    response.setHeader('content-type', 'application/json');
+    response.end(JSON.stringify({ content: [{ type: 'text', text }], stop_reason: stopReason }));
+  }).listen(0, '127.0.0.1');
+  releaseAfterTests(() => model.close());
+  await once(model, 'listening');
+  process.env.ANTHROPIC_BASE_URL = `http://127.0.0.1:${(model.address() as AddressInfo).port}`;
+  const { status, body } = await owner.post('/api/ai/agent-config', { byo_enabled: true, api_key: 'sk-own-1234' });
+  assert.equal(status, 200);
+  assert.deepEqual([body.has_key, body.key_last4, 'api_key' in body], [true, '1234', false]);
+
+  const days = Array.from({ length: 250 }, (_, index) => `01/${String((index % 28) + 1).padStart(2, '0')}`);
+  const path = await storeStatementPdf([
+    ['Previous Balance 300.00'],
+    ['Ending Balance 25.00'],
+    ['Withdrawals'],
+    ...days.map((day) => [day, 60, 'Bus', 200, '1.10']),
+  ]);
+  const read = await extractStatementFromPdf(path);
+  assert.equal(read.source, 'AI, own key');
+  assert.deepEqual(
+    read.transactions.map((line) => line.date),
+    days.map((day) => `2027-01-${day.slice(3)}`),
+  );
+  assert.deepEqual([read.openingBalance, read.endingBalance], [300, 25]);
+  assert.deepEqual(new Set(calls.map((call) => call.key)), new Set(['Bearer sk-own-1234']));
+  assert.ok(calls.every((call) => /Ending Balance 25\.00[\s\S]*Withdrawals/.test(call.text)));
+
+  stopReason = 'max_tokens';
+  const cloud = await startBankCloud();
+  const answer = { transactions: [{ date: '2027-01-04', description: 'Bus', memo: '', amount: -1.1 }] };
+  cloud.planned.push({ path: '/api/ai/extract-statement', status: 200, body: answer });
+  assert.equal((await extractStatementFromPdf(path)).source, 'AI');
+  cloud.planned.push({ path: '/api/ai/extract-statement', status: 500 });
+  assert.equal((await extractStatementFromPdf(path)).source, 'text of the PDF');
+});

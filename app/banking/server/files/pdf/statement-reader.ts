@@ -1,0 +1,220 @@
+// Reads the transactions out of a statement's lines without knowing the bank: by the days with which they begin, the
+// columns and sections in which amounts stand, and the running balance.
+import type { PdfLine } from './pdf-lines.ts';
+import { anyAmount, type PrintedAmount, parsePdfAmount, takeAmounts } from './printed-amounts.ts';
+import { anyDate, parsePdfDate, type StatementPeriod } from './statement-dates.ts';
+import {
+  type Column,
+  isMemoLine,
+  isSectionHeader,
+  namesBalance,
+  readColumnHeadings,
+  type Side,
+  standsAround,
+} from './statement-words.ts';
+
+export interface PdfStatementRow {
+  date: string;
+  description: string;
+  memo: string;
+  /** Above 0 for money into the account, for cards too. */
+  cents: number;
+  /** What the account held afterwards, where the line says so. */
+  balance: number | null;
+}
+
+/** `opening` is the balance before the first transaction, where it is known. */
+export function extractTransactionsFromPDF(
+  lines: readonly PdfLine[],
+  period: StatementPeriod,
+  { isCard, opening }: { isCard: boolean; opening: number | null },
+): PdfStatementRow[] {
+  const rows = new StatementReader(lines, period, isCard).read();
+  return isCard ? rows : signByBalances(rows, opening);
+}
+
+/** Some banks print the columns of a transaction below each other. */
+const mostLinesBelow = 6;
+const mostMemoLines = 4;
+
+const leadingDates = new RegExp(`^(${anyDate})(?: (${anyDate})(?= |$))?(?: |$)`, 'i');
+const dates = new RegExp(anyDate, 'gi');
+const check = new RegExp(`^#?(\\d{2,10}) ?[*^]? (${anyDate}) (${anyAmount}) ?[*^]?(?: |$)`, 'i');
+const reference = /(?:^| )((?=\S*\d{6})[A-Z0-9-]{10,}|\d{6,})$/i;
+
+class StatementReader {
+  private readonly lines: readonly PdfLine[];
+  private readonly period: StatementPeriod;
+  private readonly isCard: boolean;
+  private readonly rows: PdfStatementRow[] = [];
+  private columns: Column[] = [];
+  private section: Side | null = null;
+  /** Where the transaction above begins, and how many lines have said more about it; null below anything else. */
+  private above: { left: number; memoLines: number } | null = null;
+
+  constructor(lines: readonly PdfLine[], period: StatementPeriod, isCard: boolean) {
+    this.lines = lines;
+    this.period = period;
+    this.isCard = isCard;
+  }
+
+  read(): PdfStatementRow[] {
+    for (let index = 0; index < this.lines.length; index++) {
+      const line = this.lines[index]!;
+      const last = this.readTransaction(index);
+      if (last !== null) index = last;
+      else if (!this.readHeading(line) && !this.readChecks(line)) this.readMemo(line);
+    }
+    return this.rows;
+  }
+
+  /** Answers the transaction's last line, or null when none begins here. */
+  private readTransaction(start: number): number | null {
+    const found = this.assembleCardRowFromColumns(start);
+    if (!found) return null;
+    const { days, amounts, last } = found;
+    let { text } = found;
+    if (namesBalance(text) || /^(?:sub)?total\b/i.test(text)) return last;
+    if (!/\p{L}/u.test(text.replace(dates, ''))) {
+      // In a list of checks the number is all that is said. Elsewhere days and amounts alone are balances.
+      if (this.section !== 'debits' || !/^#?\d{2,10}$/.test(text)) return null;
+      text = `Check ${text}`;
+    }
+    const [, number] = (/\p{L}{2}.* /u.test(text) && !/^check/i.test(text) && reference.exec(text)) || [];
+    const { unused, ...read } = this.readAmounts(amounts);
+    const description = [number ? text.slice(0, -number.length).trim() : text, ...unused].join(' ');
+    const posted = days.map((day) => parsePdfDate(day, this.period)!).sort();
+    // Of a card's two days the later one is that of the posting.
+    const date = posted.at(-1)!;
+    const memo = [...(posted.length > 1 ? [posted[0]] : []), ...(number ? [number] : [])].join(' | ');
+    this.rows.push({ date, description, memo, ...read });
+    this.above = { left: this.lines[start]!.cells[0]!.left, memoLines: 0 };
+    return last;
+  }
+
+  /** Gathers what belongs to the day at the start of a line, down to the line with its amount. */
+  private assembleCardRowFromColumns(start: number) {
+    const first = this.lines[start]!;
+    const days = this.leadingDays(first.text);
+    if (days.length === 0) return null;
+    let { amounts, rest } = takeAmounts(first);
+    const texts = [rest.replace(leadingDates, '')];
+    if (/^(?:through|thru|to|until|[-–—])(?: |$)/i.test(texts[0]!)) return null;
+    let last = start;
+    while (amounts.length === 0) {
+      const next = this.lines[++last];
+      if (!next || last > start + mostLinesBelow || standsAround(next.text) || this.isHeading(next)) return null;
+      const [day, ...others] = this.leadingDays(next.text);
+      if (day && (day !== next.text || others.length > 0 || days.length > 1 || texts.some(Boolean))) return null;
+      if (day) {
+        days.push(day);
+        continue;
+      }
+      ({ amounts, rest } = takeAmounts(next));
+      if (rest.length > 2) texts.push(rest);
+    }
+    return { days, amounts, last, text: texts.filter(Boolean).join(' ') };
+  }
+
+  private leadingDays(text: string): string[] {
+    const [, ...days] = leadingDates.exec(text) ?? [];
+    return days.filter((day) => day && parsePdfDate(day, this.period));
+  }
+
+  /** `unused` are amounts of the description, such as those in another currency. */
+  private readAmounts(
+    amounts: readonly PrintedAmount[],
+  ): Pick<PdfStatementRow, 'cents' | 'balance'> & { unused: string[] } {
+    const placed = amounts.map((amount) => ({ ...amount, column: nearestColumn(this.columns, amount) }));
+    const knowsBalance = this.columns.some((column) => column.kind === 'balance');
+    const isBalance = (amount: (typeof placed)[number], index: number) =>
+      amounts.length > 1 &&
+      (knowsBalance
+        ? amount.column === 'balance'
+        : !this.isCard && !this.columns.length && index === amounts.length - 1);
+    const balance = placed.find(isBalance)?.cents ?? null;
+    const moved = placed.filter((amount, index) => !isBalance(amount, index));
+    const amount = moved.findLast(({ cents }) => cents !== 0) ?? moved.at(-1) ?? placed[0]!;
+    const unused = moved.slice(0, Math.max(0, moved.indexOf(amount))).filter(({ cents }) => cents !== 0);
+    return { cents: this.sign(amount), balance, unused: unused.map(({ text }) => text) };
+  }
+
+  private sign({ cents, mark, column }: PrintedAmount & { column: Column['kind'] | null }): number {
+    const size = Math.abs(cents);
+    if (mark) return mark === 'CR' ? size : 0 - size;
+    const side = column === 'debits' || column === 'credits' ? column : this.section;
+    if (side === 'credits') return size;
+    // What is bought with a card is printed as it stands, and what is given back for it with a minus.
+    if (this.isCard) return 0 - cents;
+    return side === 'debits' ? 0 - size : cents;
+  }
+
+  private isHeading(line: PdfLine): boolean {
+    return readColumnHeadings(line) !== null || isSectionHeader(line.text, this.isCard) !== null;
+  }
+
+  private readHeading(line: PdfLine): boolean {
+    const columns = readColumnHeadings(line);
+    const section = columns ? null : isSectionHeader(line.text, this.isCard);
+    if (columns) this.columns = columns;
+    if (section) this.section = section === 'both' ? null : section;
+    if (!columns && !section) return false;
+    this.above = null;
+    return true;
+  }
+
+  /** Lists of checks have several of them side by side: number, day, amount. */
+  private readChecks({ text }: PdfLine): boolean {
+    const found: PdfStatementRow[] = [];
+    let rest = text;
+    for (let match = check.exec(rest); match; match = check.exec(rest)) {
+      const [whole, number, day, amount] = match as unknown as [string, string, string, string];
+      const date = parsePdfDate(day, this.period);
+      if (!date) return false;
+      const cents = 0 - Math.abs(parsePdfAmount(amount).cents);
+      found.push({ date, description: `Check ${number}`, memo: '', cents, balance: null });
+      rest = rest.slice(whole.length);
+    }
+    if (rest || found.length === 0) return false;
+    this.rows.push(...found);
+    this.above = null;
+    return true;
+  }
+
+  private readMemo({ text, cells }: PdfLine): void {
+    const isSetIn = this.above !== null && cells[0]!.left > this.above.left + 5;
+    if (
+      !this.above ||
+      this.above.memoLines === mostMemoLines ||
+      leadingDates.test(text) ||
+      !isMemoLine(text, isSetIn)
+    ) {
+      this.above = null;
+      return;
+    }
+    this.above.memoLines += 1;
+    const row = this.rows.at(-1)!;
+    row.memo = row.memo ? `${row.memo} ${text}` : text;
+  }
+}
+
+/** Figures may stand a little beside the heading of their column. */
+const mostBeside = 60;
+
+function nearestColumn(columns: readonly Column[], { left, right }: PrintedAmount): Column['kind'] | null {
+  const distance = (column: Column) =>
+    Math.max(0, column.left - right, left - column.right) + Math.abs(column.left + column.right - left - right) / 1000;
+  const [nearest] = columns.toSorted((one, other) => distance(one) - distance(other));
+  return nearest && distance(nearest) <= mostBeside ? nearest.kind : null;
+}
+
+/** What the balance did tells for certain whether money came or went. Some statements begin with the newest line. */
+function signByBalances(rows: readonly PdfStatementRow[], opening: number | null): PdfStatementRow[] {
+  const moves = (before: number | null | undefined, { balance, cents }: PdfStatementRow) =>
+    before != null && balance !== null && Math.abs(balance - before) === Math.abs(cents) ? balance - before : null;
+  const downwards = rows.map((row, index) => moves(index === 0 ? opening : rows[index - 1]!.balance, row));
+  const upwards = rows.map((row, index) => moves(index === rows.length - 1 ? opening : rows[index + 1]!.balance, row));
+  const count = (moved: readonly (number | null)[]) => moved.filter((cents) => cents !== null).length;
+  const moved = count(upwards) > count(downwards) ? upwards : downwards;
+  return rows.map((row, index) => ({ ...row, cents: moved[index] ?? row.cents }));
+}

@@ -1,0 +1,53 @@
+// Reads a statement in PDF, in a process of its own: a file from anywhere may be built to take all time and memory.
+import { todayLocal } from '../../../../frame/server/today.ts';
+import { type PrintedBalances, scanStatementBalances } from './balance-scan.ts';
+import { readPdfLines } from './pdf-lines.ts';
+import { findPeriod } from './statement-dates.ts';
+import { extractTransactionsFromPDF, type PdfStatementRow } from './statement-reader.ts';
+
+export interface ReadStatement {
+  text: string;
+  statementDate: string | null;
+  isCard: boolean;
+  /** In cents, as printed. */
+  balances: PrintedBalances;
+  rows: PdfStatementRow[];
+}
+
+export async function readStatementPdf({ path, isCard }: { path: string; isCard?: boolean }): Promise<ReadStatement> {
+  const lines = await readPdfLines(path);
+  const text = lines.map((line) => line.text).join('\n');
+  const period = findPeriod(text, todayLocal());
+  const scanned = scanStatementBalances(text);
+  const ofCard = isCard ?? looksLikeCard(text);
+  const rows = extractTransactionsFromPDF(lines, period, { isCard: ofCard, opening: scanned.openingBalance });
+  const running = runningBalances(rows);
+  const balances = {
+    openingBalance: scanned.openingBalance ?? running.openingBalance,
+    closingBalance: scanned.closingBalance ?? running.closingBalance,
+  };
+  return { text, statementDate: period.closing, isCard: ofCard, balances, rows };
+}
+
+/** What the lines say of it, where each has the balance after it. */
+function runningBalances(rows: readonly PdfStatementRow[]): PrintedBalances {
+  const [first, last] = [rows[0], rows.at(-1)];
+  if (!first || !last) return { openingBalance: null, closingBalance: null };
+  const [oldest, newest] = first.date > last.date ? [last, first] : [first, last];
+  return {
+    openingBalance: oldest.balance === null ? null : oldest.balance - oldest.cents,
+    closingBalance: newest.balance,
+  };
+}
+
+const cardWords = [
+  /minimum payment/i,
+  /payment due/i,
+  /credit (?:limit|line)|available credit/i,
+  /annual percentage rate|purchase rate/i,
+  /cash advances?/i,
+  /\bnew balance\b/i,
+];
+
+/** A checking account may advertise a card, so one such word is not enough. */
+const looksLikeCard = (text: string): boolean => cardWords.filter((words) => words.test(text)).length >= 2;

@@ -1,0 +1,145 @@
+// The language model that reads and advises, for all areas. The installation may have a key of its own for it; without one
+// everything else works. The key lies encrypted, and reaches neither log nor page.
+import Anthropic from '@anthropic-ai/sdk';
+import { fieldsOf } from '../common/field-rules.ts';
+import { database } from './database.ts';
+import { decryptOrPlain, encrypt } from './encryption.ts';
+import { badRequest } from './refusal.ts';
+import type { Route } from './routes.ts';
+import type { SchemaSection } from './schema.ts';
+
+export const ALLOWED_AI_MODELS = [
+  'claude-opus-5',
+  'claude-sonnet-5',
+  'claude-haiku-4-5-20251001',
+  'claude-fable-5',
+] as const;
+export const DEFAULT_AI_MODEL = 'claude-sonnet-5';
+
+export interface AgentConfig {
+  id: number;
+  provider: string;
+  byo_enabled: boolean;
+  model: string | null;
+  max_steps: number | null;
+  api_key: string | null;
+  general_chat: boolean;
+}
+
+/** The configuration as it may leave the server. */
+export interface MaskedAgentConfig {
+  byo_enabled: boolean;
+  model: string | null;
+  general_chat: boolean;
+  has_key: boolean;
+  key_last4: string | null;
+}
+
+/** A client with the installation's own key, or null when there is none or its use is switched off. */
+export async function getAnthropicClient(): Promise<Anthropic | null> {
+  const { byo_enabled: isOn, api_key: key } = await getAgentConfig();
+  return isOn && key ? anthropicClient(key) : null;
+}
+
+/** Only this key counts, whatever else the environment offers. */
+export function anthropicClient(apiKey: string): Anthropic {
+  return new Anthropic({ apiKey, authToken: null, timeout: 120_000, maxRetries: 1, logLevel: 'off' });
+}
+
+/** The one row of the installation, made when it is first asked for. */
+export async function getAgentConfig(): Promise<AgentConfig> {
+  const { rows } = await database.query<AgentConfig>(
+    `WITH made AS (
+       INSERT INTO ai_agent_config (id, provider) SELECT 1, 'anthropic' WHERE NOT EXISTS (SELECT FROM ai_agent_config)
+       ON CONFLICT DO NOTHING RETURNING *
+     )
+     SELECT id, provider, byo_enabled, model, max_steps, api_key, general_chat
+     FROM (SELECT * FROM ai_agent_config UNION ALL SELECT * FROM made) config ORDER BY id LIMIT 1`,
+  );
+  // Two first readers at once: the other one has just made it.
+  const config = rows[0] ?? (await getAgentConfig());
+  return { ...config, api_key: decryptOrPlain(config.api_key) };
+}
+
+export function maskAgentConfig({ byo_enabled, model, general_chat, api_key }: AgentConfig): MaskedAgentConfig {
+  return { byo_enabled, model, general_chat, has_key: Boolean(api_key), key_last4: api_key?.slice(-4) ?? null };
+}
+
+/** Changes what the body names. A key that was sent back as the page shows it is none. */
+export async function saveAgentConfig(body: unknown): Promise<MaskedAgentConfig> {
+  const { byo_enabled, general_chat, clear_key, api_key, model } = fieldsOf(body);
+  if (model && !isAllowedModel(model)) throw badRequest('Invalid model selection');
+  const { id } = await getAgentConfig();
+  const newKey = typedKey(api_key);
+  await database.query(
+    `UPDATE ai_agent_config SET byo_enabled = COALESCE($2, byo_enabled), general_chat = COALESCE($3, general_chat),
+       model = COALESCE($4, model), api_key = CASE WHEN $5 THEN NULL ELSE COALESCE($6, api_key) END, updated_at = now()
+     WHERE id = $1`,
+    [id, readSwitch(byo_enabled), readSwitch(general_chat), model || null, clear_key === true, encrypt(newKey)],
+  );
+  return maskAgentConfig(await getAgentConfig());
+}
+
+/** Asks the model for a word, with the key that is being typed or else the stored one. */
+export async function testAgentConfig(body: unknown): Promise<Record<string, unknown>> {
+  const { api_key, model: chosen } = fieldsOf(body);
+  try {
+    const config = await getAgentConfig();
+    const key = typedKey(api_key) ?? config.api_key;
+    const model = isAllowedModel(chosen) ? chosen : config.model || DEFAULT_AI_MODEL;
+    if (!key)
+      return { ok: true, mode: 'included', message: 'No key of your own is needed: the included AI (Haiku) answers.' };
+    await anthropicClient(key).messages.create({ model, max_tokens: 8, messages: [{ role: 'user', content: 'ping' }] });
+    return { ok: true, mode: 'byo', model, message: `Connected — ${model} responded successfully.` };
+  } catch (error) {
+    const { message } = error as Error;
+    console.error('The language model could not be reached:', message);
+    return { ok: false, error: message || 'Connection failed. Check your API key and selected model.' };
+  }
+}
+
+const isAllowedModel = (model: unknown): model is string => ALLOWED_AI_MODELS.some((allowed) => allowed === model);
+const readSwitch = (value: unknown) => (typeof value === 'boolean' ? value : null);
+
+function typedKey(value: unknown): string | null {
+  const key = typeof value === 'string' ? value.trim() : '';
+  return key.includes('•') ? null : key || null;
+}
+
+/** The key is the installation's, so its primary administrator alone changes it and tries it out. */
+export const languageModelRoutes: Route[] = [
+  {
+    method: 'GET',
+    path: '/api/ai/agent-config',
+    handle: async () => maskAgentConfig(await getAgentConfig()),
+  },
+  {
+    method: 'POST',
+    path: '/api/ai/agent-config',
+    access: 'installationAdmin',
+    failure: 'Failed to save AI agent config',
+    handle: ({ body }) => saveAgentConfig(body),
+  },
+  {
+    method: 'POST',
+    path: '/api/ai/agent-config/test',
+    access: 'installationAdmin',
+    handle: ({ body }) => testAgentConfig(body),
+  },
+];
+
+export const languageModelSchema: SchemaSection = {
+  name: 'language model',
+  run: `
+    CREATE TABLE IF NOT EXISTS ai_agent_config (
+      id SERIAL PRIMARY KEY,
+      provider TEXT NOT NULL DEFAULT 'anthropic',
+      byo_enabled BOOLEAN NOT NULL DEFAULT FALSE, -- the installation uses a key of its own
+      model TEXT,
+      max_steps INTEGER,
+      api_key TEXT, -- encrypted
+      general_chat BOOLEAN NOT NULL DEFAULT FALSE,
+      updated_at TIMESTAMPTZ NOT NULL DEFAULT now()
+    );`,
+  tables: { ai_agent_config: 'installation' },
+};
