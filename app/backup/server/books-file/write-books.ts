@@ -6,9 +6,9 @@ import type { CatalogColumn, CatalogTable } from '../tables/catalog.ts';
 /** The rows of one table that are to be written. */
 export interface Selection {
   table: CatalogTable;
-  /** An SQL condition with the parameter $1. */
+  /** In SQL. */
   condition: string;
-  parameter: number;
+  params: readonly unknown[];
 }
 
 export interface Extent {
@@ -44,10 +44,11 @@ export async function* writeBooks(
 
 async function countRows(client: Runner, selections: readonly Selection[]): Promise<number[]> {
   const counts: number[] = [];
-  for (const { table, condition, parameter } of selections) {
-    const { rows } = await client.query<{ count: string }>(`SELECT count(*) FROM ${table.name} WHERE ${condition}`, [
-      parameter,
-    ]);
+  for (const { table, condition, params } of selections) {
+    const { rows } = await client.query<{ count: string }>(
+      `SELECT count(*) FROM ${table.name} WHERE ${condition}`,
+      params,
+    );
     counts.push(Number(rows[0]!.count));
   }
   return counts;
@@ -57,13 +58,13 @@ async function countRows(client: Runner, selections: readonly Selection[]): Prom
 const pieceLength = 250_000;
 const mostRows = 1000;
 
-async function* writeRows(client: Runner, { table, condition, parameter }: Selection): AsyncGenerator<string> {
+async function* writeRows(client: Runner, { table, condition, params }: Selection): AsyncGenerator<string> {
   const order = table.columns.some(({ name }) => name === 'id') ? 'ORDER BY id' : '';
   await client.query(
     `DECLARE rows_of_books NO SCROLL CURSOR FOR
      SELECT row_to_json(written)::text AS json
      FROM (SELECT ${table.columns.map(exactly).join(', ')} FROM ${table.name} WHERE ${condition} ${order}) written`,
-    [parameter],
+    params,
   );
   const fetch = (rowCount: number) => client.query<{ json: string }>(`FETCH ${rowCount} FROM rows_of_books`);
   let separator = '';

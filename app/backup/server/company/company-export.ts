@@ -67,7 +67,7 @@ export async function* companyAsJson(
 ): AsyncGenerator<string> {
   const catalog = await readCatalog(client);
   const tables = [catalog.tables.get('companies')!, ...transferableTables(catalog)];
-  const selections = tables.map((table) => ({ table, condition: ofCompany(table, catalog), parameter: companyId }));
+  const selections = tables.map((table) => ({ table, condition: ofCompany(table, catalog), params: [companyId] }));
   yield* writeBooks(client, metadata, selections, measured);
 }
 

@@ -6,6 +6,7 @@ import { encryptionKeyDigest } from '../../../frame/server/encryption.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
 import { recalculateAllAccountBalances } from '../../../ledger/server/journal/balances.ts';
 import { type BooksPart, openBooks, readBooks } from '../books-file/read-books.ts';
+import { storedColumns } from '../books-file/stored-rows.ts';
 import {
   type Catalog,
   type CatalogTable,
@@ -15,7 +16,7 @@ import {
   refersTo,
   transferableTables,
 } from '../tables/catalog.ts';
-import { type Incoming, incomingName, storedColumns, takeIn } from './incoming.ts';
+import { type Incoming, incomingName, takeIn } from './incoming.ts';
 import { type Destination, insertRows, translate } from './insert-rows.ts';
 import { refuseClosedPeriods, refuseUnbalanced } from './journal-rules.ts';
 import { renumberJson } from './json-ids.ts';

@@ -2,7 +2,8 @@
 // the id that it will have here, so that every reference can follow.
 import type { Runner } from '../../../frame/server/database.ts';
 import { type BooksPart, invalidFile, type Metadata, type Row } from '../books-file/read-books.ts';
-import type { Catalog, CatalogColumn, CatalogTable } from '../tables/catalog.ts';
+import { columnList, storedValues } from '../books-file/stored-rows.ts';
+import type { Catalog, CatalogTable } from '../tables/catalog.ts';
 
 export interface Incoming {
   metadata: Metadata;
@@ -12,8 +13,6 @@ export interface Incoming {
 
 /** The temporary table. Beside the columns of the real one it has `new_id`, and `is_known` for rows that aren't added. */
 export const incomingName = (table: string) => `incoming_${table}`;
-
-export const storedColumns = (table: CatalogTable) => table.columns.filter((column) => !column.isGenerated);
 
 /** Takes in the rows of the accepted tables, and leaves out whatever else the file holds. */
 export async function takeIn(
@@ -46,30 +45,20 @@ export async function takeIn(
 }
 
 async function createIncoming(client: Runner, table: CatalogTable): Promise<void> {
-  const columns = storedColumns(table).map((column) => column.name);
   await client.query(
     `CREATE TEMP TABLE ${incomingName(table.name)} ON COMMIT DROP AS
-     SELECT ${columns.join(', ')}, 0::bigint AS new_id, false AS is_known FROM ${table.name} LIMIT 0`,
+     SELECT ${columnList(table)}, 0::bigint AS new_id, false AS is_known FROM ${table.name} LIMIT 0`,
   );
 }
 
 async function store(client: Runner, table: CatalogTable, rows: readonly Row[]): Promise<void> {
-  const columns = storedColumns(table);
-  const sequence = columns.find((column) => column.sequence)?.sequence;
+  const sequence = table.columns.find((column) => column.sequence)?.sequence;
   await client.query(
-    `INSERT INTO ${incomingName(table.name)} (${columns.map((column) => column.name).join(', ')}, new_id, is_known)
-     SELECT ${columns.map(asStored).join(', ')}, ${sequence ? `nextval('${sequence}')` : 'NULL'}, false
+    `INSERT INTO ${incomingName(table.name)} (${columnList(table)}, new_id, is_known)
+     SELECT ${storedValues(table)}, ${sequence ? `nextval('${sequence}')` : 'NULL'}, false
      FROM json_populate_recordset(NULL::${incomingName(table.name)}, $1)`,
     [JSON.stringify(rows)],
   );
-}
-
-/** Takes back what the file has written as text, and fills columns that an older version didn't have yet. */
-function asStored({ name, type, isRequired, sequence, usual }: CatalogColumn): string {
-  const value = /^jsonb?$/.test(type)
-    ? `CASE WHEN ${type}_typeof(${name}) = 'string' THEN (${name} #>> '{}')::${type} ELSE ${name} END`
-    : name;
-  return isRequired && usual && !sequence ? `COALESCE(${value}, ${usual})` : value;
 }
 
 /** An id that stands twice in the file would have two meanings. */

@@ -2,8 +2,9 @@
 // follows; what leads out of the file is emptied, since the same number may be another company's record here.
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { badRequest, type Refusal } from '../../../frame/server/refusal.ts';
+import { columnList, storedColumns } from '../books-file/stored-rows.ts';
 import type { Catalog, CatalogColumn, CatalogTable } from '../tables/catalog.ts';
-import { type Incoming, incomingName, storedColumns } from './incoming.ts';
+import { type Incoming, incomingName } from './incoming.ts';
 import { tellsMaker } from './people.ts';
 
 export interface Destination {
@@ -31,9 +32,8 @@ export async function insertRows(
   for (const table of incoming.tables.values()) {
     if (table.name === 'companies') continue;
     const translation = await translate(client, catalog, incoming, table, destination);
-    const names = storedColumns(table).map((column) => column.name);
     const insert = `
-      INSERT INTO ${table.name} AS mine (${names.join(', ')})
+      INSERT INTO ${table.name} AS mine (${columnList(table)})
       SELECT ${translation.columns} FROM ${translation.source} WHERE NOT entry.is_known ${meeting(table)}`;
     try {
       count += (await client.savepoint(() => client.query(insert, translation.params))).rowCount;

@@ -1,0 +1,85 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openBooks as openAccounts, readBalances } from '../../../../tools/testing/books.ts';
+import { useTestDatabase } from '../../../../tools/testing/database.ts';
+import { plantNeighbour } from '../../../../tools/testing/neighbour.ts';
+import { database, query, readSnapshot, transaction } from '../../../frame/server/database.ts';
+import { readCatalog } from '../tables/catalog.ts';
+import { readBooks } from './read-books.ts';
+import { databaseAsJson, loadDatabase } from './whole-database.ts';
+
+await useTestDatabase();
+
+const readAll = (pieces: readonly string[]) =>
+  (async function* () {
+    yield* pieces;
+  })();
+
+/** Every row of the companies' data, as text. */
+async function readRows(): Promise<Record<string, string[]>> {
+  const { tables } = await readCatalog(database);
+  const books: Record<string, string[]> = {};
+  for (const { name, kind } of tables.values()) {
+    if (kind === 'installation') continue;
+    const { rows } = await query<{ row: string }>(`SELECT entry::text AS row FROM ${name} entry ORDER BY 1`);
+    books[name] = rows.map(({ row }) => row);
+  }
+  return books;
+}
+
+test('all rows come back under their ids, and new ones go on behind them', async () => {
+  const { companyId } = await openAccounts();
+  await plantNeighbour(700);
+  await query('UPDATE invoices SET amount_paid = 0'); // lets the table work out its balances
+  await query("INSERT INTO users (id, username, email, password_hash) VALUES (700, 'n', 'n@example.com', '')");
+  const before = await readRows();
+  const pieces: string[] = [];
+  await readSnapshot(async (client) => {
+    for await (const piece of databaseAsJson(client, { made_by: 'test' })) pieces.push(piece);
+  });
+  const { records, unknown } = await transaction(async (client) => {
+    await client.query('SET CONSTRAINTS ALL DEFERRED');
+    const { tables } = await readCatalog(client);
+    for (const { name, kind } of tables.values())
+      if (kind !== 'installation') await client.query(`DELETE FROM ${name}`);
+    return loadDatabase(client, readBooks(readAll(pieces)));
+  });
+  assert.deepEqual(await readRows(), before);
+  assert.deepEqual([records, unknown], [Object.values(before).flat().length, []]);
+  assert.deepEqual(await readBalances(companyId), {});
+  const { rows } = await query("INSERT INTO companies (name) VALUES ('Next') RETURNING id");
+  assert.ok(rows[0].id > 700);
+});
+
+test('whatever is no such file, or breaks off, is refused', async () => {
+  const file = '{"metadata":{"a":1},"tables":{"accounts":[{"id":1},{"id":2}],"bills":[{"id":3}]}}';
+  const read = async (...pieces: string[]) => {
+    const parts = [];
+    for await (const part of readBooks(readAll(pieces))) parts.push(part);
+    return parts;
+  };
+  const expected = [
+    { metadata: { a: 1 } },
+    { table: 'accounts', rows: [{ id: 1 }, { id: 2 }] },
+    { table: 'bills', rows: [{ id: 3 }] },
+  ];
+  assert.deepEqual(await read(`\uFEFF${file}\n`), expected);
+  for (let cut = 1; cut < file.length; cut++) {
+    await assert.rejects(read(file.slice(0, cut)), /Invalid backup file format/, file.slice(0, cut));
+    const rows = (await read(file.slice(0, cut), file.slice(cut))).flatMap((part) => ('rows' in part ? part.rows : []));
+    assert.deepEqual(rows, [{ id: 1 }, { id: 2 }, { id: 3 }]);
+  }
+  for (const other of [
+    '',
+    '[]',
+    '7',
+    'PK\x03\x04',
+    '{"tables":{}}',
+    '{"metadata":{}}',
+    '{"metadata":{},"tables":{"a":{"b":{}}}}',
+    '{"metadata":{},"tables":{"a":[1]}}',
+    '{"metadata":{},"tables":{"a":[[{}]]}}',
+    `${file}{}`,
+  ])
+    await assert.rejects(read(other), /Invalid backup file format/, other);
+});
