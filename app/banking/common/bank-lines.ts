@@ -35,3 +35,15 @@ export interface StagingCounts {
   stagedCount: number;
   duplicateCount: number;
 }
+
+/** An entry of the books that a bank line seems to be. */
+export interface ExistingEntry {
+  transaction_id: number;
+  transaction_date: string;
+  transaction_type: string | null;
+  description: string | null;
+  reference_number: string | null;
+  party_name: string | null;
+  /** From 0 to 1. */
+  confidence: number;
+}
