@@ -26,6 +26,9 @@ import { routes as inventoryRoutes } from './inventory/server/routes.ts';
 import { schema as inventorySchema } from './inventory/server/schema.ts';
 import { routes as ledgerRoutes } from './ledger/server/routes.ts';
 import { schema as ledgerSchema } from './ledger/server/schema.ts';
+import { routes as matchingRoutes } from './matching/server/routes.ts';
+import { matchFeeds } from './matching/server/runs/matching-run.ts';
+import { schema as matchingSchema } from './matching/server/schema.ts';
 import { routes as partyRoutes } from './parties/server/routes.ts';
 import { schema as partySchema } from './parties/server/schema.ts';
 import { schema as payrollSchema } from './payroll/server/schema.ts';
@@ -69,6 +72,7 @@ export const areas: Area[] = [
   { name: 'receivables', schema: receivablesSchema, routes: receivablesRoutes, jobs: receivablesJobs },
   { name: 'purchases', schema: purchasesSchema, routes: purchasesRoutes },
   { name: 'banking', schema: bankingSchema, routes: bankingRoutes, jobs: [revocationJob] },
+  { name: 'matching', schema: matchingSchema, routes: matchingRoutes, connect: matchFeeds },
   { name: 'reconciliation', schema: reconciliationSchema, routes: reconciliationRoutes },
   { name: 'reports', schema: reportSchema, routes: reportRoutes },
   { name: 'repair', schema: repairSchema, routes: repairRoutes, jobs: [balanceRebuild] },

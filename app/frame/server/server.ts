@@ -32,6 +32,8 @@ export interface Area {
   callers?: CallerRules;
   /** Takes the events that other programs may hear of; one area does. */
   webhooks?: WebhookListener;
+  /** Tells areas that this one builds on what they are to call here. */
+  connect?(): void;
 }
 
 export interface RunningServer {
@@ -79,6 +81,7 @@ async function start(
   await initJwtSecret(query);
   await initEncryptionKey(query);
   configureMail();
+  for (const area of areas) area.connect?.();
   for (const { webhooks } of areas) if (webhooks) release.defer(listenToWebhooks(webhooks));
   const app = await createApp(areas, patienceMs, pages);
   release.defer(() => app.close());

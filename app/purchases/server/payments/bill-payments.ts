@@ -11,6 +11,7 @@ import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
+import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts';
 import { auditPostings } from '../../../ledger/server/journal/posting-audit.ts';
 import type { StoredEntry } from '../../../ledger/server/journal/stored-entries.ts';
 import type { ChangedBill } from '../../common/bill-payments.ts';
@@ -35,6 +36,8 @@ export interface BillPayment extends PaymentHeader {
   allocations: readonly Allocation[];
   /** What a vendor gets beyond that: it waits for the next bill. */
   rest?: { vendor_id: number; cents: number };
+  /** What else the same money paid, such as a fee: debits on other accounts. */
+  others?: readonly EntryLine[];
 }
 
 export interface PostedPayment {
@@ -66,7 +69,8 @@ export async function payBills(
     description: payment.notes ?? describeBills(numbers),
     print_later: payment.print_later ?? false,
   };
-  const entry = await postPayment(client, companyId, userId, header, payment.payment_account_id, vendors);
+  const { payment_account_id, others } = payment;
+  const entry = await postPayment(client, companyId, userId, header, payment_account_id, vendors, others);
   await allocate(client, companyId, entry.id, { ...payment, reference_number }, priced);
   const total = [...vendors.values()].reduce((sum, cents) => sum + cents, 0);
   const summary = `Payment of ${formatMoney(total)} to vendors recorded: ${header.description}`;

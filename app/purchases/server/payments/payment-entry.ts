@@ -29,16 +29,18 @@ export async function postPayment(
   header: Pick<EntryHeader, 'transaction_date' | 'description' | 'reference_number' | 'print_later'>,
   accountId: number,
   vendors: ReadonlyMap<number, number>,
+  others: readonly EntryLine[] = [],
 ): Promise<PostedEntry> {
   const payable = await payableAccount(client, companyId);
   if (accountId === payable) throw badRequest('Please choose the account that the money comes from');
   const [vendorId] = vendors.keys();
   const party = vendors.size === 1 ? { entity_type: 'vendor', entity_id: vendorId! } : {};
-  const total = [...vendors.values()].reduce((sum, cents) => sum + cents, 0);
+  const amounts = [...vendors.values(), ...others.map((line) => toCents(line.debit)!)];
+  const total = amounts.reduce((sum, cents) => sum + cents, 0);
   const lines: EntryLine[] = [...vendors].map(([entity_id, cents]) => {
     return { account_id: payable, debit: centsToDecimal(cents), entity_type: 'vendor', entity_id };
   });
-  lines.push({ account_id: accountId, credit: centsToDecimal(total), ...party });
+  lines.push(...others, { account_id: accountId, credit: centsToDecimal(total), ...party });
   const posting = { companyId, userId, header: { ...header, transaction_type: 'Bill Payment', ...party }, lines };
   return postEntry(client, posting);
 }

@@ -1,0 +1,177 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openReview } from '../../../../tools/testing/bank-review.ts';
+import { readBalances } from '../../../../tools/testing/books.ts';
+import { readPayables } from '../../../../tools/testing/payables.ts';
+import { checkReceivables } from '../../../../tools/testing/receivables.ts';
+import { startTestServer } from '../../../../tools/testing/server.ts';
+import { query } from '../../../frame/server/database.ts';
+
+const server = await startTestServer();
+const owner = await server.register();
+
+test('accepting posts a line once, and the other side of a transfer is found', async () => {
+  const { companyId, bring, assign, confirm, act, states } = await openReview(owner);
+  await bring('Checking', [
+    ['2027-01-04', 125, 'Shop takings'],
+    ['2027-01-05', -40, 'Bus'],
+    ['2027-01-06', -300, 'To savings'],
+  ]);
+  await bring('Savings', [['2027-01-08', 300, 'From checking']]);
+  assert.deepEqual((await confirm('accept', ['Bus'])).body.errors[0].error, 'Choose an account for this line first');
+  await assign('Shop takings', 'Sales');
+  await assign('Bus', 'Travel');
+  await assign('To savings', 'Savings');
+  await assign('From checking', 'Checking');
+  const twice = await Promise.all([1, 2].map(() => confirm('accept', ['Shop takings', 'Bus'])));
+  assert.deepEqual(
+    twice.map(({ body }) => body.confirmed + body.errors.filter((each: any) => each.refresh).length),
+    [2, 2],
+  );
+  assert.deepEqual(await readBalances(companyId), { Checking: 85, Sales: 125, Travel: 40 });
+  const { body } = await confirm('accept', ['To savings']);
+  assert.deepEqual([body.confirmed, body.detection.matchesFound], [1, 1]);
+  assert.equal((await confirm('accept', ['From checking'])).body.errors[0].refresh, true);
+  assert.equal((await act('confirm-existing', 'From checking', { action: 'confirm' })).status, 200);
+  assert.deepEqual(await readBalances(companyId), { Checking: -215, Savings: 300, Sales: 125, Travel: 40 });
+
+  // The entry belongs to the first line. The second one returns to review with it.
+  await act('undo', 'To savings');
+  assert.deepEqual(await states(), {
+    'Shop takings': 'imported',
+    Bus: 'imported',
+    'To savings': 'needs_review',
+    'From checking': 'needs_review',
+  });
+  assert.deepEqual(await readBalances(companyId), { Checking: 85, Sales: 125, Travel: 40 });
+});
+
+test('what somebody has entered already is never posted again, and stays when the line is taken back', async () => {
+  const { books, companyId, accounts, bring, assign, confirm, act, post, states } = await openReview(owner);
+  const enter = async (transaction_date: string, amount: number, reference_number = '') => {
+    const entries = [
+      { account_id: accounts.Travel, debit: amount, credit: 0 },
+      { account_id: accounts.Checking, debit: 0, credit: amount },
+    ];
+    const entry = { transaction_date, reference_number, description: 'By hand', entries };
+    assert.equal((await books.post('/api/transactions', entry)).status, 201);
+  };
+  await bring('Checking', [
+    ['2027-03-04', -4.5, 'Coffee'],
+    ['2027-03-05', -4.5, 'Another coffee'],
+    ['2027-03-20', -900, 'CHECK 1042'],
+    ['2027-03-21', -900, 'CHECK 1043'],
+  ]);
+  for (const line of ['Coffee', 'Another coffee', 'CHECK 1042', 'CHECK 1043']) await assign(line, 'Travel');
+  await enter('2027-03-04', 4.5);
+  await enter('2026-11-02', 900, '1042');
+  const all = await confirm('accept', ['Coffee', 'Another coffee', 'CHECK 1042', 'CHECK 1043']);
+  assert.deepEqual([all.body.confirmed, all.body.errors.length], [2, 2]);
+  assert.deepEqual(await states(), {
+    Coffee: 'matches_existing',
+    'Another coffee': 'imported',
+    'CHECK 1042': 'matches_existing',
+    'CHECK 1043': 'imported',
+  });
+  assert.deepEqual(await readBalances(companyId), { Checking: -1809, Travel: 1809 });
+
+  // The check is the entry; the coffee isn't, and is not taken for it again.
+  await act('confirm-existing', 'CHECK 1042', { action: 'confirm' });
+  await act('undo', 'CHECK 1042');
+  await act('confirm-existing', 'Coffee', { action: 'reject' });
+  assert.equal((await post('detect-existing')).body.matchesFound, 0);
+  assert.equal((await act('confirm-existing', 'Coffee', { action: 'confirm' })).body.refresh, true);
+  assert.equal((await confirm('accept', ['Coffee'])).body.confirmed, 1);
+  assert.deepEqual(await readBalances(companyId), { Checking: -1813.5, Travel: 1813.5 });
+});
+
+test('a locked day keeps its lines in review, and nothing is posted by batch that may be there twice', async () => {
+  const { books, companyId, accounts, bring, assign, confirm, act, states } = await openReview(owner);
+  await bring('Checking', [
+    ['2027-01-31', -1, 'Locked'],
+    ['2027-02-01', -2, 'Open'],
+    ['2027-02-02', -3, 'Twice'],
+  ]);
+  for (const line of ['Locked', 'Open', 'Twice']) await assign(line, 'Rent');
+  await query("UPDATE companies SET lock_date = '2027-01-31' WHERE id = $1", [companyId]);
+  await query("UPDATE pending_transactions SET match_stage = 'duplicate' WHERE source_description = 'Twice'");
+  const { body } = await confirm('accept', ['Locked', 'Open', 'Twice']);
+  assert.equal(body.confirmed, 1);
+  assert.deepEqual(
+    body.errors.map(({ locked, duplicate }: any) => [locked, duplicate]),
+    [
+      [true, undefined],
+      [undefined, true],
+    ],
+  );
+  const refused = await confirm('accept', ['Locked']);
+  assert.deepEqual([refused.status, /lock date/.test(refused.body.error)], [403, true]);
+  assert.equal((await confirm('accept', ['Twice'])).body.errors[0].duplicate, true);
+  assert.equal((await confirm('accept', ['Twice'], { accept_duplicate: true })).body.confirmed, 1);
+
+  await confirm('ignore', ['Locked']);
+  await act('undo', 'Locked');
+  const seed = (await books.get(`/api/transaction-matching/journal-seed/${body.errors[0].id}`)).body;
+  assert.deepEqual([seed.bank_side, seed.amount, seed.bank_account_id], ['credit', 1, accounts.Checking]);
+  assert.deepEqual(await states(), { Locked: 'needs_review', Open: 'imported', Twice: 'imported' });
+});
+
+test('a line pays invoices or bills through their own payments, and gives them back', async () => {
+  const { books, companyId, accounts, bring, assign, confirm, act, post, find } = await openReview(owner);
+  const party = async (kind: string, name: string) =>
+    (await books.post(`/api/${kind}s`, { [`${kind}_name`]: name })).body.id as number;
+  const [customer_id, vendor_id, other] = [
+    await party('customer', 'Harbour Cafe'),
+    await party('vendor', 'Paper Mill'),
+    await party('vendor', 'Ink Works'),
+  ];
+  const invoice = async (unit_price: number) => {
+    const items = [{ description: 'Beans', quantity: 1, unit_price }];
+    return (await books.post('/api/invoices', { customer_id, invoice_date: '2027-02-01', status: 'sent', items })).body
+      .id;
+  };
+  const bill = async (vendor: number, unit_price: number) => {
+    const items = [{ description: 'Paper', unit_price, account_id: accounts.Travel }];
+    return (await books.post('/api/bills', { vendor_id: vendor, bill_date: '2027-02-01', items })).body.id;
+  };
+  const invoices = [await invoice(100), await invoice(50)];
+  const bills = [await bill(vendor_id, 70), await bill(other, 30)];
+  await bring('Checking', [
+    ['2027-02-10', 120, 'Deposit'],
+    ['2027-02-11', -80, 'Paper and a fee'],
+    ['2027-02-12', -40, 'Two vendors'],
+  ]);
+  const before = await readBalances(companyId);
+  const link = async (kind: string, description: string, allocations: object[]) =>
+    post(`link-${kind}`, { pending_transaction_id: (await find(description)).id, allocations });
+
+  const short = [{ invoice_id: invoices[0], amount: 100 }];
+  assert.equal((await link('invoices', 'Deposit', short)).body.error, 'Deposit must be fully allocated');
+  assert.equal((await link('invoices', 'Deposit', [...short, { invoice_id: invoices[1], amount: 20 }])).status, 200);
+  assert.equal((await link('bills', 'Paper and a fee', [{ bill_id: bills[0], amount: 80 }])).status, 400);
+  assert.equal((await link('bills', 'Paper and a fee', [{ bill_id: bills[0], amount: 60 }])).status, 200);
+  await assign('Paper and a fee', 'Rent');
+  const two = bills.map((bill_id, index) => ({ bill_id, amount: [10, 30][index] }));
+  assert.equal((await link('bills', 'Two vendors', two)).status, 200);
+  assert.equal((await find('Deposit')).linked_amount, '120.00');
+
+  const lines = ['Deposit', 'Paper and a fee', 'Two vendors'];
+  assert.deepEqual((await confirm('accept', lines)).body.errors, []);
+  await checkReceivables(companyId);
+  assert.deepEqual(await readPayables(companyId), {});
+  const { Checking, Rent } = await readBalances(companyId);
+  assert.deepEqual([Checking ?? 0, Rent], [0, 20]);
+
+  for (const line of lines) assert.equal((await act('undo', line)).status, 200);
+  await checkReceivables(companyId);
+  assert.deepEqual(await readPayables(companyId), { 'Ink Works': 30, 'Paper Mill': 70 });
+  assert.deepEqual(await readBalances(companyId), before);
+  // The links are still there, and what they pay is looked at again.
+  await books.post(`/api/bill-payments/batch`, {
+    vendor_id,
+    payment_date: '2027-02-20',
+    payment_account_id: accounts.Savings,
+    allocations: [{ bill_id: bills[0], amount: 65 }],
+  });
+  assert.match((await confirm('accept', ['Two vendors'])).body.errors[0].error, /has only 5.00 left/);
+});

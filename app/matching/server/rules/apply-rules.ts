@@ -1,0 +1,156 @@
+// Applies the company's active rules to waiting lines, as a run and "Apply rules" do.
+import { setImmediate } from 'node:timers/promises';
+import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
+import { actAs } from '../../../frame/server/audit.ts';
+import { database, type Transaction } from '../../../frame/server/database.ts';
+import { Question, Refusal } from '../../../frame/server/refusal.ts';
+import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
+import type { SplitAllocation } from '../../common/bank-review.ts';
+import { type MatchingRule, ruleTest, type TestedLine } from '../../common/matching-rules.ts';
+import { acceptLine } from '../accepting/accept-lines.ts';
+import { detectEntries } from '../runs/detection.ts';
+import { readActiveRules } from './rules.ts';
+
+export interface AppliedRules {
+  /** The lines that a rule has matched. */
+  matched: number[];
+  /** Those of them that were accepted at once. */
+  accepted: number[];
+}
+
+/** Looks at these lines, or at all that wait. Lines that somebody has assigned, or that a rule has matched, stay as they are. */
+export async function applyRules(caller: DocumentCaller, lineIds?: readonly number[]): Promise<AppliedRules> {
+  const { companyId } = caller;
+  const rules = await readActiveRules(database, companyId);
+  if (rules.length === 0) return { matched: [], accepted: [] };
+  const matches = await matchLines(rules, await readLines(companyId, lineIds));
+  const matched = new Set(await journalTransaction((client) => storeMatches(client, companyId, matches)));
+  const certain = matches.filter(({ line, rules }) => matched.has(line.id) && rules.some((rule) => rule.auto_confirm));
+  const accepted = await acceptCertain(
+    caller,
+    certain.map(({ line }) => line.id),
+  );
+  return { matched: [...matched], accepted };
+}
+
+interface WaitingLine extends TestedLine {
+  id: number;
+  version: string;
+}
+
+async function readLines(companyId: number, lineIds?: readonly number[]): Promise<WaitingLine[]> {
+  const { rows } = await database.query<WaitingLine>(
+    `SELECT id, xmin::text AS version, source_description, source_memo, source_amount, bank_account_id
+     FROM pending_transactions
+     WHERE company_id = $1 AND status = 'pending' AND NOT is_assigned_by_hand AND matched_rule_id IS NULL
+       AND match_stage NOT IN ('matches_existing', 'duplicate') AND ($2::integer[] IS NULL OR id = ANY ($2))
+     ORDER BY source_date, id`,
+    [companyId, lineIds ?? null],
+  );
+  return rows;
+}
+
+interface RuleMatch {
+  line: WaitingLine;
+  /** The first one decides; the others fill what it has left empty. */
+  rules: MatchingRule[];
+}
+
+const linesAtOnce = 200;
+
+async function matchLines(rules: readonly MatchingRule[], lines: readonly WaitingLine[]): Promise<RuleMatch[]> {
+  const tests = rules.map((rule) => ({ rule, holds: ruleTest(rule) }));
+  const matches: RuleMatch[] = [];
+  for (const [index, line] of lines.entries()) {
+    // Hundreds of rules on thousands of lines take a while: other requests are answered in between.
+    if (index % linesAtOnce === 0) await setImmediate();
+    const matching: MatchingRule[] = [];
+    for (const { rule, holds } of tests) {
+      if (!holds(line)) continue;
+      matching.push(rule);
+      if (rule.stop_on_match) break;
+    }
+    if (matching.length > 0) matches.push({ line, rules: matching });
+  }
+  return matches;
+}
+
+interface Assigned {
+  account_id: number | null;
+  splits: SplitAllocation[] | null;
+  vendor_id: number | null;
+  customer_id: number | null;
+  memo: string | null;
+}
+
+/** A line has a vendor or a customer, never both. */
+function assignedBy(rules: readonly MatchingRule[]): Assigned {
+  const paying = rules.find((rule) => rule.account_id || rule.actions.split_allocations);
+  const named = rules.find((rule) => rule.vendor_id || rule.customer_id);
+  return {
+    account_id: paying?.account_id ?? null,
+    splits: paying?.actions.split_allocations ?? null,
+    vendor_id: named?.vendor_id ?? null,
+    customer_id: named?.vendor_id ? null : (named?.customer_id ?? null),
+    memo: rules.find((rule) => rule.memo_template)?.memo_template ?? null,
+  };
+}
+
+/** Answers the lines that were still as they were read. What a run had found for them before gives way to the rule. */
+async function storeMatches(client: Transaction, companyId: number, matches: readonly RuleMatch[]): Promise<number[]> {
+  if (matches.length === 0) return [];
+  const assigned = matches.map(({ rules }) => assignedBy(rules));
+  const { rows } = await client.query<{ id: number }>(
+    `UPDATE pending_transactions line SET match_stage = 'rule_matched', match_type = 'rule', match_confidence = 1,
+       rule_match_confidence = 1, matched_rule_id = rule_id, assigned_account_id = account_id,
+       assigned_split_allocations = splits, assigned_vendor_id = vendor_id, assigned_customer_id = customer_id,
+       assigned_memo = memo, linked_invoice_id = NULL, linked_bill_id = NULL, link_type = NULL, updated_at = now()
+     FROM unnest(
+       $2::integer[], $3::text[], $4::integer[], $5::integer[], $6::jsonb[], $7::integer[], $8::integer[], $9::text[]
+     ) AS match (id, version, rule_id, account_id, splits, vendor_id, customer_id, memo)
+     WHERE line.id = match.id AND line.company_id = $1 AND line.xmin::text = version AND status = 'pending'
+     RETURNING line.id`,
+    [
+      companyId,
+      matches.map(({ line }) => line.id),
+      matches.map(({ line }) => line.version),
+      matches.map(({ rules }) => rules[0]!.id),
+      assigned.map((each) => each.account_id),
+      assigned.map((each) => each.splits && JSON.stringify(each.splits)),
+      assigned.map((each) => each.vendor_id),
+      assigned.map((each) => each.customer_id),
+      assigned.map((each) => each.memo),
+    ],
+  );
+  const ids = new Set(rows.map((line) => line.id));
+  const uses = matches.flatMap(({ line, rules }) =>
+    ids.has(line.id) ? rules.map((rule) => ({ lineId: line.id, ruleId: rule.id })) : [],
+  );
+  await client.query('DELETE FROM pending_transaction_allocations WHERE pending_transaction_id = ANY ($1)', [[...ids]]);
+  await client.query(
+    `WITH used AS (
+       INSERT INTO rule_execution_log (company_id, rule_id, pending_transaction_id, result)
+       SELECT $1, rule_id, line_id, 'matched' FROM unnest($2::integer[], $3::integer[]) AS used (rule_id, line_id)
+       RETURNING rule_id
+     )
+     UPDATE transaction_matching_rules rule SET match_count = match_count + uses
+     FROM (SELECT rule_id, count(*)::integer AS uses FROM used GROUP BY rule_id) counted WHERE rule.id = rule_id`,
+    [companyId, uses.map((use) => use.ruleId), uses.map((use) => use.lineId)],
+  );
+  return [...ids];
+}
+
+/** What can't be accepted waits for a person, and so does whatever would open a closed year again. */
+async function acceptCertain(caller: DocumentCaller, lineIds: readonly number[]): Promise<number[]> {
+  const accepted = new Map<number, number>();
+  for (const id of lineIds) {
+    try {
+      const { transaction_id } = await actAs({ ...caller.actor, agreed: [] }, () => acceptLine(caller, id));
+      accepted.set(id, transaction_id);
+    } catch (error) {
+      if (!(error instanceof Refusal || error instanceof Question)) throw error;
+    }
+  }
+  await detectEntries(caller.companyId, [...accepted.values()]);
+  return [...accepted.keys()];
+}
