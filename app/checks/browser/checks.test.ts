@@ -10,6 +10,8 @@ import { DEFAULT_CHECK_POSITIONS } from '../common/print-settings.ts';
 const owner = await (await startTestServer()).register();
 const { page, signIn, screenshot, notice } = await openBrowser({ width: 1280 });
 const { keyboard } = page;
+// The dialog of the browser would wait for somebody.
+await page.context().addInitScript('window.print = () => {}');
 
 const dialog = (id: string) => page.locator(`#${id}`);
 const opened = (id: string) => page.locator(`#${id}:not([aria-busy])`).waitFor();
@@ -61,8 +63,6 @@ test('checks are written by keyboard, printed onto a used sheet, and numbered on
   const { accounts } = await openBooks(books.companyId);
   await books.post('/api/vendors', { vendor_name: 'Harbour Supply', address: '18 Commercial Wharf', city: 'Portland' });
   await books.put('/api/check-print-settings', { checks_per_page: 3, top_margin: 0.25, print_payee_address: true });
-  // The dialog of the browser would wait for somebody.
-  await page.context().addInitScript('window.print = () => {}');
   await signIn(books);
 
   await press('New');
@@ -190,8 +190,10 @@ test('a taxed check opens again as it was posted, and changes without being taxe
     ['113.00', 'Base $100.00 + HST 13% $13.00 = $113.00'],
   );
   await screenshot('check-form-taxed');
-  await press('Save');
-  await notice('Check saved');
+  const [paper] = await Promise.all([page.waitForEvent('popup'), press('Save and Print')]);
+  await paper.getByText('One Hundred Thirteen dollars and 00/100').waitFor();
+  assert.match(await paper.title(), /#1001$/);
+  await paper.close();
   const { 'Sales Tax Expense': tax, ...others } = await readBalances(books.companyId);
   assert.deepEqual([tax, others], [13, { Checking: -113, Rent: 40, Travel: 60 }]);
 
@@ -268,4 +270,33 @@ test('names that are not on file lead to their transactions; the screens fit a p
   await page.locator('#checkFontSize').waitFor();
   await page.getByText('Sheet Format').scrollIntoViewIfNeeded();
   await screenshot('check-settings-phone');
+
+  // The desktop program has a printer for checks, until that is switched off.
+  await page.evaluate(() => {
+    const page = window as any;
+    const printers = [{ name: 'tray-2', displayName: 'Check tray', isDefault: false }];
+    page.jobs = [];
+    page.desktopBridge = {
+      getPrinters: async () => ({ success: true, printers }),
+      silentPrint: async (job: { html: string }) => ({ success: page.jobs.push(job) < 2 }),
+    };
+    return page.showContent('settings', 'check-printing');
+  });
+  await page.getByLabel('Printer for checks').selectOption({ label: 'Check tray' });
+  await press('Save printers');
+  await notice('Printer routing saved');
+  const print = () =>
+    page.evaluate(async () => {
+      const check = { date: '2026-03-04', payee: 'Ada', amount: 5, checkNumber: '9' };
+      return (await (window as any).buildCheckPrintWindow(check)) !== null;
+    });
+  assert.equal(await print(), false);
+  const [fallback, isInWindow] = await Promise.all([page.waitForEvent('popup'), print()]);
+  await notice('Could not print to "tray-2"');
+  assert.ok(isInWindow && (await fallback.title()).endsWith('#9'));
+  const jobs = await page.evaluate(() => (window as any).jobs);
+  assert.deepEqual(
+    jobs.map(({ deviceName, silent, html }: any) => [deviceName, silent, html.includes('Ada')]),
+    [1, 2].map(() => ['tray-2', true, true]),
+  );
 });

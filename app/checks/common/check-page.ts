@@ -10,6 +10,7 @@ import {
   checkTop,
   DEFAULT_CHECK_POSITIONS,
   layoutTops,
+  sheet,
   slotTop,
 } from './print-settings.ts';
 
@@ -85,7 +86,8 @@ function checkSheets(
 export function checkFace(settings: CheckPrintSettings, check: PrintedCheck, top: number): Markup {
   const { positions } = settings;
   const field = (name: CheckField, text: string) =>
-    text && markup`<div class="field" style="${placeOf(positions[name], top)}">${text}</div>`;
+    text &&
+    markup`<div class="field" style="${placeOf(positions[name], top)}${fitted(settings, name, text)}">${text}</div>`;
   const signature = signatureOf(settings);
   return markup`${field('date', dateOf(check.date))}
 ${field('payee', check.payee ?? '')}
@@ -124,6 +126,23 @@ function dateOf(date: string | null): string {
 
 function placeOf({ x, y }: CheckPosition, top: number): string {
   return `left: ${x}in; top: ${(top + y).toFixed(3)}in`;
+}
+
+/** Letters of the check's font are that wide, as a part of their size. */
+const letterWidth = 0.6;
+const rightEdge = sheet.width - 0.2;
+/** Inches between the tops of two fields that stand in one line. */
+const sameLine = 0.2;
+
+/** A text that would leave the sheet, or run into the amount beside it, is written in smaller letters. */
+function fitted({ positions, font_size }: CheckPrintSettings, name: CheckField, text: string): string {
+  const { x, y } = positions[name];
+  const amount = positions.amount_numeric;
+  const isBesideAmount = name !== 'amount_numeric' && amount.x > x && Math.abs(amount.y - y) < sameLine;
+  const room = (isBesideAmount ? amount.x - 0.1 : rightEdge) - x;
+  const letters = Math.max(...text.split('\n').map((line) => line.length));
+  const size = (room * 72) / (letters * letterWidth);
+  return size > 0 && size < font_size ? `; font-size: ${size.toFixed(1)}pt` : '';
 }
 
 function signatureOf(settings: CheckPrintSettings): string | null {
