@@ -35,6 +35,9 @@ test('the menu for new entries leads to a bill, a payment and an expense without
     await books.post('/api/bills', { vendor_id: vendor.id, bill_number, bill_date: '2026-05-01', items });
   await signIn(books, '/?view=dashboard');
 
+  await page.getByRole('button', { name: 'New', exact: true }).click();
+  await screenshot('quick-menu');
+  await keyboard.press('Escape');
   await choose('Bill');
   await opened('quickVendorSelectModal');
   const highlighted = page.locator('#quickVendorHighlighted');
@@ -69,7 +72,10 @@ test('the menu for new entries leads to a bill, a payment and an expense without
   await choose('Pay a bill');
   await opened('quickPayBillModal');
   await screenshot('quick-pay');
-  await page.getByRole('button', { name: /Casco Bay Dairy.*C-1.*\$500.00/ }).click();
+  // The newest bill has the focus.
+  await keyboard.press('ArrowDown');
+  await keyboard.press('ArrowUp');
+  await page.locator(':focus', { hasText: 'Bill #C-1' }).press('Enter');
   await opened('recordBillPaymentModal');
   await page.getByRole('checkbox', { name: 'Pay bill C-1', exact: true, checked: true }).waitFor();
   await close('recordBillPaymentModal');

@@ -3,6 +3,7 @@ import { formatCurrencyWithSymbol } from '../../../documents/common/currency-sym
 import { addStyles, drawInPlace, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
+import { moveFocus } from '../../../frame/browser/main-app/header-menu.ts';
 import { closeModal, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -18,7 +19,7 @@ mountModal({
   id: modalId,
   title: 'Pay a bill',
   size: 'medium',
-  body: html`<div id="quickPayBillList" class="quick-list"></div>`,
+  body: html`<div id="quickPayBillList" class="quick-list" @keydown=${followArrows}></div>`,
   footer: html`<button type="button" class="btn btn-quiet" @click=${payMany}>Pay several bills</button>
     <span class="spacer"></span><button type="button" class="btn" data-close>Cancel</button>`,
   onOpen: loadOpenBillsForPayment,
@@ -40,10 +41,14 @@ export async function loadOpenBillsForPayment(): Promise<void> {
   }
 }
 
-function rowTemplate(bill: ListedBill): TemplateResult {
+function followArrows(event: KeyboardEvent): void {
+  if (event.key === 'ArrowDown' || event.key === 'ArrowUp') moveFocus(event.currentTarget as HTMLElement, event);
+}
+
+function rowTemplate(bill: ListedBill, index: number): TemplateResult {
   const due = centsToDecimal((toCents(bill.total_amount) ?? 0) - (toCents(bill.amount_paid) ?? 0));
   const date = bill.due_date ? ` - Due: ${formatDateDisplay(bill.due_date)}` : '';
-  return html`<button type="button" class="quick-row" @click=${() => pay(bill)}>
+  return html`<button type="button" class="quick-row" ?autofocus=${index === 0} @click=${() => pay(bill)}>
     <span><strong>${bill.vendor_name ?? 'Vendor'}</strong><small>Bill #${bill.bill_number}${date}</small></span>
     <strong class="amount">${formatCurrencyWithSymbol(due, bill.currency ?? 'USD')}</strong></button>`;
 }
