@@ -24,7 +24,10 @@ export interface BankLineInReview {
   match_confidence: string | null;
   source_type: string;
   source_date: string;
+  /** As the bank writes it. */
   source_description: string;
+  /** The same for people, once somebody has had it cleaned; the entry is called like that. */
+  cleaned_description: string | null;
   source_memo: string | null;
   /** Above 0 for money in. */
   source_amount: string;

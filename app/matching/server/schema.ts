@@ -7,6 +7,7 @@ export const schema: SchemaSection[] = [
     run: `
       -- Whether the entry of an accepted line was written for it: taking the line back deletes such an entry, and no other.
       ALTER TABLE pending_transactions ADD COLUMN IF NOT EXISTS owns_entry BOOLEAN NOT NULL DEFAULT FALSE;
+      ALTER TABLE pending_transactions ADD COLUMN IF NOT EXISTS cleaned_description TEXT; -- for people; matches go by the bank's
 
       -- What the company has taught the language model.
       CREATE TABLE IF NOT EXISTS ai_categorization_feedback (

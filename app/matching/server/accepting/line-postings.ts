@@ -35,7 +35,7 @@ async function postPlain(
   const party = partyOf(line);
   const header = {
     transaction_date: line.date,
-    description: line.description,
+    description: line.title,
     reference_number: checkNumberOf(line) ?? line.reference?.slice(0, 100),
     transaction_type: typeOf(line),
     ...party,
@@ -91,7 +91,7 @@ async function payInvoices(client: Transaction, caller: DocumentCaller, line: Li
     payment_amount: centsToDecimal(line.cents),
     reference_number: line.reference,
     deposit_to_account_id: line.bank_account_id,
-    memo: line.assigned_memo ?? line.description,
+    memo: line.assigned_memo ?? line.title,
     applications: line.allocations.map(({ invoice_id, cents }) => ({
       invoice_id,
       amount_applied: centsToDecimal(cents),

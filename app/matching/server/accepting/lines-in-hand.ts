@@ -24,6 +24,8 @@ export interface LineInHand {
   /** Above 0 for money in. */
   cents: number;
   description: string;
+  /** What people read. */
+  title: string;
   reference: string | null;
   bank_account_id: number | null;
   bank_account_name: string | null;
@@ -53,7 +55,8 @@ export interface LineAllocation {
 export async function readLineInHand(client: Runner, companyId: number, id: number): Promise<LineInHand> {
   const { rows } = await client.query(
     `SELECT line.id, line.xmin::text AS version, status, match_stage, source_date AS date, source_amount AS amount,
-       source_description AS description, source_reference AS reference, bank_account_id,
+       source_description AS description,
+       COALESCE(cleaned_description, source_description) AS title, source_reference AS reference, bank_account_id,
        bank.account_name AS bank_account_name, withdrawn_at IS NOT NULL AS is_withdrawn, assigned_account_id,
        COALESCE(${isReconcilableSql}, FALSE) AS is_transfer, assigned_vendor_id, assigned_customer_id, assigned_memo,
        COALESCE(assigned_split_allocations, '[]') AS splits, matched_transaction_id,

@@ -223,7 +223,7 @@ export async function readJournalSeed(companyId: number, lineId: number): Promis
     : (['customer', line.assigned_customer_id] as const);
   return {
     date: line.date,
-    description: line.description,
+    description: line.title,
     reference: line.reference,
     ...(entity_id && { entity_type, entity_id }),
     bank_account_id: line.bank_account_id,

@@ -35,6 +35,7 @@ async function readLines(client: Runner, companyId: number, view: ReviewView | n
   const isPending = status === 'pending';
   const { rows } = await client.query<BankLineInReview>(
     `SELECT line.id, status, match_stage, match_type, match_confidence, source_type, source_date, source_description,
+       cleaned_description,
        source_memo, source_amount, source_reference, source_bank_account_name, bank_account_id,
        bank_account_id AS resolved_bank_account_id, account_name AS bank_account_name, assigned_account_id,
        assigned_vendor_id, assigned_customer_id, assigned_memo, assigned_split_allocations, is_assigned_by_hand,
