@@ -118,9 +118,18 @@ async function firstLoads(browser: Browser, url: string, books: CompanySession |
   };
 }
 
-/** Opens the page in a browser profile of its own and waits until the first field can be used. */
-export async function openPage(browser: Browser, url: string, books: CompanySession | null): Promise<Page> {
-  const context = await browser.newContext({ viewport: { width: 1440, height: 900 } });
+/**
+ * Opens the page in a browser profile of its own and waits until the first field can be used. On a first visit the page then
+ * gets its copy for when the server is away, which keeps both busy; `isFirstVisit` false does without.
+ */
+export async function openPage(
+  browser: Browser,
+  url: string,
+  books: CompanySession | null,
+  isFirstVisit = true,
+): Promise<Page> {
+  const serviceWorkers = isFirstVisit ? 'allow' : 'block';
+  const context = await browser.newContext({ viewport: { width: 1440, height: 900 }, serviceWorkers });
   if (books) {
     await context.addInitScript(({ token, companyId }) => {
       localStorage.setItem('token', token);

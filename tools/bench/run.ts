@@ -18,6 +18,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   pages: () => import('./pages.ts'),
   payments: () => import('./payments.ts'),
   purchases: () => import('./purchases.ts'),
+  reconcile: () => import('./reconcile.ts'),
   reports: () => import('./reports.ts'),
   sales: () => import('./sales.ts'),
   salesPages: () => import('./sales-pages.ts'),

@@ -11,10 +11,10 @@ import { centsToDecimal, toCents } from '../../frame/common/money.ts';
 import type { SessionRow, StatementAccount } from '../common/sessions.ts';
 import {
   checkIncompleteReconciliation,
+  findSession,
   getBankAccounts,
   reconciling,
   reconSign,
-  takeUpSession,
 } from './session-state.ts';
 
 const modalId = 'resumeReconciliationModal';
@@ -59,10 +59,10 @@ export async function showResumeReconciliationDialog(session: SessionRow, accoun
   await openModal(modalId, session, account);
 }
 
-/** Opens the workspace on the session that the account has in progress. */
-export async function resumeExistingReconciliation(_sessionId: number | null, accountId: number): Promise<void> {
+/** Opens the workspace on the session that the account has in progress: there is one for each. */
+export async function resumeExistingReconciliation(_sessionId: number, accountId: number): Promise<void> {
   try {
-    if (!(await takeUpSession(accountId))) {
+    if (!(await findSession(accountId))) {
       showNotice('Account not found', 'error');
       return;
     }

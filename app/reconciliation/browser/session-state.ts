@@ -3,7 +3,7 @@
 import { publishValue } from '../../frame/browser/publish.ts';
 import { request } from '../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../frame/browser/state.ts';
-import { formatMoney, toCents } from '../../frame/common/money.ts';
+import { centsToNumber, formatMoney, toCents } from '../../frame/common/money.ts';
 import { isDebitIncreaseType } from '../../ledger/common/account-types.ts';
 import type { OpenLine, SessionRow, StatementAccount, StatementLine } from '../common/sessions.ts';
 
@@ -69,17 +69,20 @@ export function checkIncompleteReconciliation(accountId: number): Promise<Sessio
 }
 
 /** Takes up the open session of an account. False when it has none, or isn't there. */
-export async function takeUpSession(accountId: number): Promise<boolean> {
+export async function findSession(accountId: number): Promise<boolean> {
   const [accounts, session] = await Promise.all([getBankAccounts(), checkIncompleteReconciliation(accountId)]);
   const account = accounts.find(({ id }) => id === accountId);
-  if (!account || !session) return false;
+  if (account && session) takeUpSession(account, session);
+  return Boolean(account && session);
+}
+
+export function takeUpSession(account: StatementAccount, session: SessionRow): void {
   reconciling.account = account;
   reconciling.session = {
     sessionId: session.id,
-    accountId,
+    accountId: account.id,
     statementDate: session.statement_date,
     statementBalance: session.statement_balance,
-    startingBalance: Number(account.balance),
+    startingBalance: centsToNumber(toCents(account.balance) ?? 0),
   };
-  return true;
 }

@@ -7,11 +7,17 @@ import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../frame/browser/main-app/company-switch.ts';
 import { showFailure } from '../../frame/browser/notice.ts';
 import { watchRowKeys, workOnce } from '../../frame/browser/records/table-rows.ts';
-import { mayWrite } from '../../frame/browser/state.ts';
+import { mayWrite, onCompanyChanged } from '../../frame/browser/state.ts';
 import { mountView, registerView, showContent } from '../../frame/browser/view.ts';
 import { centsToDecimal, toCents } from '../../frame/common/money.ts';
 import type { StatementAccount } from '../common/sessions.ts';
-import { checkIncompleteReconciliation, getBankAccounts, reconciling, reconSign } from './session-state.ts';
+import {
+  checkIncompleteReconciliation,
+  getBankAccounts,
+  reconciling,
+  reconSign,
+  takeUpSession,
+} from './session-state.ts';
 
 const section = mountView('reconciliation', {
   actions: html`<button type="button" class="btn" @click=${() => showContent('reconciliation-history')}>${icon('clock')}History</button>`,
@@ -27,33 +33,41 @@ rows.addEventListener('click', ({ target }) => choose((target as Element).closes
 watchRowKeys(rows, 'tr', { Enter: choose, ' ': choose });
 
 registerView('reconciliation', { onShow: loadBankAccounts });
+onCompanyChanged(() => {
+  accounts = [];
+});
+
+let accounts: readonly StatementAccount[] = [];
 
 /** Reads the accounts and which of them have a session in progress. */
 export async function loadBankAccounts(): Promise<void> {
   if (!requireCompanySelection('bank reconciliation')) return;
   try {
-    const accounts = await getBankAccounts();
+    accounts = await getBankAccounts();
     const sessions = await Promise.all(accounts.map(({ id }) => checkIncompleteReconciliation(id)));
     const open = sessions.filter((session) => session !== null);
     reconciling.openSessions = Object.fromEntries(open.map((session) => [session.account_id, session]));
-    drawAccounts(accounts);
+    drawAccounts();
   } catch (error) {
     showFailure(error, 'Failed to load bank accounts: ');
   }
+  // What comes next opens at once. A module that can't be loaded now is asked for again by the click.
+  Promise.all([import('./workspace.ts'), import('./statement-form.ts')]).catch(() => {});
 }
 
 /** Goes on with the account's session in progress, or asks for its next statement. */
 export async function selectBankAccount(accountId: number): Promise<void> {
   for (const row of rows.rows) row.classList.toggle('selected', row.dataset.accountId === String(accountId));
-  const account = (await getBankAccounts()).find(({ id }) => id === accountId) ?? null;
+  const account = accounts.find(({ id }) => id === accountId);
   if (!account) return;
-  if (reconciling.openSessions[accountId]) {
-    await (await import('./session-start.ts')).resumeExistingReconciliation(null, accountId);
-    return;
+  const session = reconciling.openSessions[accountId];
+  if (session) {
+    takeUpSession(account, session);
+    await showContent('reconciliation-workspace');
+  } else if (mayWrite()) {
+    reconciling.account = account;
+    await (await import('./statement-form.ts')).showStatementEntryModal();
   }
-  if (!mayWrite()) return;
-  reconciling.account = account;
-  await (await import('./statement-form.ts')).showStatementEntryModal();
 }
 
 export const showReconciliationAccountPicker = (): Promise<void> => showContent('reconciliation');
@@ -63,7 +77,7 @@ function choose(row: HTMLElement | null): void {
   if (row && id) void workOnce(row, () => selectBankAccount(id));
 }
 
-function drawAccounts(accounts: readonly StatementAccount[]): void {
+function drawAccounts(): void {
   drawInPlace(rows, accounts.map(rowTemplate));
   rows.closest('.table-wrap')!.classList.toggle('hidden', accounts.length === 0);
   drawInPlace(document.getElementById('noStatementAccounts')!, accounts.length > 0 ? null : noAccounts());

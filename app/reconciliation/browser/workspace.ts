@@ -37,7 +37,7 @@ import {
   setReconSortMode,
   sumCents,
 } from './session-lines.ts';
-import { formatReconBalance, leaveSession, reconciling, reconSign, takeUpSession } from './session-state.ts';
+import { findSession, formatReconBalance, leaveSession, reconciling, reconSign } from './session-state.ts';
 import { autoMatchStatementTransactions } from './statement-reading.ts';
 import { onTicked } from './ticks.ts';
 import styles from './workspace.css' with { type: 'text' };
@@ -111,7 +111,7 @@ export const showReconciliationWorkspace = (): Promise<void> => showContent(view
 async function open(_: unknown, place?: Place): Promise<void> {
   const accountId = Number(place?.id) || reconciling.account?.id;
   const isThere = reconciling.session !== null && reconciling.session.accountId === accountId;
-  if (!isThere && !(accountId && (await takeUpSession(accountId)))) {
+  if (!isThere && !(accountId && (await findSession(accountId)))) {
     await showContent('reconciliation');
     return;
   }

@@ -33,6 +33,8 @@ export const schema: SchemaSection[] = [
 
       -- Finds the lines of a session. New lines carry no mark, so postings pay nothing for it.
       CREATE INDEX IF NOT EXISTS transaction_entries_by_mark ON transaction_entries (company_id, reconciliation_batch_id)
-        WHERE reconciliation_batch_id IS NOT NULL;`,
+        WHERE reconciliation_batch_id IS NOT NULL;
+      -- Of an account with 500,000 lines few are open. It costs postings about a fiftieth.
+      CREATE INDEX IF NOT EXISTS transaction_entries_open ON transaction_entries (account_id) WHERE is_reconciled < 2;`,
   },
 ];
