@@ -77,6 +77,16 @@ export function emitImportProgress(userId: unknown, payload: unknown): void {
 }
 
 /**
+ * Lets windows load anew in which books are open that were just replaced: they hold ids of records that are gone. Without
+ * a company it was all data. Whoever did it hears from the answer to their own request.
+ */
+export function notifyDataReplaced(companyId: number | null, byUserId: number | null): void {
+  for (const [userId, windows] of connectedClients) {
+    if (userId !== byUserId) for (const socket of windows) socket.emit('data_replaced', { companyId });
+  }
+}
+
+/**
  * Ends the log of everybody whose session has ended or who has handed the administration on. While the database is
  * away everybody stays: that is when the log is needed.
  */

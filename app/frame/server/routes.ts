@@ -55,6 +55,8 @@ interface RouteBase {
 export interface CompanyRules {
   /** Role names that may call, beside 'admin'. */
   roles?: readonly string[];
+  /** The sentence for all others. */
+  roleRefusal?: string;
   /**
    * Who may call a route other than GET. 'members' (usual): not viewers and read-only grants. 'viewersToo': it only
    * reads, or touches the caller's own things. 'ownRule': the handler decides, only read-only grants are refused.

@@ -41,7 +41,9 @@ export const companyFileRoutes: Route[] = [
     path: '/api/companies/:companyId/backup/import-data',
     access: 'upload',
     writes: 'ownRule',
-    roles: [],
+    // Said here too, so that nobody else's file is received first.
+    roles: ['admin'],
+    roleRefusal: 'Only admins can import company data',
     fileLimit: 4 * 1024 ** 3,
     handle: async (call) => {
       requireAdmin(call, 'import');

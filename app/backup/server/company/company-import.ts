@@ -3,6 +3,7 @@
 import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { encryptionKeyDigest } from '../../../frame/server/encryption.ts';
+import { notifyDataReplaced } from '../../../frame/server/events.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
 import { recalculateAllAccountBalances } from '../../../ledger/server/journal/balances.ts';
 import { type BooksPart, openBooks, readBooks } from '../books-file/read-books.ts';
@@ -93,6 +94,7 @@ export async function importCompanyCore(
   const what = overwriteExisting ? 'Books replaced by' : 'Added to the books:';
   const summary = `${what} the file of ${source}, ${records_imported} records`;
   auditChange(client, companyId, actor, 'company', companyId, 'import', summary);
+  client.afterCommit(() => notifyDataReplaced(companyId, actor.id));
   return { company_name: rows[0]!.name, records_imported, emptied_fields };
 }
 

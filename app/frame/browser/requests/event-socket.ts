@@ -41,6 +41,9 @@ export async function connectEvents(onTakenOver: (message?: string) => unknown):
     if (failures === failuresUntilBanner) showServiceOfflineBanner();
   });
   connection.on('session_invalidated', (event?: { message?: string }) => onTakenOver(event?.message));
+  connection.on('data_replaced', (event?: { companyId?: number | null }) => {
+    if (!event?.companyId || event.companyId === state.companyId) location.reload();
+  });
 }
 
 export function disconnectEvents(): void {

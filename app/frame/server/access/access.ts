@@ -136,7 +136,7 @@ async function companyForUserAdministration(call: SignedInCall): Promise<Company
 }
 
 function guarded(
-  { roles, writes = 'members', method }: CompanyRules & { method: string },
+  { roles, roleRefusal = lacksPermission, writes = 'members', method }: CompanyRules & { method: string },
   call: CompanyCall,
   rules: readonly CallerRules[],
 ): CompanyCall {
@@ -147,7 +147,7 @@ function guarded(
   const isBarred = (writes === 'members' && call.userRole === 'viewer') || (writes !== 'viewersToo' && readsOnly(call));
   if (method !== 'GET' && isBarred) throw forbidden(lacksPermission);
   if (roles && call.userRole !== 'admin' && !roles.includes(call.userRole))
-    throw forbidden(lacksPermission, { requiredRole: roles.join(' or ') });
+    throw forbidden(roleRefusal, { requiredRole: roles.join(' or ') });
   return call;
 }
 

@@ -1,0 +1,230 @@
+import assert from 'node:assert/strict';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
+import { openBooks, readBalances } from '../../../../tools/testing/books.ts';
+import { makeTestFolder } from '../../../../tools/testing/folder.ts';
+import { startTestServer } from '../../../../tools/testing/server.ts';
+import type { CompanySession } from '../../../../tools/testing/session.ts';
+import { query } from '../../../frame/server/database.ts';
+import { encrypt } from '../../../frame/server/encryption.ts';
+import { exportCompanyData } from './company-export.ts';
+import { importCompanyData } from './company-import.ts';
+
+const folder = makeTestFolder();
+process.env.HOME = folder;
+const server = await startTestServer();
+const owner = await server.register();
+const actor = { id: owner.userId, ip: '127.0.0.1' };
+
+async function shop(): Promise<{
+  books: CompanySession;
+  accounts: Record<string, number>;
+  sell(date: string, amount: number): Promise<void>;
+}> {
+  const books = await owner.createCompany();
+  const { accounts } = await openBooks(books.companyId);
+  const sell = async (transaction_date: string, amount: number) => {
+    const entries = [
+      { account_id: accounts.Checking, debit: amount },
+      { account_id: accounts.Sales, credit: amount },
+    ];
+    const { status, body } = await books.post('/api/transactions', { transaction_date, description: 'Rolls', entries });
+    assert.ok(status < 300, JSON.stringify(body));
+  };
+  return { books, accounts, sell };
+}
+
+/** The company's file as an object, to be changed as somebody might. */
+async function fileOf(companyId: number): Promise<{ metadata: any; tables: Record<string, any[]> }> {
+  const { file_path } = await exportCompanyData(companyId, owner.userId, join(folder, 'file.json'));
+  return JSON.parse(readFileSync(file_path, 'utf8'));
+}
+
+const importPath = (books: CompanySession) => `/api/companies/${books.companyId}/backup/import-data`;
+
+test('a file writes what an export reads, and nothing else', async () => {
+  const { books, sell } = await shop();
+  await sell('2026-01-05', 100);
+  await query(
+    "INSERT INTO payment_gateway_settings (company_id, gateway_provider, api_key_secret) VALUES ($1, 'stripe', $2)",
+    [books.companyId, encrypt('sk_test')],
+  );
+  await query(
+    "INSERT INTO memorized_reports (company_id, user_id, name, report_type, config) VALUES ($1, $2, 'Mine', 'x', '{}')",
+    [books.companyId, owner.userId],
+  );
+  const file = await fileOf(books.companyId);
+  const other = await shop();
+  // As another installation would have written it, where user 1 is somebody else.
+  Object.assign(file.metadata, {
+    key_digest: 'other',
+    people: { [owner.userId]: '2020-01-01T00:00:00+00:00' },
+    exported_by: 7,
+  });
+  const stranger = { id: 990, username: 'x', email: 'x@example.com', password_hash: 'x', is_primary_admin: true };
+  Object.assign(file.tables, {
+    users: [stranger],
+    company_users: [{ id: 990, company_id: other.books.companyId, user_id: owner.userId, role_id: 1 }],
+    system_settings: [{ key: 'backup_dir_full', value: '/tmp' }],
+    app_secrets: [{ secret_name: 'x', secret_value: 'x' }],
+    no_table: [{ id: 1 }],
+  });
+  file.tables.companies!.push({ id: other.books.companyId, name: 'Taken over', created_at: '2020-01-01' });
+  file.tables.accounts![0].company_id = other.books.companyId;
+  const count = async () =>
+    (
+      await query(`SELECT (SELECT count(*) FROM users) + (SELECT count(*) FROM company_users)
+      + (SELECT count(*) FROM system_settings) + (SELECT count(*) FROM app_secrets) + (SELECT count(*) FROM companies) AS count`)
+    ).rows[0].count;
+
+  const target = await owner.createCompany('Target');
+  const before = await count();
+  const form = new FormData();
+  form.append('file', new Blob([JSON.stringify(file)]), 'books.json');
+  const { status, body } = await target.post(importPath(target), form);
+  assert.deepEqual([status, body.result?.emptied_fields], [200, ['payment_gateway_settings.api_key_secret']]);
+  assert.equal(await count(), before);
+  assert.deepEqual(await readBalances(target.companyId), { Checking: 100, Sales: 100 });
+  assert.deepEqual(await readBalances(other.books.companyId), {});
+  const { rows } = await query('SELECT count(*)::integer AS reports FROM memorized_reports WHERE company_id = $1', [
+    target.companyId,
+  ]);
+  assert.equal(rows[0].reports, 0, "Somebody else's own reports are not for whoever imports.");
+});
+
+test('a file added to existing books continues their accounts, and keeps to their rules', async () => {
+  const [first, second] = [await shop(), await shop()];
+  await first.sell('2026-01-05', 100);
+  await second.sell('2026-02-05', 20);
+  const file = await fileOf(first.books.companyId);
+  const add = async (backupData: unknown) => {
+    const { status, body } = await second.books.post(importPath(second.books), {
+      backupData,
+      overwriteExisting: false,
+    });
+    return status === 200 ? 'added' : (body.details ?? body.error);
+  };
+  assert.equal(await add(file), 'added');
+  assert.deepEqual(await readBalances(second.books.companyId), { Checking: 120, Sales: 120 });
+
+  const changed = (change: (tables: Record<string, any[]>) => void) => {
+    const copy = structuredClone(file);
+    change(copy.tables);
+    return copy;
+  };
+  const refusals: [unknown, RegExp][] = [
+    [
+      changed((tables) => Object.assign(tables.transaction_entries![0], { debit: '99.00' })),
+      /^The entry "Rolls" of 2026-01-05 does not balance/,
+    ],
+    [
+      changed((tables) => tables.transactions!.pop()),
+      /among the transaction entries has no transaction_id, or one that the file/,
+    ],
+    [changed((tables) => tables.accounts!.push(tables.accounts![0])), /unique/],
+    [
+      changed((tables) =>
+        Object.assign(
+          tables.accounts!.find((account) => account.account_name === 'Sales'),
+          { account_type: 'Bank' },
+        ),
+      ),
+      /^The account "Sales" is of the type Income here and Bank in the file/,
+    ],
+    [{ metadata: file.metadata }, /^Invalid backup file format$/],
+    [{ ...file, metadata: {} }, /^Invalid backup file format - missing metadata$/],
+    [undefined, /^Backup data is required$/],
+  ];
+  for (const [given, expected] of refusals) assert.match(await add(given), expected);
+  await query("UPDATE companies SET lock_date = '2026-01-31' WHERE id = $1", [second.books.companyId]);
+  assert.match(await add(file), /on or before the lock date \(2026-01-31\)/);
+  assert.deepEqual(await readBalances(second.books.companyId), { Checking: 120, Sales: 120 });
+});
+
+test('administrators of the company alone take its file out or bring one in', async () => {
+  const { books } = await shop();
+  const base = `/api/companies/${books.companyId}/backup`;
+  const { file_path: filePath } = (await books.post(`${base}/export`)).body.result;
+  for (const role of ['manager', 'viewer']) {
+    const member = await books.addMember(role);
+    const answers = [
+      await member.post(`${base}/export`),
+      await member.post(`${base}/import`, { filePath }),
+      await member.post(`${base}/import-data`, { backupData: {} }),
+    ];
+    assert.deepEqual(
+      answers.map(({ status, body }) => [status, body.error]),
+      [
+        [403, 'Only admins can export company data'],
+        [403, 'Only admins can import company data'],
+        [403, 'Only admins can import company data'],
+      ],
+    );
+  }
+  const stranger = await (await server.register()).createCompany();
+  assert.deepEqual((await stranger.get('/api/companies/backups/list')).body.backups, []);
+  const refused = await stranger.post(`/api/companies/${stranger.companyId}/backup/import`, { filePath });
+  assert.deepEqual(
+    [refused.status, refused.body],
+    [403, { error: 'That file is not one of the company backups available to you.', permissionDenied: true }],
+  );
+  assert.equal((await books.post(`${base}/import`, {})).body.error, 'File path is required');
+});
+
+test('whatever ends an import or an export, the books are those of before or those of the file', async () => {
+  const original = await shop();
+  await query(
+    `WITH entry AS (
+       INSERT INTO transactions (company_id, transaction_date, total_amount)
+       SELECT $1, '2026-01-05', 1 FROM generate_series(1, 5000) RETURNING id, company_id, transaction_date
+     )
+     INSERT INTO transaction_entries (company_id, transaction_id, transaction_date, account_id, debit, credit)
+     SELECT company_id, id, transaction_date, line.* FROM entry, (VALUES ($2::integer, 1, 0), ($3::integer, 0, 1)) line`,
+    [original.books.companyId, original.accounts.Checking, original.accounts.Sales],
+  );
+  const { file_path } = await exportCompanyData(original.books.companyId, null, join(folder, 'large.json'));
+  /** Ends whoever runs such a statement, as soon as somebody does. */
+  const endAt = async (statement: string, work: Promise<unknown>): Promise<boolean> => {
+    const isDone = work.then(
+      () => true,
+      () => true,
+    );
+    while (!(await Promise.race([isDone, delay(1, false)]))) {
+      const { rowCount } = await query(
+        `SELECT pg_terminate_backend(pid) FROM pg_stat_activity
+         WHERE pid <> pg_backend_pid() AND datname = current_database() AND state <> 'idle' AND query ~ $1`,
+        [statement],
+      );
+      if (rowCount > 0) return true;
+    }
+    return false;
+  };
+
+  const ended: string[] = [];
+  for (const statement of [
+    'json_populate_recordset',
+    'DELETE FROM',
+    'INTO transaction_entries AS',
+    'ALL IMMEDIATE',
+    'UPDATE accounts',
+  ]) {
+    const { books, sell } = await shop();
+    await sell('2026-01-05', 7);
+    const work = importCompanyData(file_path, { targetCompanyId: books.companyId, actor, overwriteExisting: true });
+    if (await endAt(statement, work)) ended.push(statement);
+    const amount = await work.then(
+      () => 5000,
+      () => 7,
+    );
+    assert.deepEqual(await readBalances(books.companyId), { Checking: amount, Sales: amount }, statement);
+  }
+  assert.ok(ended.length >= 3, `The import was ended at ${ended}`);
+
+  const backups = join(folder, 'cut');
+  const work = exportCompanyData(original.books.companyId, null, join(backups, 'cut.json'));
+  assert.ok(await endAt('^FETCH', work));
+  await assert.rejects(work);
+  assert.deepEqual(readdirSync(backups), []);
+});
