@@ -1,4 +1,5 @@
 import type { Route } from '../../frame/server/routes.ts';
 import { companyFileRoutes } from './company/company-file-routes.ts';
+import { fileCopyRoutes } from './file-copies/file-copies.ts';
 
-export const routes: Route[] = [...companyFileRoutes];
+export const routes: Route[] = [...companyFileRoutes, ...fileCopyRoutes];

@@ -123,7 +123,7 @@ test('a file added to existing books continues their accounts, and keeps to thei
       changed((tables) => tables.transactions!.pop()),
       /among the transaction entries has no transaction_id, or one that the file/,
     ],
-    [changed((tables) => tables.accounts!.push(tables.accounts![0])), /unique/],
+    [changed((tables) => tables.accounts!.push(tables.accounts![0])), /^Two accounts of the file have one id/],
     [
       changed((tables) =>
         Object.assign(

@@ -1,6 +1,7 @@
 // The rows of a company's file on their way into the database: temporary tables take them in as they are, each row with
 // the id that it will have here, so that every reference can follow.
 import type { Runner } from '../../../frame/server/database.ts';
+import { badRequest } from '../../../frame/server/refusal.ts';
 import { type BooksPart, invalidFile, type Metadata, type Row } from '../books-file/read-books.ts';
 import { columnList, storedValues } from '../books-file/stored-rows.ts';
 import type { Catalog, CatalogTable } from '../tables/catalog.ts';
@@ -64,7 +65,9 @@ async function store(client: Runner, table: CatalogTable, rows: readonly Row[]):
 /** An id that stands twice in the file would have two meanings. */
 async function index(client: Runner, { name, columns }: CatalogTable): Promise<void> {
   if (columns.some((column) => column.name === 'id')) {
-    await client.query(`ALTER TABLE ${incomingName(name)} ADD UNIQUE (id)`);
+    await client.query(`ALTER TABLE ${incomingName(name)} ADD UNIQUE (id)`).catch((error) => {
+      throw error.code === '23505' ? badRequest(`Two ${name.replaceAll('_', ' ')} of the file have one id.`) : error;
+    });
   }
   await client.query(`ANALYZE ${incomingName(name)}`);
 }
