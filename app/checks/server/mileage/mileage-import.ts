@@ -1,18 +1,19 @@
 // Trips that a company brings along from the program it used before. A preview says what the file holds; the trips that come
 // back from it are stored, each once.
+import { join } from 'node:path';
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField, validateDate } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { auditChange } from '../../../frame/server/audit.ts';
 import { database, type Runner, transaction } from '../../../frame/server/database.ts';
-import { readFileRows } from '../../../frame/server/file-rows.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { todayLocal } from '../../../frame/server/today.ts';
 import type { UploadedFile } from '../../../frame/server/uploads.ts';
+import { runInWorker } from '../../../frame/server/workers.ts';
 import { type ImportedTrip, mileageRateOn, readDistance, tripCategories, tripDeduction } from '../../common/mileage.ts';
 import type { TripCaller } from './mileage.ts';
-import { mileageParseRows } from './mileage-rows.ts';
+import type { readMileageFile } from './mileage-file-worker.ts';
 
 export interface ImportResult {
   imported: number;
@@ -21,15 +22,14 @@ export interface ImportResult {
   errors: string[];
 }
 
+const reader = join(import.meta.dirname, 'mileage-file-worker.ts');
+const limits = { timeoutMs: 60_000, tooMuch: 'This file is too large. Export a shorter date range.' };
+
 /** What the file holds; trips that the log has already are marked. */
 export async function previewMileage(companyId: number, file: UploadedFile | undefined): Promise<ImportedTrip[]> {
   if (!file) throw badRequest('No file uploaded');
-  const rows = await readFileRows(file);
-  if (!rows) {
-    const [extension = ''] = /\.[^.]*$/.exec(file.filename.toLowerCase()) ?? [];
-    throw badRequest(`Unsupported file type ${extension}. Upload the .csv or .xlsx QuickBooks exports.`);
-  }
-  const { trips } = mileageParseRows(rows);
+  const { filename, path } = file;
+  const trips = await runInWorker<typeof readMileageFile>(reader, 'readMileageFile', { filename, path }, limits);
   const known = await readTripKeys(database, companyId);
   return trips.map((trip) => ({ ...trip, duplicate: known.has(mileageTripKey(trip)) }));
 }

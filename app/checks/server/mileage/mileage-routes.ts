@@ -67,6 +67,7 @@ export const mileageRoutes: Route[] = [
     method: 'POST',
     path: '/api/mileage/import/preview',
     access: 'upload',
+    fileLimit: 20 * 1024 * 1024,
     failure: 'The file could not be read',
     handle: async ({ companyId, files }) => ({ success: true, trips: await previewMileage(companyId, files[0]) }),
   },

@@ -13,7 +13,7 @@ export const mileageSchema: SchemaSection = {
       distance_unit TEXT NOT NULL DEFAULT 'miles',
       purpose TEXT,
       category TEXT NOT NULL DEFAULT 'business',
-      irs_rate DECIMAL(8,4) NOT NULL,
+      irs_rate DECIMAL(24,4) NOT NULL, -- a file may deduct anything for a few yards
       deductible_amount DECIMAL(15,2) NOT NULL,
       customer_id INTEGER REFERENCES customers,
       vehicle_name TEXT,
