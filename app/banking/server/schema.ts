@@ -222,6 +222,18 @@ export const schema: SchemaSection[] = [
     tables: { pending_transactions: { ids: { source_raw_data: null } } },
   },
   {
+    name: 'statements that are read and not imported yet',
+    run: `
+      CREATE TABLE IF NOT EXISTS bank_import_sessions (
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        owner TEXT NOT NULL,
+        content JSONB NOT NULL,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        PRIMARY KEY (company_id, owner)
+      );`,
+    tables: { bank_import_sessions: 'installation' },
+  },
+  {
     // The provider of these links is gone; what companies still have of them goes on. The cloud service holds the links
     // for the whole installation.
     name: 'older bank links',

@@ -18,7 +18,7 @@ export async function readFileRows({
 }
 
 export async function readCsvAsRows(path: string): Promise<string[][]> {
-  return Papa.parse<string[]>(decode(await readFile(path)), { transform: (cell) => cell.trim() }).data;
+  return Papa.parse<string[]>(await readTextFile(path), { transform: (cell) => cell.trim() }).data;
 }
 
 /** Days arrive as 'YYYY-MM-DD', numbers with a decimal point. */
@@ -43,8 +43,9 @@ function textOf(cell: unknown): string {
   return cell instanceof Date ? utcDateStr(cell) : String(cell ?? '').trim();
 }
 
-/** Older spreadsheets write the letters of Western languages in a way of their own. */
-function decode(content: Buffer): string {
+/** Older programs write the letters of Western languages in a way of their own. */
+export async function readTextFile(path: string): Promise<string> {
+  const content = await readFile(path);
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(content);
   } catch {

@@ -4,7 +4,7 @@ import { type DecimalColumn, readDecimal } from '../common/body-columns.ts';
 import { type CheckedBody, isEmptyField } from '../common/field-rules.ts';
 import type { CallCompany, Caller } from './access/callers.ts';
 import { badRequest, notFound } from './refusal.ts';
-import type { UploadedFile } from './uploads.ts';
+import type { FileRules, UploadedFile } from './uploads.ts';
 
 export interface Call {
   method: string;
@@ -50,6 +50,8 @@ interface RouteBase {
   bodyLimit?: number;
   /** The same for each file of a form. */
   fileLimit?: number;
+  /** Which files a form may bring, where not just any. */
+  accepts?: FileRules;
 }
 
 export interface CompanyRules {

@@ -154,7 +154,7 @@ async function answerUpload(
         if (token) call.headers.authorization ??= `Bearer ${token}`;
         return admit(call);
       },
-      route.fileLimit,
+      route,
     );
     const body = request.isMultipart() ? form.fields : (request.body ?? {});
     const upload = Object.assign(form.sender, { body, files: form.files });

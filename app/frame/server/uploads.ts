@@ -2,7 +2,7 @@
 import { createWriteStream } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { extname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type {} from '@fastify/multipart';
 import type { FastifyRequest } from 'fastify';
@@ -24,6 +24,15 @@ export interface ReceivedForm<Sender> {
   discard(): Promise<void>;
 }
 
+/** Which files a route takes, where it takes not just any. */
+export interface FileRules {
+  /** The name of the form's field; without it any will do. */
+  field?: string;
+  most: number;
+  /** In lower case, with their dots; all others are refused in the sentence. */
+  extensions?: { allowed: readonly string[]; refusal: string };
+}
+
 /** How many fields are read before it is known who sends them. */
 const strangersFields = 20;
 
@@ -34,7 +43,7 @@ const strangersFields = 20;
 export async function receiveForm<Sender>(
   request: FastifyRequest,
   admit: (token?: string) => Promise<Sender>,
-  fileSize?: number,
+  { fileLimit: fileSize, accepts: rules }: { fileLimit?: number; accepts?: FileRules } = {},
 ): Promise<ReceivedForm<Sender>> {
   const fields: ReceivedForm<Sender>['fields'] = {};
   const files: UploadedFile[] = [];
@@ -50,10 +59,11 @@ export async function receiveForm<Sender>(
       const isDue = part.type === 'file' || fields.token || Object.keys(fields).length >= strangersFields;
       if (isDue) sender ??= await admit(fields.token);
       if (part.type === 'field') continue;
+      if (rules) refuseFile(rules, part, files.length);
       folder ??= await mkdtemp(join(tmpdir(), 'upload-'));
       const path = join(folder, String(files.length));
       await pipeline(part.file, createWriteStream(path, { mode: 0o600 }));
-      if (part.file.truncated) throw new Refusal(413, 'The file is too large.');
+      if (part.file.truncated) throw tooLarge(rules && fileSize);
       files.push({ field: part.fieldname, filename: part.filename, mimetype: part.mimetype, path });
     }
     sender ??= await admit(fields.token);
@@ -67,4 +77,18 @@ export async function receiveForm<Sender>(
       ? error
       : badRequest('The files did not arrive complete. Please send them again.');
   }
+}
+
+function refuseFile(rules: FileRules, { fieldname, filename }: { fieldname: string; filename: string }, count: number) {
+  if (rules.field && fieldname !== rules.field)
+    throw badRequest(`Unexpected field name. Expected '${rules.field}', got '${fieldname}'`);
+  if (count >= rules.most) throw badRequest(`Too many files. Maximum is ${rules.most} files at once.`);
+  const { allowed, refusal } = rules.extensions ?? {};
+  if (allowed && !allowed.includes(extname(filename).toLowerCase())) throw badRequest(refusal!);
+}
+
+function tooLarge(limit: number | undefined): Refusal {
+  return limit
+    ? badRequest(`File too large. Maximum size is ${limit / 1024 ** 2}MB per file.`)
+    : new Refusal(413, 'The file is too large.');
 }

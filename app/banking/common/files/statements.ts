@@ -1,4 +1,6 @@
 // What server and page say to each other about statements that come as files.
+import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
+import type { ExistingEntry } from '../bank-lines.ts';
 
 /** A line of a statement in PDF. Money into the account is above 0, for cards too. */
 export interface PdfStatementLine {
@@ -18,3 +20,95 @@ export interface PdfStatement {
   endingBalance: number | null;
   transactions: PdfStatementLine[];
 }
+
+/** A line of a statement as its file has it. */
+export interface FileLine {
+  /** 'YYYY-MM-DD', or the text of the file where nobody can tell the day. */
+  date: string;
+  description: string;
+  /** Above 0 for money into the account. */
+  amount: number;
+  /** The bank's own number of the line, else that of the check. */
+  reference: string;
+  memo: string;
+  /** By which the bank knows the line, where it says so. */
+  bankId?: string;
+  checkNumber?: string;
+  /** Whose line it is, where the file has those of several accounts. */
+  account?: string;
+  /** What the account held afterwards. */
+  balance?: number | null;
+}
+
+/** As files say it that have one column for each direction. */
+export interface TwoColumnLine extends FileLine {
+  debitAmount: number;
+  creditAmount: number;
+  entity: string;
+  reconciled: boolean;
+}
+
+export interface SignedLine extends FileLine {
+  absoluteAmount: number;
+  debit: number;
+  credit: number;
+  type: string;
+  checkNumber: string;
+}
+
+/** Why a line of a statement seems to be there already: as an entry of the books, or among the lines from the bank. */
+export type KnownLine = { entry: ExistingEntry } | { isStaged: true };
+
+export interface StatementFileInfo {
+  filename: string;
+  format: string;
+  /** The ledger account that was chosen with the file. */
+  bankAccountId: number | null;
+}
+
+/** What the upload of a statement answers, and what is kept for whoever comes back to it. */
+export interface ReadStatementFile {
+  transactions: FileLine[];
+  fileInfo: StatementFileInfo;
+}
+
+/** A line that the user wants. With an account it is posted, without one it waits for matching. */
+export interface ChosenLine {
+  date: string;
+  description: string;
+  amount: number | string;
+  memo?: string;
+  bankId?: string;
+  checkNumber?: string;
+  balance?: number | null;
+  offsetAccountId?: number | null;
+  vendorId?: number | null;
+  customerId?: number | null;
+}
+
+export interface ImportedLines {
+  /** How many were posted, and how many wait now. */
+  imported: number;
+  staged: number;
+  /** Lines that already waited. */
+  duplicates: number;
+  batchId: number | null;
+  /** Why lines were not taken, by their place in the request. */
+  errors: { index: number; error: string }[];
+  reopenedYears: ReopenedYear[];
+}
+
+/** An import that can be taken back. */
+export interface BankImport {
+  id: number;
+  batch_name: string;
+  platform: string;
+  import_date: string;
+  account_name: string | null;
+  imported_by_name: string | null;
+  transactions_count: number;
+  waiting_count: number;
+}
+
+/** What one of several statements in PDF says, or why it can't be read. */
+export type PdfResult = { filename: string } & (PdfStatement | { error: string });

@@ -26,7 +26,7 @@ export interface StagedLines extends StagingCounts {
 }
 
 /** Banks and statements date the same line up to so many days apart. */
-const mostDaysApart = 3;
+export const mostDaysApart = 3;
 
 /**
  * Stages what is new of these lines in the caller's transaction. A line that the bank has corrected replaces the staged
@@ -161,22 +161,33 @@ function withoutKnown(arrived: readonly ArrivedLine[], own: readonly StagedLine[
   });
 }
 
-/**
- * Finds for each new line the one that another source has staged for it, or that the bank itself has withdrawn: the same amount, a few days apart, one for one.
- * Taken by their days, none is left over that could have had a partner.
- */
+/** Finds for each new line the one that another source has staged for it, or that the bank itself has withdrawn. */
 function pairWithOthers(
   fresh: readonly ArrivedLine[],
   own: readonly StagedLine[],
   others: readonly StagedLine[],
 ): Map<ArrivedLine, number> {
   const answered = new Set(own.map((line) => line.duplicate_of_line_id));
-  const open = Map.groupBy(
-    others.filter((line) => line.duplicate_of_line_id === null && !answered.has(line.id)).sort(byDay),
-    (line) => line.cents,
-  );
-  const pairs = new Map<ArrivedLine, number>();
-  for (const line of [...fresh].sort(byDay)) {
+  const open = others.filter((line) => line.duplicate_of_line_id === null && !answered.has(line.id));
+  return pairLines(fresh, open);
+}
+
+interface Movement {
+  date: string;
+  cents: number;
+}
+
+/**
+ * Which staged line each of these is, one for one: the same amount, a few days apart. Taken by their days, none is left over
+ * that could have had a partner.
+ */
+export function pairLines<Line extends Movement>(
+  lines: readonly Line[],
+  staged: readonly (Movement & { id: number })[],
+): Map<Line, number> {
+  const open = Map.groupBy([...staged].sort(byDay), (line) => line.cents);
+  const pairs = new Map<Line, number>();
+  for (const line of [...lines].sort(byDay)) {
     const candidates = open.get(line.cents) ?? [];
     const earliest = addDays(line.date, -mostDaysApart);
     while (candidates[0] && candidates[0].date < earliest) candidates.shift();
@@ -186,8 +197,7 @@ function pairWithOthers(
   return pairs;
 }
 
-const byDay = (one: { date: string }, other: { date: string }) =>
-  one.date < other.date ? -1 : Number(one.date > other.date);
+const byDay = (one: Movement, other: Movement) => (one.date < other.date ? -1 : Number(one.date > other.date));
 
 async function insertLines(
   client: Transaction,

@@ -1,17 +1,20 @@
 // Rows of a statement that a person has looked through and that are to wait for matching.
-import { transaction } from '../../../frame/server/database.ts';
+import { type Transaction, transaction } from '../../../frame/server/database.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import type { BankLine, LineSourceType, StagingCounts } from '../../common/bank-lines.ts';
 import { stageBankLines } from './stage-lines.ts';
 
-export interface StatementRows {
+export interface Statement {
   /** The ledger account. */
   bank_account_id: unknown;
   /** The kind of the file. */
   source: LineSourceType;
   /** What the history of imports calls it. */
   batch_name?: string | null;
+}
+
+export interface StatementRows extends Statement {
   lines: BankLine[];
 }
 
@@ -19,29 +22,47 @@ export interface StatementRows {
 export function stageStatement(
   companyId: number,
   userId: number | null,
-  { bank_account_id, source, batch_name, lines }: StatementRows,
+  { lines, ...statement }: StatementRows,
 ): Promise<StagingCounts & { batchId: number | null }> {
   return transaction(async (client) => {
-    const { rows } = await client.query<{ account_id: number; batch_id: number }>(
-      `INSERT INTO qb_import_batches (company_id, bank_account_id, batch_name, platform, imported_by)
-       SELECT company_id, id, COALESCE($3, account_name), $4, $5 FROM accounts WHERE id = $2 AND company_id = $1
-       RETURNING id AS batch_id, bank_account_id AS account_id`,
-      [companyId, readId(bank_account_id), batch_name ?? null, source, userId],
-    );
-    if (!rows[0]) throw notFound('Bank account not found');
-    const { account_id: ledgerAccountId, batch_id: fileBatchId } = rows[0];
-    const { stagedCount, duplicateCount } = await stageBankLines(
-      client,
-      companyId,
-      { type: source, ledgerAccountId, fileBatchId },
-      lines,
-    );
-    if (stagedCount === 0) await client.query('DELETE FROM qb_import_batches WHERE id = $1', [fileBatchId]);
-    else
-      await client.query('UPDATE qb_import_batches SET records_imported = $2 WHERE id = $1', [
-        fileBatchId,
-        stagedCount,
-      ]);
-    return { stagedCount, duplicateCount, batchId: stagedCount === 0 ? null : fileBatchId };
+    const { batchId, ledgerAccountId } = await openBatch(client, companyId, userId, statement);
+    const source = { type: statement.source, ledgerAccountId, fileBatchId: batchId };
+    const { stagedCount, duplicateCount } = await stageBankLines(client, companyId, source, lines);
+    return { stagedCount, duplicateCount, batchId: await closeBatch(client, batchId, { stagedCount }) };
   });
+}
+
+export async function openBatch(
+  client: Transaction,
+  companyId: number,
+  userId: number | null,
+  { bank_account_id, source, batch_name }: Statement,
+): Promise<{ batchId: number; ledgerAccountId: number }> {
+  const { rows } = await client.query<{ batchId: number; ledgerAccountId: number }>(
+    `INSERT INTO qb_import_batches (company_id, bank_account_id, batch_name, platform, imported_by)
+     SELECT company_id, id, COALESCE($3, account_name), $4, $5 FROM accounts WHERE id = $2 AND company_id = $1
+     RETURNING id AS "batchId", bank_account_id AS "ledgerAccountId"`,
+    [companyId, readId(bank_account_id), batch_name ?? null, source, userId],
+  );
+  if (!rows[0]) throw notFound('Bank account not found');
+  return rows[0];
+}
+
+/** Notes what the batch has brought. Answers null when that was nothing, and the batch is gone. */
+export async function closeBatch(
+  client: Transaction,
+  batchId: number,
+  { postedCount = 0, stagedCount = 0 }: { postedCount?: number; stagedCount?: number },
+): Promise<number | null> {
+  const recordCount = postedCount + stagedCount;
+  if (recordCount === 0) {
+    await client.query('DELETE FROM qb_import_batches WHERE id = $1', [batchId]);
+    return null;
+  }
+  await client.query('UPDATE qb_import_batches SET transactions_count = $2, records_imported = $3 WHERE id = $1', [
+    batchId,
+    postedCount,
+    recordCount,
+  ]);
+  return batchId;
 }

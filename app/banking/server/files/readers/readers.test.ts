@@ -1,0 +1,81 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { FileLine } from '../../../common/files/statements.ts';
+import { parseIif } from './iif.ts';
+import { parseOfx } from './ofx.ts';
+import { parseQif } from './qif.ts';
+import { parseTable } from './table.ts';
+
+/** 'day amount description', and what else the bank says. */
+const told = (lines: readonly FileLine[]) =>
+  lines.map(({ date, amount, description, bankId, checkNumber, account, balance }) =>
+    [date, amount, description, ...[bankId, checkNumber, account, balance].filter(Boolean)].join(' '),
+  );
+
+test('QIF: any way to write a day, lost last marks, and lists that are no bank lines', () => {
+  const files = {
+    "!Account\nNChecking\nTBank\n^\n!Type:Bank\nD1/15'24\nT-1,234.56\nPRent\nN1042\nCR\n^\nT4.50\nD 1/ 5'24\nMDeposit":
+      ['2024-01-15 -1234.56 Rent 1042', '2024-01-05 4.5 QIF Transaction'],
+    '!Type:CCard\r\nD15/01/2024\r\nU-1.10\r\nT-1.10\r\nPBus\r\nSFares\r\n$-1.10\r\n^\r\nD03/02/99\r\nT2.20-\r\nPBus\r\n^':
+      ['2024-01-15 -1.1 Bus', '1999-02-03 -2.2 Bus'],
+    '!Type:Bank\nD02.30.2024\nT1.234,56\nPNobody knows when\n^\n!Type:Cat\nNFares\nD1/1/24\nT5.00\n^': [
+      '02.30.2024 1234.56 Nobody knows when',
+    ],
+  };
+  for (const [text, lines] of Object.entries(files)) assert.deepEqual(told(parseQif(text)), lines);
+  const [rent] = parseQif(Object.keys(files)[0]!);
+  assert.deepEqual([rent!.debitAmount, rent!.creditAmount, rent!.reconciled], [1234.56, 0, true]);
+});
+
+test('OFX: with and without the ends of values, empty ones, entities and pending lines', () => {
+  const older = `OFXHEADER:100\nCHARSET:1252\n\n<OFX><BANKMSGSRSV1><STMTTRNRS><STMTRS><BANKACCTFROM><ACCTID>0012345678</BANKACCTFROM>
+    <BANKTRANLIST><STMTTRN><TRNTYPE>CHECK<DTPOSTED>20270104120000[-5:EST]<TRNAMT>-12.50<FITID>a1<CHECKNUM>1042<NAME>AT&amp;T & Co<MEMO></STMTTRN>
+    <STMTTRN><TRNTYPE>INT<DTPOSTED>20270131<TRNAMT>+0.40<FITID>a2<MEMO>Interest
+    </STMTTRN></BANKTRANLIST><BANKTRANLISTP><STMTTRNP><TRNAMT>-9.99<NAME>Pending</STMTTRNP></BANKTRANLISTP></STMTRS></STMTTRNRS></BANKMSGSRSV1></OFX>`;
+  assert.deepEqual(told(parseOfx(older)), [
+    '2027-01-04 -12.5 AT&T & Co a1 1042 5678',
+    '2027-01-31 0.4 Interest a2 5678',
+  ]);
+  const newer = `<?xml version="1.0"?><?OFX OFXHEADER="200"?><OFX><STMTTRN><DTPOSTED>2027-1-4</DTPOSTED>
+    <TRNAMT>1.250,00</TRNAMT><NAME>Rent</NAME><MEMO>Unit 4</MEMO><BANKACCTTO><ACCTID>99</ACCTID></BANKACCTTO></STMTTRN></OFX>`;
+  assert.deepEqual(told(parseOfx(newer)), ['2027-1-4 1250 Rent - Unit 4 99']);
+  assert.deepEqual(parseOfx('<OFX></OFX>'), []);
+  assert.throws(() => parseOfx(' '), /Invalid QBO file: File is empty/);
+  assert.throws(() => parseOfx('Date;Amount'), /missing OFX header/);
+});
+
+test('tables: the columns of any bank, by their headings or by what stands in them', () => {
+  const tables: [string, boolean, string[]][] = [
+    [
+      'Checking …78\n\nTransaction Date|Posting Date|Description|Type|Amount|Balance\n01/03/2027|01/04/2027|Coffee|DEBIT|4.50|95.50\n01/15/2027|01/15/2027|Pay|CREDIT|500.00|595.50\nTotal||||495.50|',
+      true,
+      ['2027-01-04 -4.5 Coffee 95.5', '2027-01-15 500 Pay 595.5'],
+    ],
+    [
+      'Date|Check Number|Details|Withdrawals|Deposits\n13.01.2027|1042|Rent|1.234,50|\n14.01.2027||Refund||20,00',
+      true,
+      ['2027-01-13 -1234.5 Rent 1042', '2027-01-14 20 Refund'],
+    ],
+    [
+      '01/04/2027|-4.50|*||COFFEE 17\n01/05/2027|500.00|*||PAY',
+      false,
+      ['2027-01-04 -4.5 COFFEE 17', '2027-01-05 500 PAY'],
+    ],
+    [
+      '2027-01-04|COFFEE|4.50||95.50\n2027-01-05|PAY||500.00|595.50',
+      true,
+      ['2027-01-04 -4.5 COFFEE 95.5', '2027-01-05 500 PAY 595.5'],
+    ],
+  ];
+  for (const [text, hasHeader, lines] of tables) {
+    const rows = text.split('\n').map((row) => row.split('|'));
+    assert.deepEqual(told(parseTable(rows, hasHeader)), lines);
+  }
+  assert.throws(() => parseTable([['Dear', 'bank']], true), /No bank lines were found/);
+});
+
+test('IIF: the first row of each transaction is the bank line', () => {
+  const rows = ['!TRNS\tTRNSTYPE\tDATE\tACCNT\tNAME\tAMOUNT\tDOCNUM\tMEMO', '!SPL\tACCNT\tAMOUNT', '!ENDTRNS'];
+  const text = [...rows, 'TRNS\tCHECK\t1/4/27\tChecking\tCafe\t"-1,004.50"\t1042\t', 'SPL\tMeals\t1004.50', 'ENDTRNS'];
+  assert.deepEqual(told(parseIif(text.join('\r\n'))), ['2027-01-04 -1004.5 QB CHECK 1042 Checking']);
+});

@@ -1,0 +1,111 @@
+// Bank lines in CSV files and spreadsheets. Each bank has its own columns, which are known by their headings, or by what
+// stands in them where there are none.
+import { centsToNumber } from '../../../../frame/common/money.ts';
+import { badRequest } from '../../../../frame/server/refusal.ts';
+import type { TwoColumnLine } from '../../../common/files/statements.ts';
+import { amountReader, dayReader, extractEntityFromDescription, twoColumns } from './written-lines.ts';
+
+/** By words of the headings; each heading serves the first field that wants it. */
+const headings = {
+  date: /^(?!.*\b(?:trans(?:action)?|value|effective)\b).*\b(?:date|posted)\b/,
+  otherDate: /\bdate\b|^day$/,
+  balance: /\bbalance\b/,
+  debit: /\b(?:debits?|withdrawals?|paid out|money out|charges?|spent)\b(?!.*\bcredit)/,
+  credit: /\b(?:credits?|deposits?|paid in|money in|received)\b(?!.*\bdebit)/,
+  amount: /\b(?:amount|amt|sum|value)\b/,
+  checkNumber: /\b(?:che(?:ck|que)|chk|slip)\b/,
+  direction: /\b(?:debit.*credit|credit.*debit|dr ?\/ ?cr|type|indicator)\b/,
+  memo: /\b(?:memo|notes?|extended|additional|comment)\b/,
+  description: /\b(?:description|payee|name|merchant|details?|narrative|particulars|transaction|text)\b/,
+  bankId: /\b(?:fitid|transaction id|reference|ref|id)\b/,
+};
+type Field = keyof typeof headings;
+type Columns = Partial<Record<Field, number>>;
+
+/** The bank's name, the account and a period may stand above the headings. */
+const mostRowsAbove = 25;
+
+export function parseTable(table: readonly (readonly string[])[], hasHeader: boolean): TwoColumnLine[] {
+  const rows = table.map((row) => row.map((cell) => cell.trim()));
+  const top = hasHeader ? rows.slice(0, mostRowsAbove).findIndex((row) => isWhole(findColumns(row))) : -1;
+  const below = rows.slice(top + 1).filter((row) => row.some(Boolean));
+  const columns = top < 0 ? guessColumns(below) : findColumns(rows[top]!);
+  if (!isWhole(columns))
+    throw badRequest('No bank lines were found in this file. It needs columns with a date and an amount.');
+  return readRows(below, columns);
+}
+
+const isWhole = (columns: Columns): boolean =>
+  (columns.date ?? columns.otherDate) !== undefined &&
+  [columns.amount, columns.debit, columns.credit].some((column) => column !== undefined);
+
+function findColumns(row: readonly string[]): Columns {
+  const names = row.map((cell) => cell.toLowerCase().replaceAll('_', ' '));
+  const taken: Columns = {};
+  for (const [field, words] of Object.entries(headings) as [Field, RegExp][]) {
+    const place = names.findIndex((name, index) => words.test(name) && !Object.values(taken).includes(index));
+    if (place >= 0) taken[field] = place;
+  }
+  return taken;
+}
+
+const looksLikeDay = (text: string) => /^\d{1,4}[/.-]\d{1,2}[/.-]\d{1,4}(?:[ T].*)?$/.test(text);
+const looksLikeAmount = (text: string) => /^[-+(]?\s?\p{Sc}?\s?-?[\d.,' ]*\d\)?-?$/u.test(text);
+
+/** Without headings: days, then texts, and the first column in which nothing but amounts with decimals stand. */
+function guessColumns(rows: readonly (readonly string[])[]): Columns {
+  const sample = rows.slice(0, 50);
+  const places = Array.from({ length: Math.max(0, ...sample.map((row) => row.length)) }, (_, place) => place);
+  const filled = (place: number) => sample.map((row) => row[place] ?? '').filter(Boolean);
+  const date = places.find((place) => filled(place).length > 0 && filled(place).every(looksLikeDay));
+  const amounts = places.filter(
+    (place) => filled(place).every(looksLikeAmount) && filled(place).some((cell) => /[.,]\d{2}\)?-?$/.test(cell)),
+  );
+  const [description] = places
+    .filter((place) => place !== date && !amounts.includes(place))
+    .sort((one, other) => filled(other).join('').length - filled(one).join('').length);
+  // Two columns that are never both filled are one for each direction.
+  const [first, second, third] = amounts;
+  const isEither = second !== undefined && sample.every((row) => !row[first!] || !row[second]);
+  return {
+    ...(date !== undefined && { date }),
+    ...(description !== undefined && { description }),
+    ...(first !== undefined && (isEither ? { debit: first, credit: second } : { amount: first })),
+    ...((isEither ? third : second) !== undefined && { balance: isEither ? third! : second! }),
+  };
+}
+
+const toNumber = (cents: number | null) => (cents === null ? null : centsToNumber(cents));
+
+function readRows(rows: readonly (readonly string[])[], columns: Columns): TwoColumnLine[] {
+  const cell = (row: readonly string[], field: Field) => row[columns[field] ?? -1] ?? '';
+  const dayOf = (row: readonly string[]) =>
+    (cell(row, 'date') || cell(row, 'otherDate')).replace(/[T ,]+\d{1,2}:\d{2}.*$/, '');
+  const moved = ['amount', 'debit', 'credit'] as const;
+  const readAmount = amountReader(rows.flatMap((row) => moved.map((field) => cell(row, field))));
+  const readDay = dayReader(rows.map(dayOf));
+  const centsOf = (row: readonly string[]): number | null => {
+    const [amount, debit, credit] = moved.map((field) => readAmount(cell(row, field)));
+    if (debit || credit) return Math.abs(credit ?? 0) - Math.abs(debit ?? 0);
+    const isOut = amount && amount > 0 && /^(?:d|dr|debit|withdrawal|out)$/i.test(cell(row, 'direction'));
+    return isOut ? -amount : (amount ?? debit ?? credit ?? null);
+  };
+  return rows.flatMap((row) => {
+    const cents = centsOf(row);
+    // Sums and notes below the lines have no day.
+    if (cents === null || !/\d/.test(dayOf(row))) return [];
+    const description = cell(row, 'description') || cell(row, 'memo') || cell(row, 'direction') || 'Bank transaction';
+    const [checkNumber, bankId] = [cell(row, 'checkNumber'), cell(row, 'bankId')];
+    return {
+      date: readDay(dayOf(row)),
+      description,
+      reference: bankId || checkNumber,
+      ...(checkNumber && { checkNumber }),
+      memo: cell(row, 'memo') === description ? '' : cell(row, 'memo'),
+      ...twoColumns(cents),
+      entity: extractEntityFromDescription(description),
+      reconciled: false,
+      balance: toNumber(readAmount(cell(row, 'balance'))),
+    };
+  });
+}

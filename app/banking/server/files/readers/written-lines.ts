@@ -1,0 +1,50 @@
+// Lines of statement files on their way from texts to days and amounts. How a file writes both is found out from all of its
+// lines: 1.850 and 4/5 mean different things in different countries.
+import { isCalendarDate } from '../../../../frame/common/dates.ts';
+import { centsToNumber } from '../../../../frame/common/money.ts';
+import { findDecimalSign, parseWrittenAmount } from '../../../../frame/common/written-amounts.ts';
+
+/** Answers a reader for all these amounts: cents, or null for what is none. A minus may stand behind. */
+export function amountReader(amounts: readonly string[]): (text: string) => number | null {
+  const sign = findDecimalSign(amounts);
+  return (text) => {
+    const behind = /^(.*\d)\s*-$/.exec(text.trim());
+    const cents = parseWrittenAmount((behind?.[1] ?? text).trim(), sign);
+    return behind && cents ? -cents : cents;
+  };
+}
+
+/** Of programs that write 1/15'24, 15.01.2024 or 2024-01-15. A text that is no day stays as it is. */
+export function dayReader(days: readonly string[]): (text: string) => string {
+  const parts = days.map(partsOf);
+  const isDayFirst = parts.some((each) => each && each[0] > 12 && each[0] < 32);
+  return (text) => {
+    const each = partsOf(text);
+    if (!each) return text;
+    const [first, second, third] = each;
+    const [year, month, day] = first > 31 ? each : isDayFirst ? [third, second, first] : [third, first, second];
+    const date = [fullYear(year), month, day].map((part) => String(part).padStart(2, '0')).join('-');
+    return isCalendarDate(date) ? date : text;
+  };
+}
+
+function partsOf(text: string): [number, number, number] | null {
+  const parts = /^\s*(\d{1,4})\s*[/.'-]\s*(\d{1,2})\s*[/.'-]+\s*(\d{1,4})(?!\d)/.exec(text.replaceAll('"', ''));
+  return parts && [Number(parts[1]), Number(parts[2]), Number(parts[3])];
+}
+
+/** Programs that write two digits are older than this century. */
+function fullYear(year: number): number {
+  return year >= 100 ? year : year < 50 ? 2000 + year : 1900 + year;
+}
+
+/** An amount as files with a column for each direction say it. */
+export function twoColumns(cents: number): { amount: number; debitAmount: number; creditAmount: number } {
+  const amount = centsToNumber(cents);
+  return { amount, debitAmount: cents < 0 ? -amount : 0, creditAmount: cents > 0 ? amount : 0 };
+}
+
+/** Who is meant: what stands before the numbers of the shop, the card or the transfer. */
+export function extractEntityFromDescription(description: string): string {
+  return description.replace(/\s*[#*\d].*$/s, '').trim() || description.trim();
+}
