@@ -28,7 +28,7 @@ function rowTemplate(
 ): TemplateResult {
   const { kind, values } = row;
   if (kind === 'section' && values.length === 0)
-    return html`<tr class="report-section"><th scope="rowgroup" colspan=${columns.length + 1}>${row.label}</th></tr>`;
+    return html`<tr class="report-section"><th scope="rowgroup" colspan=${columns.length + 1}><span>${row.label}</span></th></tr>`;
   const cells = columns.map((column, index) => {
     const text = writeValue(values[index] ?? null, column, kind);
     const open = text && column.type === 'amount' ? actions.openFigure(row, index) : undefined;
@@ -51,8 +51,9 @@ function nameTemplate(row: ReportRow, hasNumbers: boolean, actions: RowActions):
     ? html`<button type="button" class="btn-link report-name" aria-expanded=${unfolded ?? nothing} @click=${open}>${label}</button>`
     : label;
   const isListed = hasNumbers && (kind === 'account' || kind === 'line');
-  return html`${isListed ? html`<span class="account-number">${number}</span>` : nothing}<span
-    class=${row.isParent && depth === 0 ? 'report-parent' : nothing} style=${depth > 0 ? `margin-left: ${depth * 20}px` : nothing}>${name}</span>`;
+  const indent = depth > 0 ? `margin-left: ${depth * 20}px` : nothing;
+  return html`<span class="report-label">${isListed ? html`<span class="account-number">${number}</span>` : nothing}<span
+    class=${row.isParent && depth === 0 ? 'report-parent' : nothing} style=${indent}>${name}</span></span>`;
 }
 
 /** A total that doesn't follow the rows that it sums is a result between sections, as the gross profit is. */
