@@ -31,6 +31,8 @@ export function watchCheckAmount(lines: CheckLines): void {
     if (only?.value && parseAmount(only.value) === readAmountField(amount)) mirrored = only.value;
   });
   amount.addEventListener('input', () => followTypedAmount(lines));
+  // Left empty, it follows the lines again.
+  amount.addEventListener('blur', () => lines.changed());
   suggestAmounts(lines, {
     hint: 'Amount still to allocate — type to change',
     mark: 'lgSuggested',

@@ -13,6 +13,7 @@ import { markModalSaved, mountModal, saveModal } from '../../../frame/browser/mo
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { optionsOf } from '../../../frame/browser/picker.ts';
 import { publish, publishValue } from '../../../frame/browser/publish.ts';
+import { workOnce } from '../../../frame/browser/records/table-rows.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { centsToDecimal, centsToNumber, toCents } from '../../../frame/common/money.ts';
 import {
@@ -52,6 +53,12 @@ import styles from './checks.css' with { type: 'text' };
 
 addStyles(styles);
 
+/** Pressed twice, a button must not print or begin another check twice. */
+const once =
+  (work: () => unknown) =>
+  ({ currentTarget }: Event) =>
+    workOnce(currentTarget as HTMLElement, work);
+
 const modalId = 'writeCheckModal';
 /** Under this name the bank account of the last check is remembered. */
 const rememberedAs = 'writeCheck';
@@ -76,7 +83,7 @@ const modal = mountModal({
       <label class="field wide"><span>Address</span>
         <textarea class="form-textarea" id="checkPayeeAddress" rows="3"></textarea></label>
       <div class="check-line">
-        <p id="checkAmountWords" aria-label="Amount in words"></p>
+        <p id="checkAmountWords"></p>
         <label class="field"><span>Memo</span><input class="form-input" id="checkMemo" autocomplete="off"></label>
       </div>
     </div>
@@ -97,8 +104,8 @@ const modal = mountModal({
     ${memorizeButton(memorizeCheckFromForm)}
     <span class="spacer"></span>
     <button type="button" class="btn btn-quiet" data-close>Cancel</button>
-    <button type="button" class="btn" @click=${saveAndPrint}>${icon('print')}Save and Print</button>
-    <button type="button" class="btn" @click=${saveCheckAndNew}>Save and New</button>
+    <button type="button" class="btn" @click=${once(saveAndPrint)}>${icon('print')}Save and Print</button>
+    <button type="button" class="btn" @click=${once(saveCheckAndNew)}>Save and New</button>
     <button type="submit" class="btn btn-primary">Save</button>`,
   onOpen: fill,
   save,
@@ -212,7 +219,7 @@ async function fill(check?: StoredEntry): Promise<void> {
   modal.dataset.stagedItemId = String(content?._stagedItemId ?? '');
   void prepareCheckSettings();
   // Thousands of names may take a while, and the first of them is typed anyway.
-  const names = Promise.all([customerList.load(), vendorList.load()]).catch(() => {});
+  void loadNames();
   await Promise.all([accountList.load(), loadTaxCodes(), fillTrackingFields('check', check)]);
   populateTaxCodeSelects();
   field('checkTaxCode').value = '';
@@ -220,10 +227,14 @@ async function fill(check?: StoredEntry): Promise<void> {
     .closest('label')!
     .classList.toggle('hidden', taxCodesCache.current().length === 0);
   document.getElementById('checkTaxHint')!.classList.add('hidden');
-  if (content) {
-    await names;
-    fillContent(content);
-  } else begin();
+  if (content) fillContent(content);
+  else begin();
+}
+
+/** Lists that stand already are good enough to know a name by. */
+async function loadNames(): Promise<void> {
+  const missing = [customerList, vendorList].filter((list) => list.current().length === 0);
+  await Promise.all(missing.map((list) => list.load())).catch(() => {});
 }
 
 function begin(): void {
@@ -327,7 +338,7 @@ function needsOtherName(accountId: number): boolean {
 }
 
 async function save(requestKey: string): Promise<boolean> {
-  await Promise.all([customerList.load(), vendorList.load()]).catch(() => {});
+  await loadNames();
   if (!isComplete()) return false;
   const taxLines = await resolveTax();
   if (!taxLines) return false;

@@ -1,38 +1,22 @@
 // The number of the check in the form: the next one of the chosen checkbook, unless somebody types another, or the check
 // waits to be printed.
 import { field } from '../../../frame/browser/form.ts';
-import { request } from '../../../frame/browser/request.ts';
-import type { NextCheckNumber } from '../../common/check-numbers.ts';
+import { NumberSuggestion } from './number-suggestion.ts';
 
-/** What stands in the field and nobody typed. */
-let suggested = '';
+const suggestion = new NumberSuggestion({
+  numberId: 'checkNumber',
+  bankAccountId: () => (field('checkPrintLater').checked ? '' : field('checkBankAccount').value),
+});
+
+export const suggestNextCheckNumber = (): Promise<void> => suggestion.update();
 
 /** Puts a stored number into the form, or none. */
 export function writeCheckNumber(number: string | null, printsLater: boolean): void {
-  suggested = '';
+  suggestion.forget();
   delete field('checkNumber').dataset._stash;
   field('checkNumber').value = number ?? '';
   field('checkPrintLater').checked = printsLater;
   showPrintLater();
-}
-
-/** Never fails: a number can be typed by hand. */
-export async function suggestNextCheckNumber(): Promise<void> {
-  const number = field('checkNumber');
-  const bankAccountId = field('checkBankAccount').value;
-  // It belongs to the checkbook that was chosen before.
-  if (number.value === suggested) number.value = '';
-  const isWanted = () => number.value.trim() === '' && !field('checkPrintLater').checked;
-  if (!bankAccountId || !isWanted()) return;
-  try {
-    const path = `/api/checks/next-number?bankAccountId=${bankAccountId}`;
-    const { nextNumber } = await request<NextCheckNumber>('GET', path);
-    if (!isWanted() || field('checkBankAccount').value !== bankAccountId) return;
-    suggested = nextNumber ?? '';
-    number.value = suggested;
-  } catch (error) {
-    console.warn('No check number could be suggested:', error);
-  }
 }
 
 /** A check that waits to be printed has no number yet. The one that stood there comes back when it doesn't wait after all. */

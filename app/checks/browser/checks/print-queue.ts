@@ -14,11 +14,12 @@ import { state } from '../../../frame/browser/state.ts';
 import { markup } from '../../../frame/common/markup.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import { journalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
-import { type NextCheckNumber, nextCheckNumber } from '../../common/check-numbers.ts';
+import { nextCheckNumber } from '../../common/check-numbers.ts';
 import { checkDocument } from '../../common/check-page.ts';
 import type { QueuedCheck } from '../../common/print-queue.ts';
 import { findStartSlot, openCheckPaper } from '../printing/check-print.ts';
 import { currentCheckSettings, prepareCheckSettings } from '../printing/check-settings.ts';
+import { NumberSuggestion } from './number-suggestion.ts';
 
 const modalId = 'checksToPrintModal';
 
@@ -53,6 +54,11 @@ interface Batch {
 }
 
 let queue: readonly QueuedCheck[] = [];
+
+const suggestion = new NumberSuggestion({
+  numberId: 'ctpStartingCheck',
+  bankAccountId: () => String(tickedChecks()[0]?.bank_account_id ?? field('ctpBankFilter').value),
+});
 
 export async function openChecksToPrintQueue(): Promise<boolean> {
   return requireCompanySelection('printing checks') && openModal(modalId);
@@ -91,7 +97,7 @@ async function loadChecksToPrintQueue(): Promise<void> {
     return;
   }
   renderList(list);
-  await suggestStartingNumber();
+  await suggestion.update();
 }
 
 function renderList(list: HTMLElement): void {
@@ -132,20 +138,6 @@ const boxes = () => [...document.querySelectorAll<HTMLInputElement>(`#${modalId}
 function tickedChecks(): QueuedCheck[] {
   const ids = new Set(boxes().flatMap((box) => (box.checked ? [Number(box.dataset.id)] : [])));
   return queue.filter(({ id }) => ids.has(id));
-}
-
-/** Never fails: the number can be typed by hand. */
-async function suggestStartingNumber(): Promise<void> {
-  const number = field('ctpStartingCheck');
-  const bankAccountId = tickedChecks()[0]?.bank_account_id ?? field('ctpBankFilter').value;
-  if (number.value.trim() || !bankAccountId) return;
-  try {
-    const path = `/api/checks/next-number?bankAccountId=${bankAccountId}`;
-    const { nextNumber } = await request<NextCheckNumber>('GET', path);
-    if (nextNumber && !number.value.trim()) number.value = nextNumber;
-  } catch (error) {
-    console.warn('No check number could be suggested:', error);
-  }
 }
 
 /** The ticked checks with their numbers; null after telling the user what is missing. */

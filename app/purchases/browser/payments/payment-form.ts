@@ -1,4 +1,5 @@
 // One payment to one vendor for as many of their bills as it takes, with money and with the credits that are still open.
+import { NumberSuggestion } from '../../../checks/browser/checks/number-suggestion.ts';
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { type IconName, icon } from '../../../frame/browser/icons.ts';
@@ -79,7 +80,12 @@ const table = new BillTable({
   openCredits: openCreditCents,
   onChange: followBills,
 });
+const checkNumber = new NumberSuggestion({
+  numberId: 'billPaymentReference',
+  bankAccountId: () => (isCheck() && !field('billPaymentPrintLater').checked ? field('paymentAccountId').value : ''),
+});
 loadPaymentAccounts('paymentAccountId');
+field('paymentAccountId').addEventListener('change', () => checkNumber.update());
 
 /** Opens the form for a vendor, with these bills ticked. Without a vendor the user chooses one. */
 export async function openRecordBillPaymentModal(
@@ -95,6 +101,7 @@ export const selectBillForPayment = (billId: number | string, vendorId: number |
 
 async function fill(vendorId: number | null, billIds: readonly number[] = []): Promise<void> {
   modal.querySelector('form')!.reset();
+  checkNumber.forget();
   field('billPaymentDate').value = todayLocal();
   field('billPaymentMethod').value = 'Check';
   field('paymentAccountId').value = '';
@@ -229,13 +236,15 @@ function describe(
 
 /** A check that is printed later gets its number then. */
 function followMethod(): void {
-  const isCheck = field('billPaymentMethod').value === 'Check';
-  const isPrinted = isCheck && field('billPaymentPrintLater').checked;
-  document.getElementById('billPaymentPrintLaterRow')!.classList.toggle('hidden', !isCheck);
-  document.getElementById('billPaymentReferenceLabel')!.textContent = isCheck ? 'Check number' : 'Reference';
+  const isPrinted = isCheck() && field('billPaymentPrintLater').checked;
+  document.getElementById('billPaymentPrintLaterRow')!.classList.toggle('hidden', !isCheck());
+  document.getElementById('billPaymentReferenceLabel')!.textContent = isCheck() ? 'Check number' : 'Reference';
   field('billPaymentReference').disabled = isPrinted;
   field('billPaymentReference').placeholder = isPrinted ? 'When printed' : '';
+  void checkNumber.update();
 }
+
+const isCheck = () => field('billPaymentMethod').value === 'Check';
 
 async function save(requestKey: string): Promise<boolean> {
   const amount = field('billPaymentAmount');

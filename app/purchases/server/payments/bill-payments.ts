@@ -189,6 +189,8 @@ export async function changeBillPayment(
     const header = {
       transaction_date: change.payment_date,
       reference_number: change.reference_number,
+      // A check that was numbered by hand waits for no print any more.
+      ...(change.reference_number && { print_later: false }),
       ...(change.notes && { description: change.notes }),
     };
     const isSame =

@@ -55,7 +55,7 @@ export async function holdPaymentEntry(
 }
 
 export interface EntryChange {
-  header: Partial<Pick<EntryHeader, 'transaction_date' | 'description' | 'reference_number'>>;
+  header: Partial<Pick<EntryHeader, 'transaction_date' | 'description' | 'reference_number' | 'print_later'>>;
   /** By how much each vendor gets more, in dollars; below 0 for less. */
   vendors: ReadonlyMap<number, number>;
   /** The account that was paid from, and the one that it should have been. */

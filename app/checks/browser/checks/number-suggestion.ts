@@ -1,0 +1,44 @@
+// The next number of a checkbook in the field of a form, until somebody types another one there.
+import { field } from '../../../frame/browser/form.ts';
+import { request } from '../../../frame/browser/request.ts';
+import type { NextCheckNumber } from '../../common/check-numbers.ts';
+
+interface SuggestionOptions {
+  /** The id of the field that takes the number. */
+  numberId: string;
+  /** The bank account that the check is drawn on; the empty text for none yet, and where no number is wanted. */
+  bankAccountId(): string;
+}
+
+export class NumberSuggestion {
+  private readonly options: SuggestionOptions;
+  /** What stands in the field and nobody typed. */
+  private suggested = '';
+
+  constructor(options: SuggestionOptions) {
+    this.options = options;
+  }
+
+  /** For a form that begins anew: what it puts into the field is its own. */
+  forget(): void {
+    this.suggested = '';
+  }
+
+  /** Follows another account. Never fails: a number can be typed by hand. */
+  async update(): Promise<void> {
+    const number = field(this.options.numberId);
+    // It belongs to the checkbook that was chosen before.
+    if (this.suggested && number.value === this.suggested) number.value = '';
+    const bankAccountId = this.options.bankAccountId();
+    if (!bankAccountId || number.value.trim() !== '') return;
+    try {
+      const path = `/api/checks/next-number?bankAccountId=${bankAccountId}`;
+      const { nextNumber } = await request<NextCheckNumber>('GET', path);
+      if (number.value.trim() !== '' || this.options.bankAccountId() !== bankAccountId) return;
+      this.suggested = nextNumber ?? '';
+      number.value = this.suggested;
+    } catch (error) {
+      console.warn('No check number could be suggested:', error);
+    }
+  }
+}
