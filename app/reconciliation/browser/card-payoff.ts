@@ -1,8 +1,12 @@
 // A card that has just been reconciled usually has to be paid: the form for that opens with everything that is known.
+import {
+  addCheckSplitLine,
+  openWriteCheckModal,
+  toggleCheckAccountFilter,
+} from '../../checks/browser/checks/check-form.ts';
 import { html } from '../../frame/browser/draw.ts';
 import { field } from '../../frame/browser/form.ts';
 import { closeModal, mountModal, openModal } from '../../frame/browser/modal.ts';
-import { publishedFunction } from '../../frame/browser/publish.ts';
 import { mayWrite } from '../../frame/browser/state.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../frame/common/money.ts';
 import { openNewBillModal, updateBillItem } from '../../purchases/browser/bills/bill-form.ts';
@@ -39,7 +43,6 @@ export async function offerCreditCardPayoff(
   pendingCardPayoff = { account, owedCents, statementDate };
   document.getElementById('ccPayoffAccountName')!.textContent = account.account_name;
   document.getElementById('ccPayoffAmount')!.textContent = formatMoney(owedCents);
-  document.getElementById('ccPayoffCheck')!.classList.toggle('hidden', !publishedFunction('openWriteCheckModal'));
   await openModal(modalId);
 }
 
@@ -48,7 +51,7 @@ export async function payCreditCardWithCheck(): Promise<void> {
   if (!pendingCardPayoff) return;
   const { account, owedCents } = pendingCardPayoff;
   await closeModal(modalId);
-  if (!(await publishedFunction('openWriteCheckModal')?.())) return;
+  if (!(await openWriteCheckModal())) return;
   const amount = field('checkAmount');
   amount.value = centsToDecimal(owedCents);
   // The amount in words follows.
@@ -56,9 +59,9 @@ export async function payCreditCardWithCheck(): Promise<void> {
   field('checkMemo').value = `Payment on ${account.account_name}`;
   // A card is among the accounts of a check only when all are offered.
   field('checkShowAllAccounts').checked = true;
-  publishedFunction('toggleCheckAccountFilter')!();
+  toggleCheckAccountFilter();
   document.getElementById('checkSplitLines')!.replaceChildren();
-  publishedFunction('addCheckSplitLine')!(account.id, centsToDecimal(owedCents), 'Credit card payment');
+  addCheckSplitLine(account.id, centsToDecimal(owedCents), 'Credit card payment');
 }
 
 /** The bank that issued the card may be no vendor yet, so the user chooses one. */

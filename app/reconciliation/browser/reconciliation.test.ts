@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { openBooks, readBalances } from '../../../tools/testing/books.ts';
 import { openBrowser } from '../../../tools/testing/browser.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
+import { statementPdf } from '../../../tools/testing/statement-pdf.ts';
 
 const owner = await (await startTestServer()).register();
 const { page, signIn, screenshot, notice } = await openBrowser({ width: 1280 });
@@ -29,6 +30,25 @@ async function post(day: string, name: string, amount: number, from = accounts.C
     lines: entries,
   });
   assert.equal(status, 201);
+}
+
+/** December at the bank, without the charge and the interest. */
+function statement(): Promise<Buffer> {
+  const days = Array.from({ length: 19 }, (_, index) => index + 2);
+  return statementPdf([
+    ['Statement period: 12/01/2026 - 12/31/2026'],
+    ['Date', 60, 'Description', 260, 'Withdrawals', 340, 'Deposits', 430, 'Balance'],
+    ['12/01', 60, 'BALANCE FORWARD', 430, '0.00'],
+    ['12/01', 60, 'HARBOUR HOTEL', 340, '1,250,000.55'],
+    ...days.flatMap((day) => {
+      const date = `12/${String(day).padStart(2, '0')}`;
+      return [
+        [date, 60, 'SUPPLIER', 260, `${100 + day}.00`],
+        [date, 60, 'CARD SALES', 340, `${300 + day}.00`],
+      ];
+    }),
+    ['Ending Balance', 430, '1,253,789.80'],
+  ]);
 }
 
 test('a bank account and a card are proved with a charge and interest, the card is paid, a statement done again', async () => {
@@ -90,14 +110,22 @@ test('a bank account and a card are proved with a charge and interest, the card 
   await opened('creditCardPayoffModal');
   assert.equal(await text('ccPayoffAmount'), '$500.00');
   await screenshot('reconcile-payoff');
-  await button('Enter a bill').click();
-  await opened('newBillModal');
-  await screenshot('reconcile-payoff-bill');
-  await page.keyboard.type('Coastal Card Bank');
-  await keyboard.press('Escape');
-  await page.locator('#newBillModal').waitFor();
-
-  assert.deepEqual((await readBalances(books.companyId)).Checking, 1_251_339.8);
+  await button('Write a check').click();
+  await opened('writeCheckModal');
+  await page.getByRole('combobox', { name: 'Paid from' }).fill('Checking');
+  await keyboard.press('Enter');
+  await page.getByLabel('Pay to').fill('Coastal Card Bank');
+  await page.locator('#checkDate').fill('2027-01-01');
+  await screenshot('reconcile-payoff-check');
+  await page.locator('#writeCheckModal').getByRole('button', { name: 'Save', exact: true }).click();
+  await notice('Check saved');
+  assert.deepEqual(await readBalances(books.companyId), {
+    Checking: 1_250_839.8,
+    Sales: 1_255_909.55,
+    Travel: 5059,
+    'Interest Income': 1.25,
+    'Bank Charges': 12,
+  });
 });
 
 test('a statement is taken back and done again', async () => {
@@ -118,14 +146,19 @@ test('a statement is taken back and done again', async () => {
   await page.getByRole('link', { name: 'Reconcile' }).first().click();
   await account('Checking').press('Enter');
   await opened('statementEntryModal');
-  await page.locator('#statementDate').fill('2026-12-31');
-  await page.locator('#statementBalanceInput').fill('1253789.8');
+  await page
+    .locator('#statementFileInput')
+    .setInputFiles({ name: 'December.PDF', mimeType: '', buffer: await statement() });
+  await page.getByText('Read 39 transactions, ending balance $1,253,789.80.').waitFor();
+  await screenshot('reconcile-statement-dark');
+  assert.equal(await page.locator('#statementDate').inputValue(), '2026-12-31');
   await keyboard.press('Enter');
-  await page.getByText('0 of 42 ticked').waitFor();
+  await notice('Auto-selected 39 of 39 statement lines.');
+  await page.getByText('39 of 43 ticked').waitFor();
   await page.getByLabel('Hide lines after the statement date').check();
   await screenshot('reconcile-workspace-dark');
   await page.reload();
-  await page.getByText('0 of 41 ticked').waitFor();
+  await page.getByText('39 of 41 ticked').waitFor();
   await page.setViewportSize({ width: 390, height: 844 });
   await screenshot('reconcile-workspace-phone');
   await page.setViewportSize({ width: 1280, height: 900 });

@@ -23,6 +23,7 @@ import {
   type SessionCaller,
   startSession,
 } from './sessions.ts';
+import { readStatement } from './statement-reading.ts';
 import { tickLines } from './ticks.ts';
 
 const callerOf = (call: CompanyCall): SessionCaller => ({
@@ -41,6 +42,13 @@ export const routes: Route[] = [
     method: 'GET',
     path: '/api/bank-accounts/:accountId/unreconciled-transactions',
     handle: (call) => listOpenLines(call.companyId, accountId(call), call.query.includeReconciled === 'true'),
+  },
+  {
+    method: 'POST',
+    path: '/api/reconciliation/parse-statement',
+    access: 'upload',
+    fileLimit: 50 * 1024 * 1024,
+    handle: readStatement,
   },
   {
     method: 'POST',
