@@ -19,7 +19,7 @@ test('without its server the page opens from its last copy, and books never come
     return files.filter((file) => !copied.has(file));
   };
   // The page says so once it is usable; nothing has to be loaded twice for it.
-  for (let tries = 0; (await missing()).length > 0 && tries < 600; tries += 1) await page.waitForTimeout(100);
+  for (let tries = 0; (await missing()).length > 0 && tries < 1200; tries += 1) await page.waitForTimeout(100);
   assert.deepEqual(await missing(), []);
   const cached = await readCopied();
   assert.deepEqual(

@@ -94,6 +94,8 @@ export interface BulkAction<Row> {
 
 const pageSize = 100;
 const filterDelayMs = 100;
+/** They fill a large window. The others are drawn once these can be seen. */
+const firstRowCount = 40;
 
 /** Makes a view of one list. Its filters and its page are as they were when the user comes back to it. */
 export function mountRecordList<Row extends ListedRecord, Summary = unknown>(
@@ -170,9 +172,11 @@ export class RecordList<Row extends ListedRecord, Summary = unknown> {
       const { totalPages } = shown.pagination;
       // The last page went with its last row.
       if (page > Math.max(totalPages, 1)) return await this.load(totalPages || 1);
-      this.show(shown);
-      this.onPlace({ ...Object.fromEntries(filters), page: page > 1 ? String(page) : '' });
+      const isUnseen = isOtherList || this.rows.length === 0;
+      // Before the rows are drawn: afterwards the browser would have to lay them out for it first.
       if (isOtherList) this.part('.table-wrap').scrollTop = 0;
+      this.show(shown, isUnseen ? firstRowCount : undefined);
+      this.onPlace({ ...Object.fromEntries(filters), page: page > 1 ? String(page) : '' });
     } catch (error) {
       if (ownRequest !== this.latestRequest) return;
       // Without an answer the rows on screen are better than none.
@@ -225,7 +229,7 @@ export class RecordList<Row extends ListedRecord, Summary = unknown> {
   }
 
   /** Draws a page as the server answers it. */
-  show(answer: ListAnswer<Row, Summary>): void {
+  show(answer: ListAnswer<Row, Summary>, drawnAtFirst = Number.POSITIVE_INFINITY): void {
     const { rows, pagination, summary } = pageOf(answer, this.pagination.page);
     this.rows = rows;
     this.pagination = pagination;
@@ -234,7 +238,8 @@ export class RecordList<Row extends ListedRecord, Summary = unknown> {
     const isWhole = this.askedFilters === '' || this.options.filtersKeepAll === true;
     this.container.classList.toggle('nothing-yet', pagination.totalCount === 0 && isWhole);
     this.drawFigures(summary);
-    this.drawRows();
+    this.drawRows(drawnAtFirst);
+    if (rows.length > drawnAtFirst) requestAnimationFrame(() => setTimeout(() => this.drawRows()));
   }
 
   /** Forgets what belongs to the books that were open. */
@@ -251,8 +256,9 @@ export class RecordList<Row extends ListedRecord, Summary = unknown> {
     if (figures) drawInPlace(this.part('.figures'), figuresTemplate(figures, summary));
   }
 
-  private drawRows(): void {
-    const { options, rows, tickedIds } = this;
+  private drawRows(atMost = this.rows.length): void {
+    const { options, tickedIds } = this;
+    const rows = this.rows.slice(0, atMost);
     const body = this.part('tbody');
     const elements = () => [...body.querySelectorAll<HTMLElement>('tr[data-id]')];
     const focusedIndex = elements().findIndex((row) => row.contains(document.activeElement));

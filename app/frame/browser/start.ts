@@ -85,8 +85,8 @@ async function showSignIn(): Promise<void> {
 /** It keeps a copy of the page for when the server doesn't answer. Private windows have none. */
 async function registerServiceWorker(): Promise<void> {
   try {
-    await navigator.serviceWorker?.register('/service-worker.js');
     await new Promise((resolve) => setTimeout(resolve, copyDelayMs));
+    await navigator.serviceWorker?.register('/service-worker.js');
     (await navigator.serviceWorker?.ready)?.active?.postMessage('completeCopy');
   } catch (error) {
     console.warn('No offline page:', error);
