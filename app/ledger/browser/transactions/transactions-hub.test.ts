@@ -179,7 +179,14 @@ test('viewers read and export, and are offered nothing to write', async () => {
   await signIn(await books.addMember('viewer'), '/?view=transactions');
   await rows.getByRole('checkbox').check();
   const aroundRows = view.locator('.content-header, .filters, .bulk-bar').getByRole('button');
-  assert.deepEqual(await aroundRows.allInnerTexts(), ['Export CSV', 'Amount', 'Clear', 'Export', 'Clear selection']);
+  assert.deepEqual(await aroundRows.allInnerTexts(), [
+    'Other payees',
+    'Export CSV',
+    'Amount',
+    'Clear',
+    'Export',
+    'Clear selection',
+  ]);
   await rows.getByRole('button', { name: 'More' }).click();
   assert.deepEqual(await page.getByRole('menuitem').allInnerTexts(), ['Edit', 'Open with all lines']);
 });
