@@ -123,7 +123,7 @@ test('a session marks only its own open lines, and none once it is closed', asyn
   assert.equal((await tick(session, sessionId, [ten, twenty, ...savings])).body.updated, 1);
   assert.deepEqual(states(await linesOf(session, accounts.Savings)), [[40, 0]]);
 
-  // Whoever starts again begins with nothing ticked, and an earlier window no longer reaches the lines.
+  // Whoever starts again begins with nothing ticked.
   const other = await start(session, accounts.Checking, '2027-01-31', 30);
   assert.deepEqual(states(await linesOf(session, accounts.Checking)), [
     [30, 0],
