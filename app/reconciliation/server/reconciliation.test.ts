@@ -1,7 +1,12 @@
 import assert from 'node:assert/strict';
+import { readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { openBooks, readBalances } from '../../../tools/testing/books.ts';
+import { makeTestFolder } from '../../../tools/testing/folder.ts';
+import { releaseAfterTests } from '../../../tools/testing/release.ts';
 import { type CompanySession, startTestServer } from '../../../tools/testing/server.ts';
+import { exportCompanyData } from '../../backup/server/company/company-export.ts';
 import { query } from '../../frame/server/database.ts';
 import { todayLocal } from '../../frame/server/today.ts';
 import { createTransaction } from '../../ledger/server/journal/journal.ts';
@@ -267,4 +272,26 @@ test('the notes of the start stay; a start that comes twice begins one session',
     request_key: undefined,
   });
   assert.equal(status, 400);
+});
+
+test('in books that have moved a session still knows its lines', async () => {
+  const folder = makeTestFolder();
+  releaseAfterTests(() => rmSync(folder, { recursive: true }));
+  const { session, companyId, accounts, post } = await openCompany();
+  const { Checking } = accounts;
+  await post(Checking, '2027-01-05', 70);
+  const sessionId = await start(session, Checking, '2027-01-31', 70);
+  await tick(session, sessionId, await linesOf(session, Checking));
+  await session.post('/api/reconciliation/complete', { sessionId, accountId: Checking });
+
+  const { file_path } = await exportCompanyData(companyId, session.userId, join(folder, 'books.json'));
+  const copy = await session.createCompany();
+  const backupData = JSON.parse(readFileSync(file_path, 'utf8'));
+  const { status } = await copy.post(`/api/companies/${copy.companyId}/backup/import-data`, { backupData });
+  assert.equal(status, 200);
+  const [moved] = (await copy.get('/api/reconciliation-history')).body;
+  assert.deepEqual([moved.transactions_reconciled, moved.id === sessionId], [1, false]);
+  const { body } = await copy.post('/api/reconciliation/rollback', { sessionId: moved.id });
+  assert.equal(body.affectedTransactions, 1);
+  assert.equal((await session.get('/api/reconciliation-history')).body[0].transactions_reconciled, 1);
 });

@@ -36,5 +36,8 @@ export const schema: SchemaSection[] = [
         WHERE reconciliation_batch_id IS NOT NULL;
       -- Of an account with 500,000 lines few are open. It costs postings about a fiftieth.
       CREATE INDEX IF NOT EXISTS transaction_entries_open ON transaction_entries (account_id) WHERE is_reconciled < 2;`,
+    tables: {
+      transaction_entries: { ids: { reconciliation_batch_id: 'reconciliation_sessions' } },
+    },
   },
 ];

@@ -85,6 +85,9 @@ export async function translate(
       );
       return `COALESCE(${[...values, 'NULL::integer'].join(', ')})`;
     }
+    // A text may hold an id alone, or something else that means nothing here.
+    if (column.type === 'text')
+      return `${newId(ids.table, `CASE WHEN ${id} ~ '^\\d{1,9}$' THEN ${id}::integer END`, '')}::text`;
     const value = newId(ids.table, id, '');
     if (ids.table !== 'users' || !tellsMaker(column)) return value;
     return `CASE WHEN ${id} IS NOT NULL THEN COALESCE(${value}, ${param(userId, 'integer')}) END`;
