@@ -1,8 +1,9 @@
 // How long the books of a company take into a file and out of it, and what that costs the server and everybody else.
 import { readFileSync } from 'node:fs';
-import { closeDatabase, query } from '../../app/frame/server/database.ts';
+import { setTimeout as delay } from 'node:timers/promises';
+import { closeDatabase } from '../../app/frame/server/database.ts';
 import { makeTestFolder } from '../testing/folder.ts';
-import { register } from '../testing/session.ts';
+import { type Answer, type CompanySession, register } from '../testing/session.ts';
 import { fillBooks } from './books.ts';
 import { startProcess } from './processes.ts';
 import { median, report } from './report.ts';
@@ -15,27 +16,28 @@ export async function run(): Promise<void> {
   await fillBooks(original.companyId);
   const readPage = () => original.get('/api/accounts');
 
-  const measure = async (what: string, atMostS: number, work: () => Promise<{ status: number; body: any }>) => {
-    const usualMs = median(await timesWhile(readPage, new Promise((resolve) => setTimeout(resolve, 2000))));
+  const measure = async (what: string, atMost: number, work: () => Promise<Answer>) => {
     const before = memoryOf(pid);
     const startedAt = performance.now();
     const answer = work();
-    const memory = watchMemory(pid);
-    const busyMs = median(await timesWhile(readPage, answer));
+    const mostMemory = watchMemory(pid, answer);
+    const otherMs = median(await timesWhile(readPage, answer));
     const { status, body } = await answer;
-    const seconds = (performance.now() - startedAt) / 1000;
     if (status !== 200) throw new Error(`${status}: ${JSON.stringify(body)}`);
-    report({ what: `${what} of 1,000,000 lines`, value: seconds, unit: 's', atMost: atMostS });
-    report({ what: `${what}: more memory in the server`, value: memory() - before, unit: 'MB', atMost: 200 });
-    report({ what: `${what}: other requests take`, value: busyMs / usualMs, unit: 'times as long', atMost: 2 });
-    return body;
+    const seconds = (performance.now() - startedAt) / 1000;
+    report({ what: `${what} of 1,000,000 lines`, value: seconds, unit: 's', atMost });
+    report({ what: `${what}: more memory in the server`, value: (await mostMemory) - before, unit: 'MB', atMost: 200 });
+    return { body, otherMs };
   };
 
-  const exported = await measure('Export', 20, () =>
-    original.post(`/api/companies/${original.companyId}/backup/export`, {}),
-  );
-  console.log(exported.result.file_path);
-  await query('SELECT 1');
+  const usualMs = median(await timesWhile(readPage, delay(2000)));
+  const backup = (company: CompanySession) => `/api/companies/${company.companyId}/backup`;
+  const { body, otherMs } = await measure('Export', 20, () => original.post(`${backup(original)}/export`));
+  report({ what: 'Other requests meanwhile', value: otherMs / usualMs, unit: 'times as long', atMost: 2 });
+  const copy = await owner.createCompany();
+  const file = { filePath: body.result.file_path, overwriteExisting: true };
+  await measure('Import', 60, () => copy.post(`${backup(copy)}/import`, file));
+  await measure('Import in place of books', 60, () => copy.post(`${backup(copy)}/import`, file));
   await closeDatabase();
   await stop();
 }
@@ -51,7 +53,7 @@ async function timesWhile(ask: () => Promise<unknown>, work: Promise<unknown>): 
     const startedAt = performance.now();
     await ask();
     times.push(performance.now() - startedAt);
-    await new Promise((resolve) => setTimeout(resolve, 20));
+    await delay(20);
   }
   return times;
 }
@@ -61,13 +63,12 @@ function memoryOf(pid: number): number {
   return Number(/^RssAnon:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))![1]) / 1024;
 }
 
-function watchMemory(pid: number): () => number {
+/** The most that the process holds until the work is done. */
+async function watchMemory(pid: number, work: Promise<unknown>): Promise<number> {
   let most = 0;
   const timer = setInterval(() => {
     most = Math.max(most, memoryOf(pid));
   }, 50);
-  return () => {
-    clearInterval(timer);
-    return most;
-  };
+  await work.finally(() => clearInterval(timer));
+  return most;
 }

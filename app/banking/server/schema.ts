@@ -35,6 +35,9 @@ export const schema: SchemaSection[] = [
         ADD COLUMN IF NOT EXISTS import_batch_id INTEGER REFERENCES qb_import_batches ON DELETE SET NULL;
       CREATE INDEX IF NOT EXISTS transactions_by_import ON transactions (import_batch_id)
         WHERE import_batch_id IS NOT NULL;`,
+    tables: {
+      qb_import_batches: { calledAs: ['import batch'] },
+    },
   },
   {
     name: 'matching rules',

@@ -66,5 +66,9 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS webhook_deliveries_by_endpoint ON webhook_deliveries (endpoint_id, id);
       CREATE INDEX IF NOT EXISTS webhook_deliveries_due ON webhook_deliveries (endpoint_id, next_attempt_at, id)
         WHERE status = 'pending';`,
+    tables: {
+      webhook_endpoints: { inCopies: { is_active: 'false' } },
+      webhook_deliveries: 'not transferable',
+    },
   },
 ];

@@ -107,10 +107,9 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS bill_items_by_product ON bill_items (product_id) WHERE product_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS bill_items_by_account ON bill_items (account_id) WHERE account_id IS NOT NULL;`,
     tables: {
-      // Tables that come with imports, law firms and builders.
+      // Tables that come with law firms and builders.
       bills: {
         ids: {
-          import_batch_id: 'import_batches',
           matter_id: 'matters',
           cn_job_id: 'cn_jobs',
           cn_cost_code_id: 'cn_cost_codes',

@@ -120,7 +120,7 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS bank_deposit_items_by_company ON bank_deposit_items (company_id);
       CREATE INDEX IF NOT EXISTS bank_deposit_items_by_deposit ON bank_deposit_items (deposit_id);`,
     tables: {
-      customer_payments: { calledAs: ['payment'], ids: { import_batch_id: 'payment_import_batches' } },
+      customer_payments: { calledAs: ['payment'] },
     },
   },
   {

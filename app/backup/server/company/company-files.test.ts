@@ -162,4 +162,19 @@ test('a company moves: its books go on elsewhere, and act on nobody before someb
   const again = await moved.post(path, { filePath: file });
   assert.deepEqual([again.status, again.body.error], [500, 'Failed to import company data']);
   assert.match(again.body.details, /already have another record "INV-0001" among the invoices/);
+
+  // Back in its own company the file is no copy: everything goes on as it was when it was written.
+  const before = await readBalances(original.companyId);
+  await post('/api/invoices', { customer_id, invoice_date: '2026-02-05', items });
+  const own = `/api/companies/${original.companyId}/backup/import`;
+  assert.equal((await original.post(own, { filePath: file, overwriteExisting: true })).status, 200);
+  assert.deepEqual(await readBalances(original.companyId), before);
+  const { rows } = await query(
+    `SELECT subscription.status, gateway.is_active, report.user_id, entry.created_by
+     FROM customer_subscriptions subscription JOIN payment_gateway_settings gateway USING (company_id)
+     JOIN memorized_reports report USING (company_id) JOIN transactions entry USING (company_id) WHERE company_id = $1`,
+    [original.companyId],
+  );
+  const { userId } = owner;
+  assert.deepEqual(rows, [{ status: 'active', is_active: true, user_id: userId, created_by: userId }]);
 });

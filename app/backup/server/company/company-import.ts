@@ -8,21 +8,14 @@ import { notFound } from '../../../frame/server/refusal.ts';
 import { recalculateAllAccountBalances } from '../../../ledger/server/journal/balances.ts';
 import { type BooksPart, openBooks, readBooks } from '../books-file/read-books.ts';
 import { storedColumns } from '../books-file/stored-rows.ts';
-import {
-  type Catalog,
-  type CatalogTable,
-  childrenFirst,
-  ofCompany,
-  readCatalog,
-  refersTo,
-  transferableTables,
-} from '../tables/catalog.ts';
+import { type Catalog, readCatalog, refersTo, transferableTables } from '../tables/catalog.ts';
 import { type Incoming, incomingName, takeIn } from './incoming.ts';
 import { type Destination, insertRows, translate } from './insert-rows.ts';
 import { refuseClosedPeriods, refuseUnbalanced } from './journal-rules.ts';
 import { renumberJson } from './json-ids.ts';
 import { recognizeRecords } from './known-records.ts';
 import { recognizePeople, tellsMaker } from './people.ts';
+import { auditLog, removeBooks } from './remove-books.ts';
 
 export interface ImportOptions {
   targetCompanyId: number;
@@ -55,17 +48,16 @@ function importBooks(parts: AsyncIterable<BooksPart>, options: ImportOptions): P
   return transaction((client) => importCompanyCore(client, parts, options));
 }
 
-/** The record of what was done is added to and never replaced. */
-const auditLog = 'accounting_audit_log';
-
 export async function importCompanyCore(
   client: Transaction,
   parts: AsyncIterable<BooksPart>,
   { targetCompanyId: companyId, actor, overwriteExisting, newCompanyName }: ImportOptions,
 ): Promise<ImportResult> {
   const catalog = await readCatalog(client);
-  const moving = transferableTables(catalog);
-  const incoming = await takeIn(client, catalog, parts, [...moving, catalog.tables.get('companies')!]);
+  const incoming = await takeIn(client, catalog, parts, [
+    ...transferableTables(catalog),
+    catalog.tables.get('companies')!,
+  ]);
   const destination: Destination = { companyId, userId: actor.id };
   await client.query('SET CONSTRAINTS ALL DEFERRED');
   const isOwnFile = await holdCompany(client, companyId, incoming);
@@ -76,7 +68,7 @@ export async function importCompanyCore(
   else await calmCopy(client, incoming);
   await refuseUnbalanced(client, incoming);
   if (overwriteExisting) {
-    await removeBooks(client, catalog, moving, companyId);
+    await removeBooks(client, catalog, companyId);
   } else {
     await refuseClosedPeriods(client, incoming, companyId);
     await recognizeRecords(client, catalog, incoming, destination);
@@ -145,18 +137,6 @@ async function calmCopy(client: Runner, { tables }: Incoming): Promise<void> {
   for (const { name, facts } of tables.values()) {
     const changes = Object.entries(facts.inCopies ?? {}).map(([column, sql]) => `${column} = ${sql}`);
     if (changes.length > 0) await client.query(`UPDATE ${incomingName(name)} SET ${changes.join(', ')}`);
-  }
-}
-
-async function removeBooks(
-  client: Runner,
-  catalog: Catalog,
-  tables: readonly CatalogTable[],
-  companyId: number,
-): Promise<void> {
-  for (const table of childrenFirst(tables)) {
-    if (table.name !== auditLog)
-      await client.query(`DELETE FROM ${table.name} WHERE ${ofCompany(table, catalog)}`, [companyId]);
   }
 }
 
