@@ -104,7 +104,7 @@ ${
 }
 
 /** Asterisks behind the words, so that nobody can write more there. */
-export function fillAmountWords({ fill_amount_words: isFilled }: CheckPrintSettings, words: string): string {
+function fillAmountWords({ fill_amount_words: isFilled }: CheckPrintSettings, words: string): string {
   if (!isFilled) return words;
   const text = words.trim();
   return `${text} ${'*'.repeat(Math.max(filledLength - text.length, leastFill))}`;
@@ -180,6 +180,7 @@ body { margin: 0; font: ${font_size}pt/1 "Courier New", Courier, monospace; colo
 .check-page { position: relative; width: 8.5in; height: 11in; overflow: hidden; break-after: page; }
 .check-page:last-child { break-after: auto; }
 .field { position: absolute; white-space: pre; line-height: 1.15; margin-top: -0.075em; }
+img.field { margin: 0; }
 .check-stub { position: absolute; left: 0.5in; width: 7.5in; height: 3in; overflow: hidden; font: 9pt/1.3 Helvetica, Arial, sans-serif; }
 .check-stub-head { display: flex; gap: 0.4in; margin-bottom: 0.08in; }
 .check-stub-head b { flex: 1; }

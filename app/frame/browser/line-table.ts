@@ -91,6 +91,7 @@ export class LineTable<Stored extends { id?: number }> {
   remove(line: Element): void {
     const next = line.nextElementSibling ?? line.previousElementSibling ?? this.append();
     line.remove();
+    this.renumber();
     this.changed();
     focusLine(next);
   }
@@ -126,6 +127,12 @@ export class LineTable<Stored extends { id?: number }> {
   /** To be called after lines were filled by code. */
   changed(): void {
     this.options.onChange?.();
+  }
+
+  /** Chromium leaves the numbers below a removed line as they were until their counter changes. */
+  private renumber(): void {
+    const { style } = this.container;
+    style.counterReset = style.counterReset ? '' : 'line';
   }
 
   private isFilled(line: Line): boolean {

@@ -92,7 +92,7 @@ export function onCheckTaxCodeChange(lines: CheckLines): void {
   followCheckLines(lines);
 }
 
-export function showCheckWords(): void {
+function showCheckWords(): void {
   document.getElementById('checkAmountWords')!.textContent = numberToWords((readAmountField(amountField()) ?? 0) / 100);
 }
 

@@ -158,7 +158,7 @@ export function addCheckSplitLine(accountId: number | string = '', amount: numbe
   if (isBlank) line.querySelector<HTMLElement>('.cs-combo')?.focus();
 }
 
-export function recalculateCheckSplitTotals(): void {
+function recalculateCheckSplitTotals(): void {
   lines.changed();
 }
 
@@ -435,7 +435,7 @@ function readPrintedCheck(): PrintedCheck {
     date: field('checkDate').value,
     payee: field('checkPayeeName').value.trim(),
     payeeAddress: field('checkPayeeAddress').value,
-    amount: field('checkAmount').value,
+    amount: centsToDecimal(readAmountField(field('checkAmount'))!),
     memo: field('checkMemo').value.trim(),
     checkNumber: field('checkNumber').value.trim(),
     splitLines: lines.completeLines().map(({ line, cents, memo }) => ({

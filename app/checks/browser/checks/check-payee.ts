@@ -67,15 +67,7 @@ export function readCheckPayee(): CheckPayee {
   };
 }
 
-/** The address of a vendor or customer of that name, as it stands on an envelope; the empty text for nobody on file. */
-export function lookupPayeeAddress(name: string): string {
-  const wanted = name.trim().toLowerCase();
-  if (!wanted) return '';
-  const bearers = allParties().filter(({ label }) => label.trim().toLowerCase() === wanted);
-  const party = bearers.find(({ type }) => type === 'vendor') ?? bearers[0];
-  return party ? addressOf(party) : '';
-}
-
+/** As it stands on an envelope. */
 function addressOf({ type, id }: Party): string {
   const { address, city, state, zip } =
     (type === 'vendor' ? vendorList : customerList).current().find((record) => record.id === id) ??

@@ -64,7 +64,7 @@ export async function findStartSlot(): Promise<StartSlot | null> {
   return currentCheckSettings()?.checks_per_page === 3 ? askStartingCheckSlot() : 0;
 }
 
-export function askStartingCheckSlot(
+function askStartingCheckSlot(
   message = "Your check sheet has three slots. Choose where to start so partially-used sheets aren't wasted — slots above will be left blank.",
 ): Promise<StartSlot | null> {
   return ask<StartSlot | null>(

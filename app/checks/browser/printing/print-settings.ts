@@ -22,7 +22,7 @@ addStyles(styles);
 const path = '/api/check-print-settings';
 const pictureTypes = ['image/png', 'image/jpeg', 'image/gif', 'image/svg+xml', 'image/webp'];
 
-export const CHECK_POSITION_FIELDS: readonly { key: CheckField; label: string; hasWidth: boolean }[] = [
+const CHECK_POSITION_FIELDS: readonly { key: CheckField; label: string; hasWidth: boolean }[] = [
   { key: 'date', label: 'Date', hasWidth: false },
   { key: 'payee', label: 'Payee', hasWidth: false },
   { key: 'amount_numeric', label: 'Amount', hasWidth: false },

@@ -191,11 +191,17 @@ export class Suggestions<Item> {
   private complete(): void {
     const { input, typed } = this;
     if (typed.trim() === '' || input.value !== typed) return;
-    const names = this.items.map((item) => this.options.label(item));
-    const beginning = names.filter((name) => name.toLowerCase().startsWith(typed.toLowerCase()));
-    const [best] = beginning;
-    // A name typed in full is not continued to a longer one.
-    if (!best || beginning.some((name) => name.length === typed.length)) return;
+    const beginning = typed.toLowerCase();
+    let best: string | undefined;
+    // There may be thousands, at every key.
+    for (const item of this.items) {
+      const name = this.options.label(item);
+      if (name.slice(0, typed.length).toLowerCase() !== beginning) continue;
+      // A name typed in full is not continued to a longer one.
+      if (name.length === typed.length) return;
+      best ??= name;
+    }
+    if (!best) return;
     input.value = typed + best.slice(typed.length);
     input.setSelectionRange(typed.length, input.value.length);
   }
