@@ -10,6 +10,9 @@ const cardPayoff = () => import('./card-payoff.ts');
 const statementForm = () => import('./statement-form.ts');
 const sessionDetails = () => import('./session-details.ts');
 
+/** They work on what it shows. */
+const inWorkspace = (module: Promise<unknown>) => workspace().then(() => module);
+
 export const entry: AreaEntry = {
   views: [
     {
@@ -53,20 +56,16 @@ export const entry: AreaEntry = {
       ],
       load: starting,
     },
+    { names: ['showStatementEntryModal', 'startReconciliationSession'], load: statementForm },
+    { names: ['uploadStatementForParsing'], load: () => import('./statement-reading.ts') },
+    { names: ['showReconciliationWorkspace'], load: workspace },
     {
-      names: ['showStatementEntryModal', 'startReconciliationSession', 'uploadStatementForParsing'],
-      load: statementForm,
+      names: ['cancelReconciliation', 'completeReconciliation', 'resumeLaterReconciliation'],
+      load: () => inWorkspace(import('./session-end.ts')),
     },
     {
-      names: [
-        'cancelReconciliation',
-        'completeReconciliation',
-        'loadUnreconciledTransactions',
-        'resumeLaterReconciliation',
-        'showReconciliationWorkspace',
-        'updateReconciliationStats',
-      ],
-      load: workspace,
+      names: ['loadUnreconciledTransactions', 'updateReconciliationStats'],
+      load: () => inWorkspace(import('./session-figures.ts')),
     },
     { names: ['openReconciliationAdjustment', 'saveReconciliationAdjustment'], load: adjustment },
     { names: ['offerCreditCardPayoff', 'payCreditCardWithBill', 'payCreditCardWithCheck'], load: cardPayoff },

@@ -12,6 +12,7 @@ const { keyboard } = page;
 const text = (id: string) => page.locator(`#${id}`).innerText();
 const opened = (id: string) => page.locator(`#${id}:not([aria-busy])`).waitFor();
 const button = (name: string) => page.getByRole('button', { name, exact: true });
+const agree = (answer: string) => page.locator('#confirmModal').getByRole('button', { name: answer }).click();
 const account = (name: string) => page.locator('.bank-account-card', { hasText: name });
 const difference = (amount: string) => page.locator('#balanceDifference', { hasText: amount }).waitFor();
 
@@ -92,7 +93,7 @@ test('a bank account and a card are proved with a charge and interest, the card 
   await page.getByText('3 of 41 ticked').waitFor();
   await page.locator('#reconciliationWorkspace .content-title').click();
   await keyboard.press('Control+a');
-  await button('OK').click();
+  await agree('OK');
   await difference('$0.00');
   await screenshot('reconcile-workspace-balanced');
   await keyboard.press('Enter');
@@ -139,7 +140,7 @@ test('a statement is taken back and done again', async () => {
   await page.locator('#reconciliationDetailsContent td').first().waitFor();
   await screenshot('reconcile-details');
   await button('Roll back').click();
-  await button('Roll back').last().click();
+  await agree('Roll back');
   await notice('rolled back successfully');
   await page.evaluate(() => document.documentElement.setAttribute('data-theme', 'dark'));
 
@@ -164,7 +165,7 @@ test('a statement is taken back and done again', async () => {
   await page.setViewportSize({ width: 1280, height: 900 });
   for (const side of ['Payments', 'Deposits']) {
     await page.getByRole('region', { name: side }).getByRole('checkbox').first().check();
-    await button('OK').click();
+    await agree('OK');
   }
   await difference('$0.00');
   await keyboard.press('Enter');

@@ -1,6 +1,6 @@
 // A statement that is there as a PDF: the server reads its date, balance and lines, and the lines tick what they match once
 // the session has begun.
-import { draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
+import { addStyles, draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { field } from '../../frame/browser/form.ts';
 import { formatCurrency } from '../../frame/browser/format.ts';
 import { friendlyFetchError } from '../../frame/browser/health/service-notices.ts';
@@ -9,7 +9,10 @@ import { request } from '../../frame/browser/request.ts';
 import { matchStatement } from '../common/match-statement.ts';
 import type { StatementReading } from '../common/sessions.ts';
 import { reconciling } from './session-state.ts';
+import styles from './statement-form.css' with { type: 'text' };
 import { tick } from './ticks.ts';
+
+addStyles(styles);
 
 type TakeReading = (reading: StatementReading) => void;
 
@@ -29,9 +32,9 @@ export function statementDrop(take: TakeReading): TemplateResult {
         highlight(event, false);
         read(event.dataTransfer?.files[0]);
       }}>
-    <label class="btn-link"><input type="file" class="visually-hidden" id="statementFileInput" accept=".pdf,application/pdf"
+    <div><label class="btn-link"><input type="file" class="visually-hidden" id="statementFileInput" accept=".pdf,application/pdf"
       data-unguarded @change=${({ target }: Event) => read((target as HTMLInputElement).files?.[0])}>Choose the statement as a
-      PDF</label> <span class="text-muted">or drop it here, and it fills the form.</span>
+      PDF</label> <span class="text-muted">or drop it here, and it fills the form.</span></div>
     <div id="statementImportStatus" role="status"></div>
   </div>`;
 }

@@ -1,43 +1,40 @@
 // The workspace: an account's open lines are ticked until they come to what the statement says.
-import type { Place } from '../../frame/browser/address.ts';
-import { notePlace } from '../../frame/browser/address.ts';
-import { addStyles, draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
-import { leadingAmount } from '../../frame/browser/figures.ts';
+import { notePlace, type Place } from '../../frame/browser/address.ts';
+import { addStyles, html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { field } from '../../frame/browser/form.ts';
-import { formatNumber } from '../../frame/browser/format.ts';
 import { type IconName, icon } from '../../frame/browser/icons.ts';
 import { activateHelpTips } from '../../frame/browser/inputs/help-tips.ts';
 import { formatDate, formatDateDisplay, todayLocal } from '../../frame/browser/local-dates.ts';
-import { confirmDialog, messageDialog } from '../../frame/browser/modal.ts';
-import { showFailure, showNotice } from '../../frame/browser/notice.ts';
+import { messageDialog } from '../../frame/browser/modal.ts';
 import { openRowMenu } from '../../frame/browser/records/row-menu.ts';
-import { RequestError, request } from '../../frame/browser/request.ts';
 import { currentView, mountView, nameRecord, registerView, showContent } from '../../frame/browser/view.ts';
-import { centsToDecimal, toCents } from '../../frame/common/money.ts';
 import { onJournalChanged } from '../../ledger/browser/journal/journal-changes.ts';
-import { findDiscrepancies } from '../common/discrepancies.ts';
 import { sortModes } from '../common/line-order.ts';
-import type { CompletedSession, OpenLine } from '../common/sessions.ts';
+import type { OpenLine } from '../common/sessions.ts';
 import { findAgain, followFindKeys, runFind } from './find-lines.ts';
 import {
   columnsTemplate,
   displayUnreconciledTransactions,
   marked,
   redrawLines,
-  shownLines,
   startColumns,
   toggleSelectAll,
 } from './line-columns.ts';
 import { openTransactionInRegister } from './register-opener.ts';
 import {
+  cancelReconciliation,
+  checkReconciliationDiscrepancies,
+  completeReconciliation,
+  resumeLaterReconciliation,
+} from './session-end.ts';
+import { loadUnreconciledTransactions, showProgress, updateReconciliationStats } from './session-figures.ts';
+import {
   getReconHideAfterStatement,
-  isOpen,
   reconVisibleTransactions,
   setReconHideAfterStatement,
   setReconSortMode,
-  sumCents,
 } from './session-lines.ts';
-import { findSession, formatReconBalance, leaveSession, reconciling, reconSign } from './session-state.ts';
+import { findSession, reconciling } from './session-state.ts';
 import { autoMatchStatementTransactions } from './statement-reading.ts';
 import { onTicked } from './ticks.ts';
 import styles from './workspace.css' with { type: 'text' };
@@ -101,10 +98,6 @@ onJournalChanged(() => {
   if (currentView() === view) void loadUnreconciledTransactions();
 });
 
-/** Debits less credits of all that the books have on the account. */
-let bookCents = 0;
-let isCompleting = false;
-
 export const showReconciliationWorkspace = (): Promise<void> => showContent(view);
 
 /** After F5 and Back the address says which account it was. */
@@ -122,6 +115,7 @@ async function open(_: unknown, place?: Place): Promise<void> {
   drawStatement();
   activateHelpTips(section);
   await loadUnreconciledTransactions();
+  if (currentView() !== view) return;
   attachReconciliationKeyboard();
   await autoMatchStatementTransactions();
 }
@@ -139,75 +133,12 @@ function drawStatement(): void {
   field('reconHideAfter').checked = getReconHideAfterStatement();
 }
 
-/** Reads the account's lines and its balance anew. */
-export async function loadUnreconciledTransactions(): Promise<void> {
-  const { account, session } = reconciling;
-  if (!account) return showContent('reconciliation');
-  const path = `/api/bank-accounts/${account.id}/unreconciled-transactions`;
-  try {
-    const [lines, { calculated_balance: balance }] = await Promise.all([
-      request<OpenLine[]>('GET', session ? `${path}?sessionId=${session.sessionId}` : path),
-      request<{ calculated_balance: string }>('GET', `/api/accounts/${account.id}`),
-    ]);
-    if (reconciling.account !== account) return;
-    reconciling.lines = lines;
-    bookCents = toCents(balance) ?? 0;
-    displayUnreconciledTransactions();
-    findAgain();
-    updateReconciliationStats();
-  } catch (error) {
-    showFailure(error, 'Failed to load transactions: ');
-  }
-}
-
 function followTicks(_: readonly OpenLine[], isComplete: boolean): void {
   // Lines that the server has left alone were reconciled or deleted elsewhere.
   if (!isComplete) void loadUnreconciledTransactions();
   else if (getReconHideAfterStatement()) displayUnreconciledTransactions();
   else redrawLines();
   updateReconciliationStats();
-}
-
-/** Statement less what is cleared: what earlier sessions have reconciled, and what is ticked now. */
-function differenceCents(): number {
-  return (toCents(reconciling.session?.statementBalance) ?? 0) - clearedCents();
-}
-
-const clearedCents = (): number => bookCents - sumCents(reconciling.lines.filter(isOpen));
-
-export function updateReconciliationStats(): void {
-  const { account, session } = reconciling;
-  if (!session) return;
-  const difference = differenceCents();
-  const amounts = {
-    statementBalance: toCents(session.statementBalance) ?? 0,
-    reconciledBalance: clearedCents(),
-    balanceDifference: difference,
-  };
-  for (const [id, cents] of Object.entries(amounts))
-    draw(document.getElementById(id)!, leadingAmount(centsToDecimal(reconSign(account) * cents)));
-  document.getElementById('bookBalance')!.textContent = formatReconBalance(centsToDecimal(bookCents));
-  const box = document.getElementById('reconDiffPill')!;
-  box.classList.toggle('balanced', difference === 0);
-  box.title =
-    difference === 0 ? 'Balanced — ready to complete' : 'Difference between the statement and what you have ticked';
-  completeButton().disabled = difference !== 0;
-  showProgress();
-}
-
-function showProgress(): void {
-  const lines = shownLines();
-  const open = lines.filter(isOpen).length;
-  const ticked = lines.length - open;
-  const bar = document.getElementById('reconciliationProgress') as HTMLProgressElement;
-  bar.max = Math.max(lines.length, 1);
-  bar.value = ticked;
-  const counts = [ticked, lines.length, open].map((count) => formatNumber(count, 0));
-  document.getElementById('reconciliationCount')!.textContent =
-    `${counts[0]} of ${counts[1]} ticked, ${counts[2]} left`;
-  const all = field('selectAllReconciliationTransactions');
-  all.checked = lines.length > 0 && open === 0;
-  all.indeterminate = ticked > 0 && open > 0;
 }
 
 function changeSorting({ target }: Event): void {
@@ -225,79 +156,6 @@ function hideLaterLines({ target }: Event): void {
 async function tickAll({ target }: Event): Promise<void> {
   await toggleSelectAll((target as HTMLInputElement).checked);
   showProgress();
-}
-
-/** Leaves the session as it is, to go on another time. */
-export async function resumeLaterReconciliation(): Promise<void> {
-  if (reconciling.session) showNotice('Reconciliation saved - you can resume anytime', 'success');
-  leaveSession();
-  await showContent('reconciliation');
-}
-
-/** Deletes the session with its ticks. When that fails, it stays on screen. */
-export async function cancelReconciliation(): Promise<void> {
-  const { session } = reconciling;
-  if (!session) return;
-  const agrees = await confirmDialog({
-    title: 'Delete this reconciliation?',
-    message: 'Are you sure you want to DELETE this reconciliation session? This cannot be undone.',
-    confirmText: 'Delete',
-    danger: true,
-  });
-  if (!agrees) return;
-  try {
-    await request('DELETE', `/api/reconciliation/sessions/${session.sessionId}`);
-  } catch (error) {
-    showFailure(error, 'Failed to delete reconciliation session: ');
-    return;
-  }
-  leaveSession();
-  showNotice('Reconciliation session deleted', 'info');
-  await showContent('reconciliation');
-}
-
-/** Makes the ticked lines reconciled, if they still meet the statement. */
-export async function completeReconciliation(): Promise<void> {
-  const { account, session } = reconciling;
-  if (!account || !session) {
-    showNotice('No active reconciliation session.', 'error');
-    return;
-  }
-  if (isCompleting) return;
-  isCompleting = true;
-  try {
-    if (!(await acceptDiscrepancies())) return;
-    const body = { sessionId: session.sessionId, accountId: account.id, mustBalance: true };
-    // One session is completed once, however often it is sent.
-    const request_key = `complete-session-${session.sessionId}`;
-    const completed = await request<CompletedSession>('POST', '/api/reconciliation/complete', { ...body, request_key });
-    leaveSession();
-    const lines = `${formatNumber(completed.transactionsReconciled, 0)} line${completed.transactionsReconciled === 1 ? '' : 's'}`;
-    showNotice(`${account.account_name} is reconciled to ${formatDate(completed.statementDate)}: ${lines}.`, 'success');
-    await showContent('reconciliation');
-    const { offerCreditCardPayoff } = await import('./card-payoff.ts');
-    await offerCreditCardPayoff(account, completed.clearedBalance, completed.statementDate);
-  } catch (error) {
-    showFailure(error);
-    if (error instanceof RequestError && error.body?.outOfBalance) await loadUnreconciledTransactions();
-  } finally {
-    isCompleting = false;
-  }
-}
-
-export function checkReconciliationDiscrepancies(): string[] {
-  return findDiscrepancies(reconciling.lines, reconciling.session?.statementDate ?? null);
-}
-
-async function acceptDiscrepancies(): Promise<boolean> {
-  const findings = checkReconciliationDiscrepancies();
-  if (findings.length === 0) return true;
-  return confirmDialog({
-    title: 'Complete all the same?',
-    message: findings.join('\n\n'),
-    confirmText: 'Complete',
-    cancelText: 'Look again',
-  });
 }
 
 async function showDiscrepancies(): Promise<void> {
@@ -329,5 +187,3 @@ function toolButton(name: IconName, label: string, run: (event: Event) => unknow
   return html`<button type="button" class="btn btn-quiet" title=${label} aria-label=${label} @click=${run}>${icon(name)}
     <span class="spare">${label}</span></button>`;
 }
-
-const completeButton = () => document.getElementById('completeReconciliation') as HTMLButtonElement;

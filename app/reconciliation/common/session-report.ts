@@ -21,6 +21,12 @@ const styles = `
   td, th { padding: 2.5pt 6pt 2.5pt 0; vertical-align: top; }
   tr { break-inside: avoid; }
   .amount { padding-right: 0; text-align: right; white-space: nowrap; font-variant-numeric: tabular-nums; }
+  h2 { margin: 16pt 0 0; font-size: 11pt; }
+  .lines { margin-top: 4pt; table-layout: fixed; }
+  .lines td { overflow-wrap: break-word; }
+  .day { width: 58pt; white-space: nowrap; }
+  .check { width: 46pt; }
+  .lines th.amount { width: 84pt; }
   .total td { border-top: 1pt solid #d1d5db; font-weight: bold; }
   .result td { border-top: 1.5pt solid #333; font-size: 12pt; font-weight: bold; }`;
 
@@ -58,7 +64,8 @@ function linesTable(title: string, lines: readonly OpenLine[], formatDate: (valu
   if (lines.length === 0) return null;
   const amountOf = (line: OpenLine) => Math.abs(toCents(line.net_amount) ?? 0);
   const total = lines.reduce((sum, line) => sum + amountOf(line), 0);
-  return markup`<table><thead><tr><th>${title}</th><th>Check #</th><th>Name</th><th>Memo</th><th class="amount">Amount</th></tr></thead>
+  return markup`<h2>${title}</h2><table class="lines"><thead><tr><th class="day">Date</th><th class="check">Check #</th><th>Name</th>
+    <th>Memo</th><th class="amount">Amount</th></tr></thead>
     <tbody>${lines.map(
       (
         line,

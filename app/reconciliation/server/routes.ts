@@ -1,3 +1,4 @@
+import { handlePdfUpload } from '../../banking/server/files/file-routes.ts';
 import { actorOf } from '../../frame/server/audit.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../frame/server/request-keys.ts';
@@ -47,7 +48,7 @@ export const routes: Route[] = [
     method: 'POST',
     path: '/api/reconciliation/parse-statement',
     access: 'upload',
-    fileLimit: 50 * 1024 * 1024,
+    ...handlePdfUpload,
     handle: readStatement,
   },
   {
