@@ -15,6 +15,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   frame: () => import('./frame.ts'),
   ledger: () => import('./ledger.ts'),
   ledgerPages: () => import('./ledger-pages.ts'),
+  matching: () => import('./matching.ts'),
   pages: () => import('./pages.ts'),
   payments: () => import('./payments.ts'),
   purchases: () => import('./purchases.ts'),

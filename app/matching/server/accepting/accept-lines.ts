@@ -4,7 +4,7 @@
 import type { ExistingEntry } from '../../../banking/common/bank-lines.ts';
 import { findExistingMatches } from '../../../banking/server/existing-entries.ts';
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
-import { database, type Transaction } from '../../../frame/server/database.ts';
+import { database, prepared, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, Question, Refusal } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
@@ -75,14 +75,15 @@ async function markAccepted(
   line: LineInHand,
   transactionId: number,
 ): Promise<void> {
-  const { rowCount } = await client.query(
-    `UPDATE pending_transactions SET status = 'imported', imported_transaction_id = $4, owns_entry = TRUE,
-       confirmed_at = now(), confirmed_by = $5, updated_at = now()
-     WHERE id = $1 AND company_id = $2 AND status = 'pending' AND xmin::text = $3`,
-    [line.id, companyId, line.version, transactionId, userId],
-  );
+  const values = [line.id, companyId, line.version, transactionId, userId];
+  const { rowCount } = await client.query(markStatement, values);
   if (rowCount === 0) throw handledElsewhere();
 }
+
+const markStatement = prepared(`
+  UPDATE pending_transactions SET status = 'imported', imported_transaction_id = $4, owns_entry = TRUE,
+    confirmed_at = now(), confirmed_by = $5, updated_at = now()
+  WHERE id = $1 AND company_id = $2 AND status = 'pending' AND xmin::text = $3`);
 
 /**
  * Accepts lines one after another; those that can't be accepted stay as they are. Afterwards the others are compared with

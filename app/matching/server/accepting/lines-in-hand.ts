@@ -5,7 +5,7 @@
 import type { LineStatus, MatchStage } from '../../../banking/common/bank-lines.ts';
 import type { SoughtLine } from '../../../banking/server/existing-entries.ts';
 import { toCents } from '../../../frame/common/money.ts';
-import type { Runner, Transaction } from '../../../frame/server/database.ts';
+import { prepared, type Runner, type Transaction } from '../../../frame/server/database.ts';
 import { notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { isReconcilableSql } from '../../../ledger/common/account-types.ts';
 import type { SplitAllocation } from '../../common/bank-review.ts';
@@ -53,29 +53,7 @@ export interface LineAllocation {
 
 /** Not locked: whoever changes the line afterwards asks for the same version. */
 export async function readLineInHand(client: Runner, companyId: number, id: number): Promise<LineInHand> {
-  const { rows } = await client.query(
-    `SELECT line.id, line.xmin::text AS version, status, match_stage, source_date AS date, source_amount AS amount,
-       source_description AS description,
-       COALESCE(cleaned_description, source_description) AS title, source_reference AS reference, bank_account_id,
-       bank.account_name AS bank_account_name, withdrawn_at IS NOT NULL AS is_withdrawn, assigned_account_id,
-       COALESCE(${isReconcilableSql}, FALSE) AS is_transfer, assigned_vendor_id, assigned_customer_id, assigned_memo,
-       COALESCE(assigned_split_allocations, '[]') AS splits, matched_transaction_id,
-       rejected_transaction_ids AS "rejectedIds",
-       ARRAY(
-         SELECT json_build_object(
-           'invoice_id', invoice_id, 'bill_id', bill_id, 'amount', amount::text,
-           'party_id', COALESCE(
-             (SELECT customer_id FROM invoices WHERE id = invoice_id), (SELECT vendor_id FROM bills WHERE id = bill_id)
-           )
-         )
-         FROM pending_transaction_allocations WHERE pending_transaction_id = line.id ORDER BY id
-       ) AS allocations
-     FROM pending_transactions line
-       LEFT JOIN accounts bank ON bank.id = bank_account_id
-       LEFT JOIN accounts account ON account.id = assigned_account_id
-     WHERE line.id = $1 AND line.company_id = $2`,
-    [id, companyId],
-  );
+  const { rows } = await client.query(lineStatement, [id, companyId]);
   if (!rows[0]) throw notFound('Transaction not found');
   const { amount, allocations, ...line } = rows[0];
   return {
@@ -84,6 +62,28 @@ export async function readLineInHand(client: Runner, companyId: number, id: numb
     allocations: allocations.map(({ amount, ...each }: { amount: string }) => ({ ...each, cents: toCents(amount)! })),
   };
 }
+
+const lineStatement = prepared(`
+  SELECT line.id, line.xmin::text AS version, status, match_stage, source_date AS date, source_amount AS amount,
+     source_description AS description,
+     COALESCE(cleaned_description, source_description) AS title, source_reference AS reference, bank_account_id,
+     bank.account_name AS bank_account_name, withdrawn_at IS NOT NULL AS is_withdrawn, assigned_account_id,
+     COALESCE(${isReconcilableSql}, FALSE) AS is_transfer, assigned_vendor_id, assigned_customer_id, assigned_memo,
+     COALESCE(assigned_split_allocations, '[]') AS splits, matched_transaction_id,
+     rejected_transaction_ids AS "rejectedIds",
+     ARRAY(
+       SELECT json_build_object(
+         'invoice_id', invoice_id, 'bill_id', bill_id, 'amount', amount::text,
+         'party_id', COALESCE(
+           (SELECT customer_id FROM invoices WHERE id = invoice_id), (SELECT vendor_id FROM bills WHERE id = bill_id)
+         )
+       )
+       FROM pending_transaction_allocations WHERE pending_transaction_id = line.id ORDER BY id
+     ) AS allocations
+   FROM pending_transactions line
+     LEFT JOIN accounts bank ON bank.id = bank_account_id
+     LEFT JOIN accounts account ON account.id = assigned_account_id
+   WHERE line.id = $1 AND line.company_id = $2`);
 
 /** The same for a line that has to be pending. */
 export async function readPendingLine(client: Runner, companyId: number, id: number): Promise<LineInHand> {
