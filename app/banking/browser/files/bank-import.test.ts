@@ -1,0 +1,104 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openBrowser } from '../../../../tools/testing/browser.ts';
+import { startTestServer } from '../../../../tools/testing/server.ts';
+import { statementPdf } from '../../../../tools/testing/statement-pdf.ts';
+
+const owner = await (await startTestServer()).register();
+const { page, signIn, screenshot, notice } = await openBrowser({ width: 1280 });
+const { keyboard } = page;
+const books = await owner.createCompany('Lovelace Bakery');
+const opened = (id: string) => page.locator(`#${id}:not([aria-busy])`).waitFor();
+
+const months = ['Paper for the office of the old harbour, second floor', 'Coffee', 'Rent', 'Card sales', 'Phone'];
+const transactions = Array.from({ length: 130 }, (_, index) => {
+  const day = String((index % 28) + 1).padStart(2, '0');
+  return `<STMTTRN><DTPOSTED>202701${day}<TRNAMT>${index % 5 === 3 ? 812.4 + index : -4.5 - index * 9.1}<FITID>f${index}<NAME>${months[index % 5]}</STMTTRN>`;
+});
+
+test('a statement is read, looked through, imported and taken back', async () => {
+  const accounts = (await books.get('/api/accounts')).body;
+  const checking = accounts.find((each: any) => each.account_name === 'Business Checking').id;
+  const expense = accounts.find((each: any) => each.account_type === 'Expense');
+  // Entered by hand before.
+  await books.post('/api/transactions', {
+    transaction_date: '2027-01-02',
+    description: 'Coffee',
+    entries: [
+      { account_id: expense.id, debit: 13.6 },
+      { account_id: checking, credit: 13.6 },
+    ],
+  });
+  await signIn(books, '/?view=bankimport');
+  await page.getByText('No statements imported yet').waitFor();
+  await screenshot('bank-import-empty');
+  await page.getByRole('button', { name: 'Import statement' }).click();
+  await opened('bankImportModal');
+  const file = { name: 'january.qbo', mimeType: 'text/plain', buffer: Buffer.from(`<OFX>${transactions.join('')}`) };
+  await page.locator('#bankImportFile').setInputFiles(file);
+  await page.locator('#importBankAccount').selectOption(String(checking));
+  await screenshot('bank-import-upload');
+  await page.getByRole('button', { name: 'Read the file' }).click();
+  await notice('Successfully parsed 130 transactions');
+  await page.getByText('In your books: ').waitFor();
+
+  // Whoever closes the page goes on later.
+  await page.goto('/?view=bankimport');
+  await page.getByRole('button', { name: 'Go on' }).click();
+  await page.getByText('In your books: ').waitFor();
+  await page.locator('tbody tr').first().getByLabel('Account').last().click();
+  await keyboard.type(expense.account_name.slice(0, 6));
+  await keyboard.press('Enter');
+  await page.getByText('129 lines').waitFor();
+  await screenshot('statement-review');
+  await page.setViewportSize({ width: 390, height: 800 });
+  await screenshot('statement-review-phone');
+  await page.setViewportSize({ width: 1280, height: 900 });
+  await page.evaluate(() => (document.documentElement.dataset.theme = 'dark'));
+  await screenshot('statement-review-dark');
+  await page.getByRole('button', { name: 'Import 129 lines' }).click();
+  await notice('Lines of january.qbo: 1 posted, 128 to be matched.');
+  await page.getByRole('cell', { name: 'january.qbo', exact: true }).waitFor();
+  await screenshot('bank-import-dark');
+
+  await page.getByRole('button', { name: 'Rollback january.qbo' }).click();
+  await page.locator('#confirmModal').getByRole('button', { name: 'Rollback' }).click();
+  await page.getByText('- 129 transactions').waitFor();
+  await page.getByRole('button', { name: 'OK' }).click();
+  await page.getByText('No statements imported yet').waitFor();
+});
+
+test('statements in PDF are checked against their balances, and wait for matching', async () => {
+  await signIn(books, '/?view=bankimport');
+  await page.getByRole('button', { name: 'PDF statements' }).first().click();
+  await opened('statementBucketModal');
+  await page.getByText('Toss in your statements!').waitFor();
+  const pdf = await statementPdf([
+    ['Statement period 02/01/2027 through 02/28/2027'],
+    ['Beginning Balance $1,000.00'],
+    ['Ending Balance $1,443.50'],
+    ['Date', 60, 'Description', 300, 'Amount'],
+    ['02/03', 60, 'Coffee and cake for the board of the rowing club', 300, '-56.00'],
+    ['02/15', 60, 'Payroll', 300, '500.00'],
+  ]);
+  await page.locator('#pdfFileInput').setInputFiles([
+    { name: 'february.pdf', mimeType: 'application/pdf', buffer: Buffer.from(pdf) },
+    { name: 'letter.pdf', mimeType: 'application/pdf', buffer: Buffer.from('Dear bank') },
+  ]);
+  await page.getByText('Transactions collected!').waitFor();
+  await page.getByText('Could not read the PDF').waitFor();
+  await page.locator('#pdfBalanceStatus', { hasText: '-$0.50' }).waitFor();
+  await screenshot('statement-bucket');
+  await page.getByLabel('Amount of Coffee').fill('-56.50');
+  await keyboard.press('Tab');
+  await page.getByText('✓ Balanced').waitFor();
+  await page.getByRole('button', { name: 'Forge' }).click();
+  await page.locator('#pdfBankAccount').selectOption({ index: 1 });
+  await page.setViewportSize({ width: 390, height: 800 });
+  await screenshot('statement-bucket-phone');
+  await page.getByRole('button', { name: 'Import 2 lines' }).click();
+  await notice('2 lines wait for matching.');
+  const { history } = (await books.get('/api/bank-import/history')).body;
+  assert.deepEqual([history[0].batch_name, history[0].waiting_count], ['february.pdf', 2]);
+  assert.equal(await page.evaluate(() => localStorage.getItem('pdfParserTheme')), 'forge');
+});

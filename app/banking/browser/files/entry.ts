@@ -1,0 +1,37 @@
+// What importing statements offers to the page.
+import type { AreaEntry } from '../../../frame/browser/entries.ts';
+
+const imports = () => import('./bank-import.ts');
+const uploadForm = () => import('./upload-form.ts');
+const review = () => import('./statement-review.ts');
+const bucket = () => import('./statement-bucket.ts');
+
+export const entry: AreaEntry = {
+  views: [
+    {
+      view: 'bankimport',
+      contentId: 'bankImportContent',
+      title: 'Bank Import',
+      icon: 'bank',
+      group: 'Banking',
+      load: imports,
+    },
+    {
+      view: 'statement-review',
+      contentId: 'statementReviewContent',
+      title: 'Statement',
+      icon: 'bank',
+      load: review,
+    },
+  ],
+  modals: [
+    { id: 'bankImportModal', load: uploadForm },
+    { id: 'statementBucketModal', load: bucket },
+  ],
+  published: [
+    { names: ['deleteMappingRule', 'loadImportHistory', 'loadMappingRules', 'rollbackBankImport'], load: imports },
+    { names: ['openBankImportModal', 'populateBankAccounts', 'uploadBankFile'], load: uploadForm },
+    { names: ['showTransactionPreview'], load: review },
+    { names: ['openStatementBucket', 'setPdfTheme'], load: bucket },
+  ],
+};

@@ -1,0 +1,347 @@
+// Statements in PDF, dropped in by the handful: their lines are shown and checked against both balances, and then wait for
+// matching. None is posted from here, since an amount may have been misread.
+import { addStyles, draw, drawInPlace, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
+import { field } from '../../../frame/browser/form.ts';
+import { formatNumber } from '../../../frame/browser/format.ts';
+import { friendlyFetchError } from '../../../frame/browser/health/service-notices.ts';
+import { icon } from '../../../frame/browser/icons.ts';
+import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
+import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
+import { mountModal, openModal } from '../../../frame/browser/modal.ts';
+import { showNotice } from '../../../frame/browser/notice.ts';
+import { request } from '../../../frame/browser/request.ts';
+import { readStored, writeStored } from '../../../frame/browser/storage.ts';
+import { currentView } from '../../../frame/browser/view.ts';
+import { isCalendarDate } from '../../../frame/common/dates.ts';
+import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
+import type { StagingCounts } from '../../common/bank-lines.ts';
+import type { KnownLine, PdfResult, PdfStatement, PdfStatementLine } from '../../common/files/statements.ts';
+import { knownTheme, PDF_THEME_CONFIG, type PdfThemeName } from './bucket-themes.ts';
+import { offerStatementAccounts } from './statement-accounts.ts';
+import styles from './statement-bucket.css' with { type: 'text' };
+
+addStyles(styles);
+
+interface PdfRow {
+  line: PdfStatementLine;
+  isTicked: boolean;
+  isKnown: boolean;
+}
+
+const modalId = 'statementBucketModal';
+const themeKey = 'pdfParserTheme';
+const mostFiles = 10;
+
+export const pdfParserState = {
+  currentTheme: 'bucket' as PdfThemeName,
+  parsedResults: [] as PdfResult[],
+  allTransactions: [] as PdfRow[],
+  openingBalance: null as number | null,
+  closingBalance: null as number | null,
+};
+
+/** Rises with each opening: what was read for an earlier one is dropped. */
+let opening = 0;
+
+mountModal({
+  id: modalId,
+  title: 'Statement Bucket',
+  size: 'large',
+  body: html`<div class="stack">
+    <label class="field"><span>Bank account</span><select id="pdfBankAccount" class="form-select" required
+      @change=${findKnown}><option value="">Select bank account...</option></select></label>
+    <div id="pdfDropZone" @dragover=${handlePdfDragOver} @dragleave=${handlePdfDragLeave} @drop=${handlePdfDrop}>
+      <span class="drop-icon"></span>
+      <label class="btn"><input type="file" class="visually-hidden" id="pdfFileInput" accept=".pdf,application/pdf" multiple
+        data-unguarded @change=${handlePdfFileSelect}>Choose PDF statements</label>
+      <strong class="drop-message" role="status"></strong>
+      <div id="pdfSuccessParticles" aria-hidden="true"></div>
+    </div>
+    <div class="toolbar" role="group" aria-label="Theme">${Object.entries(PDF_THEME_CONFIG).map(
+      ([name, { label }]) => html`<button type="button" class="btn btn-small pdf-theme-btn" data-theme=${name}
+        @click=${() => setPdfTheme(name)}><span class="theme-label">${label}</span></button>`,
+    )}</div>
+    <section id="pdfFileQueue" class="hidden" aria-label="Files"><ul id="pdfFileList"></ul></section>
+    <section id="pdfPreviewSection" class="stack hidden" aria-label="Lines">
+      <dl id="pdfBalanceSummary" class="figures">
+        <div><dt>Opening balance</dt><dd id="pdfOpeningBalance"></dd></div>
+        <div><dt>Deposits</dt><dd id="pdfTotalDeposits"></dd></div>
+        <div><dt>Withdrawals</dt><dd id="pdfTotalWithdrawals"></dd></div>
+        <div><dt>Expected closing</dt><dd id="pdfExpectedClosing"></dd></div>
+        <div><dt>Closing balance</dt><dd id="pdfActualClosing"></dd></div>
+        <div><dt>Difference</dt><dd id="pdfBalanceStatus" role="status"></dd></div>
+      </dl>
+      <div class="table-wrap"><table class="table"><thead><tr><th class="col-tick"><span class="visually-hidden">Import</span></th>
+        <th class="col-date">Date</th><th>Description</th><th class="col-amount amount">Amount</th></tr></thead>
+        <tbody id="pdfTransactionRows"></tbody></table></div>
+    </section></div>`,
+  footer: html`<span class="spacer"></span><button type="button" class="btn" data-close>Cancel</button>
+    <button type="submit" class="btn btn-primary" id="importPdfBtn" disabled>Import</button>`,
+  async onOpen() {
+    opening += 1;
+    setPdfTheme(knownTheme(readStored(themeKey)));
+    Object.assign(pdfParserState, {
+      parsedResults: [],
+      allTransactions: [],
+      openingBalance: null,
+      closingBalance: null,
+    });
+    field('pdfFileInput').value = '';
+    drawResults();
+    await offerStatementAccounts(accountSelect(), 'Select bank account...');
+  },
+  save: importRows,
+});
+
+const place = (id: string) => document.getElementById(id)!;
+const accountSelect = () => place('pdfBankAccount') as HTMLSelectElement;
+const say = (message: string) => draw(place('pdfDropZone').querySelector('.drop-message')!, message);
+
+export const openStatementBucket = (): Promise<boolean> => openModal(modalId);
+
+export function setPdfTheme(name: string): void {
+  const chosen = knownTheme(name);
+  const theme = PDF_THEME_CONFIG[chosen];
+  pdfParserState.currentTheme = chosen;
+  const zone = place('pdfDropZone');
+  zone.style.backgroundImage = theme.gradient;
+  const picture = zone.querySelector<HTMLElement>('.drop-icon')!;
+  draw(picture, theme.iconHtml ?? theme.icon);
+  picture.style.fontSize = '72px';
+  picture.style.animation = theme.animation;
+  say(theme.dropMessage);
+  for (const button of document.querySelectorAll<HTMLElement>('.pdf-theme-btn')) {
+    const isActive = button.dataset.theme === chosen;
+    button.classList.toggle('active', isActive);
+    button.ariaPressed = String(isActive);
+  }
+  writeStored(themeKey, chosen);
+}
+
+const theme = () => PDF_THEME_CONFIG[pdfParserState.currentTheme];
+
+function handlePdfDragOver(event: DragEvent): void {
+  event.preventDefault();
+  place('pdfDropZone').classList.add('drag-over');
+  say('Let go!');
+}
+
+export function handlePdfDragLeave(event: DragEvent): void {
+  // Passing over the picture or the button leaves nothing.
+  if (place('pdfDropZone').contains(event.relatedTarget as Node | null)) return;
+  place('pdfDropZone').classList.remove('drag-over');
+  say(theme().dropMessage);
+}
+
+export function handlePdfDrop(event: DragEvent): Promise<void> | undefined {
+  event.preventDefault();
+  place('pdfDropZone').classList.remove('drag-over');
+  say(theme().dropMessage);
+  const files = [...(event.dataTransfer?.files ?? [])].filter(isPdf);
+  if (files.length > 0) return processPdfFiles(files);
+  showNotice('Please drop PDF files only', 'error');
+  return undefined;
+}
+
+export function handlePdfFileSelect({ target }: Event): Promise<void> | undefined {
+  const input = target as HTMLInputElement;
+  const files = [...(input.files ?? [])];
+  // The same file can be chosen again then.
+  input.value = '';
+  return files.length > 0 ? processPdfFiles(files) : undefined;
+}
+
+const isPdf = ({ type, name }: File) => type === 'application/pdf' || /\.pdf$/i.test(name);
+
+/** Reads the files, ten at a time as the server takes them, and adds their lines to those that are there. */
+async function processPdfFiles(files: readonly File[]): Promise<void> {
+  const own = opening;
+  const account = accountSelect().value;
+  triggerPdfFlyInAnimation(files.length);
+  say(theme().processingMessage);
+  place('pdfDropZone').ariaBusy = 'true';
+  try {
+    for (let start = 0; start < files.length; start += mostFiles) {
+      const form = new FormData();
+      form.set('bankAccount', account);
+      for (const file of files.slice(start, start + mostFiles)) form.append('pdfFiles', file);
+      const { results } = await request<{ results: PdfResult[] }>('POST', '/api/bank-import/parse-pdf', form);
+      if (own !== opening) return;
+      takeResults(results);
+    }
+    say(pdfParserState.allTransactions.length > 0 ? theme().successMessage : theme().dropMessage);
+    await findKnown();
+  } catch (error) {
+    if (own !== opening) return;
+    say(theme().dropMessage);
+    showNotice(friendlyFetchError(error), 'error');
+  } finally {
+    place('pdfDropZone').ariaBusy = null;
+  }
+}
+
+function takeResults(results: readonly PdfResult[]): void {
+  const state = pdfParserState;
+  state.parsedResults.push(...results);
+  const statements = state.parsedResults.filter((result) => 'transactions' in result);
+  for (const result of results)
+    if ('transactions' in result)
+      state.allTransactions.push(
+        ...result.transactions.map((line) => ({ line, isTicked: isCalendarDate(line.date), isKnown: false })),
+      );
+  // Statements that follow each other begin with the first one's balance and end with the last one's.
+  const inOrder = statements.toSorted((one, other) => dateOf(one).localeCompare(dateOf(other)));
+  state.openingBalance = inOrder[0]?.openingBalance ?? null;
+  state.closingBalance = inOrder.at(-1)?.endingBalance ?? null;
+  drawResults();
+}
+
+const dateOf = (result: PdfStatement & { filename: string }) =>
+  result.statementDate ?? getStatementDate(result.filename) ?? '';
+
+/** The day with which the name of the file ends: 2025-02-28.pdf. */
+export function getStatementDate(filename: string): string | null {
+  const [, year, month, day] = /(\d{4})-?(\d{2})-?(\d{2})(?:\.pdf)?$/i.exec(filename) ?? [];
+  const date = `${year}-${month}-${day}`;
+  return isCalendarDate(date) ? date : null;
+}
+
+/** Lines that the account has already are left out. */
+async function findKnown(): Promise<void> {
+  const rows = pdfParserState.allTransactions;
+  const bankAccountId = accountSelect().value;
+  if (rows.length === 0 || !bankAccountId) return drawResults();
+  const body = { bankAccountId, transactions: rows.map(({ line }) => line) };
+  const { known } = await request<{ known: (KnownLine | null)[] }>('POST', '/api/bank-import/known-lines', body);
+  if (rows !== pdfParserState.allTransactions || bankAccountId !== accountSelect().value) return;
+  rows.forEach((row, index) => {
+    const isKnown = Boolean(known[index]);
+    if (isKnown !== row.isKnown) row.isTicked = !isKnown && isCalendarDate(row.line.date);
+    row.isKnown = isKnown;
+  });
+  drawResults();
+}
+
+function drawResults(): void {
+  const { parsedResults, allTransactions } = pdfParserState;
+  place('pdfFileQueue').classList.toggle('hidden', parsedResults.length === 0);
+  drawInPlace(place('pdfFileList'), parsedResults.map(fileTemplate));
+  place('pdfPreviewSection').classList.toggle('hidden', allTransactions.length === 0);
+  draw(place('pdfTransactionRows'), allTransactions.map(rowTemplate));
+  updatePdfBalanceSummary();
+  updateButton();
+}
+
+function fileTemplate(result: PdfResult): TemplateResult {
+  if ('error' in result)
+    return html`<li><span class="status status-overdue">${result.filename}</span> <span class="text-danger">${result.error}</span></li>`;
+  const count = result.transactions.length;
+  const date = result.statementDate ? `, ${formatDateDisplay(result.statementDate)}` : '';
+  return html`<li><span class="status status-paid">${result.filename}</span>
+    <span class="text-muted">${formatNumber(count, 0)} ${count === 1 ? 'line' : 'lines'}${date} (${result.source})</span></li>`;
+}
+
+function rowTemplate({ line, isTicked, isKnown }: PdfRow, index: number): TemplateResult {
+  const tick = ({ target }: Event) => {
+    pdfParserState.allTransactions[index]!.isTicked = (target as HTMLInputElement).checked;
+    updateButton();
+  };
+  const isReadable = isCalendarDate(line.date);
+  return html`<tr><td class="col-tick"><input type="checkbox" aria-label="Import ${line.description}" .checked=${isTicked}
+      ?disabled=${!isReadable} @change=${tick}></td>
+    <td class="date">${isReadable ? formatDateDisplay(line.date!) : '–'}</td>
+    <td class="clip" title=${[line.description, line.memo].filter(Boolean).join('\n')}>${line.description}
+      ${isKnown ? html`<small class="text-muted">· is there already</small>` : nothing}</td>
+    <td class="amount"><input class="form-input amount-field ${signClass(line.amount)}" aria-label="Amount of ${line.description}"
+      value=${centsToDecimal(toCents(line.amount) ?? 0)} @change=${({ target }: Event) =>
+        updatePdfTransactionAmount(index, target as HTMLInputElement)}></td></tr>`;
+}
+
+const signClass = (amount: number) => (amount < 0 ? 'money-out' : 'money-in');
+
+/** What can't be read leaves the amount as it was. */
+export function updatePdfTransactionAmount(index: number, input: HTMLInputElement): void {
+  const { line } = pdfParserState.allTransactions[index]!;
+  const cents = readAmountField(input);
+  if (cents !== null) line.amount = cents / 100;
+  writeAmountField(input, toCents(line.amount));
+  input.classList.remove('money-in', 'money-out');
+  input.classList.add(signClass(line.amount));
+  updatePdfBalanceSummary();
+}
+
+const grouped = (cents: number) => `${cents < 0 ? '-' : ''}${formatMoney(Math.abs(cents), '')}`;
+
+/** Whether all lines together lead from the one balance to the other: then none was misread. */
+export function updatePdfBalanceSummary(): void {
+  const { allTransactions, openingBalance, closingBalance } = pdfParserState;
+  place('pdfBalanceSummary').classList.toggle('hidden', openingBalance === null && closingBalance === null);
+  const amounts = allTransactions.map(({ line }) => toCents(line.amount) ?? 0);
+  const deposits = amounts.reduce((sum, cents) => sum + Math.max(cents, 0), 0);
+  const withdrawals = amounts.reduce((sum, cents) => sum - Math.min(cents, 0), 0);
+  const [before, after] = [toCents(openingBalance), toCents(closingBalance)];
+  const expected = before === null ? null : before + deposits - withdrawals;
+  const difference = after === null || expected === null ? null : after - expected;
+  const write = (id: string, text: string) => draw(place(id), text);
+  const balance = (cents: number | null) => (cents === null ? '--' : `$${grouped(cents)}`);
+  write('pdfOpeningBalance', balance(before));
+  write('pdfTotalDeposits', `+$${grouped(deposits)}`);
+  write('pdfTotalWithdrawals', `-$${grouped(withdrawals)}`);
+  write('pdfExpectedClosing', balance(expected));
+  write('pdfActualClosing', balance(after));
+  const status = place('pdfBalanceStatus');
+  status.className = difference === null ? 'text-muted' : difference === 0 ? 'text-success' : 'text-warning';
+  draw(
+    status,
+    difference === null
+      ? '--'
+      : difference === 0
+        ? '✓ Balanced'
+        : html`${icon('warning')}${difference > 0 ? '+' : '-'}$${grouped(Math.abs(difference))}`,
+  );
+}
+
+function updateButton(): void {
+  const count = pdfParserState.allTransactions.filter((row) => row.isTicked).length;
+  const button = place('importPdfBtn') as HTMLButtonElement;
+  button.disabled = count === 0;
+  draw(button, count === 0 ? 'Import' : `Import ${formatNumber(count, 0)} ${count === 1 ? 'line' : 'lines'}`);
+}
+
+async function importRows(): Promise<boolean> {
+  const rows = pdfParserState.allTransactions.filter((row) => row.isTicked);
+  if (rows.length === 0) return false;
+  const names = pdfParserState.parsedResults
+    .filter((result) => 'transactions' in result)
+    .map(({ filename }) => filename);
+  const { stagedCount, duplicateCount } = await request<StagingCounts>('POST', '/api/bank-import/stage-teller', {
+    bank_account_id: accountSelect().value,
+    batch_name: names.length > 2 ? `${names[0]} and ${names.length - 1} more` : names.join(', '),
+    transactions: rows.map(({ line: { date, description, memo, amount } }) => ({
+      import_date: date,
+      source: 'pdf',
+      description,
+      memo,
+      amount,
+    })),
+  });
+  const known = duplicateCount > 0 ? `, ${formatNumber(duplicateCount, 0)} were there already` : '';
+  showNotice(`${formatNumber(stagedCount, 0)} lines wait for matching${known}.`, 'success');
+  if (currentView() === 'bankimport') await (await import('./bank-import.ts')).loadImportHistory();
+  return true;
+}
+
+/** A sheet for each file falls into the bucket. */
+export function triggerPdfFlyInAnimation(fileCount: number): void {
+  const layer = place('pdfSuccessParticles');
+  draw(
+    layer,
+    Array.from(
+      { length: Math.min(fileCount, mostFiles) },
+      () => html`<span class="flying-sheet">${icon('invoice')}</span>`,
+    ),
+  );
+  [...layer.children].forEach((sheet, index) => {
+    (sheet as HTMLElement).style.animationDelay = `${index * 90}ms`;
+  });
+}

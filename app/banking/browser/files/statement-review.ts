@@ -1,0 +1,304 @@
+// The lines of a statement before they are imported. Lines that are there already are left out; of the others, those with an
+// account are posted, and the rest waits for matching.
+import { addStyles, draw, drawInPlace, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
+import { amountCell, figure, leadingAmount } from '../../../frame/browser/figures.ts';
+import { formatNumber } from '../../../frame/browser/format.ts';
+import { icon } from '../../../frame/browser/icons.ts';
+import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
+import { showNotice } from '../../../frame/browser/notice.ts';
+import { accountPicker, customerPicker, vendorPicker } from '../../../frame/browser/picker.ts';
+import { pageControls } from '../../../frame/browser/records/pagination.ts';
+import { workOnce } from '../../../frame/browser/records/table-rows.ts';
+import { newRequestKey, request } from '../../../frame/browser/request.ts';
+import { onCompanyChanged } from '../../../frame/browser/state.ts';
+import { mountView, nameRecord, registerView, showContent } from '../../../frame/browser/view.ts';
+import { isCalendarDate } from '../../../frame/common/dates.ts';
+import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
+import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
+import type {
+  ChosenLine,
+  FileLine,
+  ImportedLines,
+  KnownLine,
+  ReadStatementFile,
+  StatementFileInfo,
+} from '../../common/files/statements.ts';
+import { offerStatementAccounts } from './statement-accounts.ts';
+import styles from './statement-review.css' with { type: 'text' };
+
+addStyles(styles);
+
+interface ReviewLine {
+  line: FileLine;
+  isTicked: boolean;
+  /** As the selects have them. */
+  accountId: string;
+  partyId: string;
+  known: KnownLine | null;
+  /** Why the books refused it. */
+  problem?: string;
+}
+
+const view = 'statement-review';
+const pageSize = 100;
+
+let lines: ReviewLine[] = [];
+let info: StatementFileInfo | null = null;
+let page = 1;
+/** Of files with several accounts: whose lines are shown. */
+let shownAccount = '';
+let requestKey = '';
+
+const section = mountView(view, {
+  parent: 'bankimport',
+  actions: html`<button type="button" class="btn btn-primary writes" id="importLinesBtn" @click=${pressImport}>Import</button>`,
+  figures: html`<div></div>`,
+  filters: html`<select id="bankAccountSelect" class="form-select" aria-label="Bank account" @change=${findKnown}>
+      <option value="">Select account...</option></select>
+    <span id="statementAccounts"></span>
+    <select id="accountForAll" aria-label="Account for all ticked lines" @change=${giveAccount}></select>
+    <label class="checkbox"><input type="checkbox" id="swapSigns" @change=${swapSigns}> Money in and out are swapped</label>`,
+  body: html`<div class="table-wrap"><table class="table statement-lines">
+      <thead><tr><th class="col-tick"><input type="checkbox" id="tickAllLines" aria-label="Select all lines" @change=${tickAll}></th>
+        <th class="col-date">Date</th><th>Description</th><th>Account</th><th class="roomy">Vendor or customer</th>
+        <th class="col-amount amount">Amount</th></tr></thead>
+      <tbody></tbody></table></div>
+    <div class="table-foot"></div>`,
+});
+const rows = section.querySelector('tbody')!;
+rows.addEventListener('change', ({ target }) => takeChange(target as HTMLInputElement | HTMLSelectElement));
+const element = <Kind extends HTMLElement = HTMLInputElement>(id: string) => section.querySelector<Kind>(`#${id}`)!;
+const bankAccount = element<HTMLSelectElement>('bankAccountSelect');
+const accountForAll = element<HTMLSelectElement>('accountForAll');
+accountPicker(accountForAll, { placeholder: 'Account for all ticked lines', waits: true });
+
+registerView(view, { onShow: showLines });
+onCompanyChanged(() => {
+  lines = [];
+  info = null;
+});
+
+/** Shows the lines of a file that was just read, or of one that the user comes back to. */
+export async function showTransactionPreview(
+  transactions: readonly FileLine[],
+  fileInfo: StatementFileInfo,
+  _isNew: boolean,
+): Promise<void> {
+  lines = transactions.map((line) => ({ line, isTicked: true, accountId: '', partyId: '', known: null }));
+  info = fileInfo;
+  page = 1;
+  requestKey = newRequestKey();
+  shownAccount = transactions[0]?.account ?? '';
+  element('swapSigns').checked = false;
+  bankAccount.value = '';
+  await showContent(view);
+}
+
+async function showLines(): Promise<void> {
+  if (!info) {
+    const { session } = await request<{ session: ReadStatementFile | null }>('GET', '/api/bank-import/session');
+    if (!session) return showContent('bankimport');
+    return showTransactionPreview(session.transactions, session.fileInfo, false);
+  }
+  nameRecord(view, info.filename, `${formatNumber(lines.length, 0)} lines`);
+  await offerStatementAccounts(bankAccount, 'Select account...');
+  bankAccount.value ||= String(info.bankAccountId ?? '');
+  drawAccounts();
+  drawLines();
+  await findKnown();
+}
+
+/** Only the lines of one account belong to a ledger account. */
+function drawAccounts(): void {
+  const accounts = [...new Set(lines.map(({ line }) => line.account ?? ''))];
+  const choose = ({ target }: Event) => {
+    shownAccount = (target as HTMLSelectElement).value;
+    page = 1;
+    drawLines();
+    return findKnown();
+  };
+  drawInPlace(
+    element('statementAccounts'),
+    accounts.length < 2
+      ? nothing
+      : html`<select class="form-select" aria-label="Account in the file" @change=${choose}>${accounts.map(
+          (account) => html`<option value=${account}>Lines of ${account || 'no account'}</option>`,
+        )}</select>`,
+  );
+}
+
+const shownLines = () => lines.filter(({ line }) => (line.account ?? '') === shownAccount);
+const chosenLines = () => shownLines().filter(({ isTicked }) => isTicked);
+
+/** Unticks what the account has already. */
+async function findKnown(): Promise<void> {
+  const shown = shownLines();
+  const bankAccountId = bankAccount.value;
+  const transactions = shown.map(({ line }) => line);
+  const { known } = bankAccountId
+    ? await request<{ known: (KnownLine | null)[] }>('POST', '/api/bank-import/known-lines', {
+        bankAccountId,
+        transactions,
+      })
+    : { known: [] };
+  if (bankAccountId !== bankAccount.value) return;
+  shown.forEach((each, index) => {
+    const found = known[index] ?? null;
+    if (Boolean(found) !== Boolean(each.known)) each.isTicked = !found;
+    each.known = found;
+    if (!isCalendarDate(each.line.date)) each.isTicked = false;
+  });
+  drawLines();
+}
+
+function drawLines(): void {
+  const shown = shownLines();
+  const first = (page - 1) * pageSize;
+  draw(rows, shown.slice(first, first + pageSize).map(rowTemplate));
+  for (const row of rows.rows) addPickers(row);
+  const pagination = { page, pageSize, totalCount: shown.length, totalPages: Math.ceil(shown.length / pageSize) };
+  const showPage = (next: number) => {
+    page = next;
+    drawLines();
+  };
+  drawInPlace(section.querySelector<HTMLElement>('.table-foot')!, pageControls(pagination, showPage));
+  drawSums();
+}
+
+function rowTemplate({ line, isTicked, known, problem }: ReviewLine): TemplateResult {
+  const isReadable = isCalendarDate(line.date);
+  const note = problem ?? (isReadable ? describeKnown(known) : 'This date cannot be read');
+  return html`<tr data-line=${lines.findIndex((each) => each.line === line)} class=${known ? 'known-line' : nothing}>
+    <td class="col-tick"><input type="checkbox" name="tick" aria-label="Import ${line.description}" .checked=${isTicked} ?disabled=${!isReadable}></td>
+    <td class="date">${isReadable ? formatDateDisplay(line.date) : line.date}</td>
+    <td class="clip" title=${[line.description, line.memo].filter(Boolean).join('\n')}>${line.description}
+      ${note ? html`<small class=${problem || !isReadable ? 'text-danger' : nothing}>${note}</small>` : nothing}</td>
+    <td><select name="accountId" aria-label="Account"></select></td>
+    <td class="roomy"><select name="partyId" aria-label=${line.amount > 0 ? 'Customer' : 'Vendor'}></select></td>
+    ${amountCell(line.amount)}</tr>`;
+}
+
+function describeKnown(known: KnownLine | null): string {
+  if (!known) return '';
+  if ('isStaged' in known) return 'Came from the bank already';
+  const { transaction_date: date, description, party_name: party, reference_number: number } = known.entry;
+  return `In your books: ${[formatDateDisplay(date), party ?? description, number].filter(Boolean).join(', ')}`;
+}
+
+function addPickers(row: HTMLTableRowElement): void {
+  const { line, accountId, partyId } = lines[Number(row.dataset.line)]!;
+  const [account, party] = row.querySelectorAll('select');
+  accountPicker(account!, {
+    placeholder: 'Match later',
+    waits: true,
+    where: ({ id }) => String(id) !== bankAccount.value,
+  });
+  const partyPicker = line.amount > 0 ? customerPicker : vendorPicker;
+  partyPicker(party!, { placeholder: '–', waits: true });
+  account!.value = accountId;
+  party!.value = partyId;
+}
+
+function takeChange(changed: HTMLInputElement | HTMLSelectElement): void {
+  const line = lines[Number(changed.closest('tr')!.dataset.line)];
+  if (!line) return;
+  if (changed.name === 'tick') line.isTicked = (changed as HTMLInputElement).checked;
+  else if (changed.name === 'accountId') line.accountId = changed.value;
+  else if (changed.name === 'partyId') line.partyId = changed.value;
+  drawSums();
+}
+
+function tickAll({ target }: Event): void {
+  const { checked } = target as HTMLInputElement;
+  for (const each of shownLines()) each.isTicked = checked && isCalendarDate(each.line.date);
+  drawLines();
+}
+
+/** Lines that have an account keep it. */
+function giveAccount(): void {
+  const { value } = accountForAll;
+  if (!value) return;
+  for (const each of chosenLines()) each.accountId ||= value;
+  accountForAll.value = '';
+  drawLines();
+}
+
+/** Some banks write what is bought with a card as an amount above zero. */
+function swapSigns(): Promise<void> {
+  for (const each of lines) {
+    each.line = { ...each.line, amount: 0 - each.line.amount };
+    each.partyId = '';
+  }
+  return findKnown();
+}
+
+function drawSums(): void {
+  const chosen = chosenLines();
+  const sum = (isIn: boolean) =>
+    centsToDecimal(
+      chosen
+        .map(({ line }) => toCents(line.amount) ?? 0)
+        .reduce((all, cents) => (cents > 0 === isIn ? all + cents : all), 0),
+    );
+  const posted = chosen.filter(({ accountId }) => accountId).length;
+  draw(section.querySelector('.figures')!, [
+    figure('Money in', leadingAmount(sum(true))),
+    figure('Money out', leadingAmount(sum(false))),
+    figure('To be posted', formatNumber(posted, 0)),
+    figure('To be matched later', formatNumber(chosen.length - posted, 0)),
+  ]);
+  const ticks = element('tickAllLines');
+  ticks.checked = chosen.length > 0 && chosen.length === shownLines().length;
+  ticks.indeterminate = chosen.length > 0 && !ticks.checked;
+  const button = element<HTMLButtonElement>('importLinesBtn');
+  button.disabled = chosen.length === 0 || !bankAccount.value;
+  draw(
+    button,
+    html`${icon('done')}Import ${chosen.length === 1 ? '1 line' : `${formatNumber(chosen.length, 0)} lines`}`,
+  );
+}
+
+function pressImport({ currentTarget }: Event): Promise<void> {
+  return workOnce((currentTarget as HTMLElement).parentElement!, importChosen);
+}
+
+const sources: Record<string, string> = { qbo: 'ofx', qfx: 'ofx' };
+
+async function importChosen(): Promise<void> {
+  const chosen = chosenLines();
+  const { filename, format } = info!;
+  const answer = await changeJournal<ImportedLines>('create', 'POST', '/api/bank-import/import-transactions', {
+    bankAccountId: bankAccount.value,
+    source: sources[format] ?? format,
+    batch_name: filename,
+    transactions: chosen.map(toBody),
+    request_key: requestKey,
+  });
+  if (!answer) return;
+  booksChanged(answer);
+  requestKey = newRequestKey();
+  const { imported, staged, duplicates, errors } = answer;
+  const parts = [
+    imported > 0 && `${formatNumber(imported, 0)} posted`,
+    staged > 0 && `${formatNumber(staged, 0)} to be matched`,
+    duplicates > 0 && `${formatNumber(duplicates, 0)} were there already`,
+    errors.length > 0 && `${formatNumber(errors.length, 0)} refused`,
+  ];
+  showNotice(`Lines of ${filename}: ${parts.filter(Boolean).join(', ')}.`, errors.length > 0 ? 'warning' : 'success');
+  const problems = new Map(errors.map(({ index, error }) => [chosen[index], error]));
+  lines = problems.size > 0 ? chosen.filter((each) => problems.has(each)) : [];
+  for (const each of lines) each.problem = problems.get(each)!;
+  if (lines.length > 0) return drawLines();
+  info = null;
+  await showContent('bankimport');
+}
+
+function toBody({ line, accountId, partyId }: ReviewLine): ChosenLine {
+  const { date, description, amount, memo, bankId, checkNumber, balance } = line;
+  const party = line.amount > 0 ? 'customerId' : 'vendorId';
+  return {
+    ...{ date, description, amount, memo, ...(bankId && { bankId }), ...(checkNumber && { checkNumber }), balance },
+    offsetAccountId: Number(accountId) || null,
+    [party]: Number(partyId) || null,
+  };
+}
