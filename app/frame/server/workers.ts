@@ -34,6 +34,11 @@ const workerFlag = '--worker';
 /** Nobody waits for what is done here. */
 export const isWorker = process.argv.includes(workerFlag);
 
+const running = new Set<ChildProcess>();
+process.once('exit', () => {
+  for (const worker of running) worker.kill('SIGKILL');
+});
+
 let busyWorkers = 0;
 const waiting: (() => void)[] = [];
 const idle = new Map<ChildProcess, NodeJS.Timeout>();
@@ -109,13 +114,21 @@ function takeWorker(): ChildProcess {
     serialization: 'advanced',
     execArgv: [`--max-old-space-size=${memoryMb}`],
   });
-  worker.on('exit', () => idle.delete(worker));
+  running.add(worker);
+  worker.on('exit', () => {
+    running.delete(worker);
+    idle.delete(worker);
+  });
   return worker;
 }
 
 /** It ends with the server, which doesn't wait for it. */
 function keep(worker: ChildProcess): void {
-  idle.set(worker, setTimeout(() => worker.kill(), idleMs).unref());
+  const end = () => {
+    idle.delete(worker);
+    worker.kill();
+  };
+  idle.set(worker, setTimeout(end, idleMs).unref());
   worker.unref();
   worker.channel?.unref();
 }
