@@ -130,8 +130,15 @@ async function oldestFirst(companyId: number, lineIds: readonly number[]): Promi
 
 /** A question that the page can still ask ends the request; later on it only keeps its line from being accepted. */
 function describeRefusal(error: unknown, mayAsk: boolean): Omit<LineRefusal, 'id'> {
-  if (error instanceof Question && !mayAsk) return { error: error.refusal.message };
-  if (!(error instanceof Refusal)) throw error;
+  if (error instanceof Question) {
+    if (mayAsk) throw error;
+    return { error: error.refusal.message };
+  }
+  if (!(error instanceof Refusal)) {
+    // The others are accepted already, or still can be.
+    console.error('A bank line could not be accepted:', error);
+    return { error: 'This line could not be accepted. Please try again.' };
+  }
   const { refresh, duplicate } = error.flags;
   return {
     error: error.message,

@@ -116,6 +116,32 @@ test('a locked day keeps its lines in review, and nothing is posted by batch tha
   assert.deepEqual(await states(), { Locked: 'needs_review', Open: 'imported', Twice: 'imported' });
 });
 
+test('whether a closed year is opened again is asked before anything is posted', async () => {
+  const { books, bring, assign, find, states } = await openReview(owner);
+  await bring('Checking', [
+    ['2027-01-05', -5, 'This year'],
+    ['2025-12-30', -7, 'Closed year'],
+  ]);
+  await assign('This year', 'Rent');
+  await assign('Closed year', 'Rent');
+  const entries = [
+    { account_id: (await find('Closed year')).assigned_account_id, debit: 9, credit: 0 },
+    { account_id: (await find('Closed year')).bank_account_id, debit: 0, credit: 9 },
+  ];
+  await books.post('/api/transactions', { transaction_date: '2025-06-01', entries });
+  await books.post('/api/accounting/close-year', { fiscalYearEnd: '2025-12-31' });
+  const body = {
+    action: 'accept',
+    pending_transaction_ids: [(await find('This year')).id, (await find('Closed year')).id],
+  };
+  const accept = (agreed: string) => books.post(`/api/transaction-matching/confirm?agreed=${agreed}`, body);
+  const asked = await accept('');
+  assert.deepEqual([asked.status, asked.body.closedYears?.length], [409, 1]);
+  assert.deepEqual(await states(), { 'This year': 'needs_review', 'Closed year': 'needs_review' });
+  const agreed = await accept('2025-12-31');
+  assert.deepEqual([agreed.body.confirmed, agreed.body.reopenedYears.length], [2, 1]);
+});
+
 test('a line pays invoices or bills through their own payments, and gives them back', async () => {
   const { books, companyId, accounts, bring, assign, confirm, act, post, find } = await openReview(owner);
   const party = async (kind: string, name: string) =>

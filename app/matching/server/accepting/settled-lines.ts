@@ -65,7 +65,7 @@ export function confirmExisting(
 /** The line is a transaction of its own. The same entry is not proposed for it again. */
 export function rejectExisting(companyId: number, lineId: number): Promise<void> {
   return settleFound(companyId, lineId, async (client, line) => {
-    await dropMatch(client, lineId, [line.matched_transaction_id!]);
+    await dropMatch(client, lineId, line.matched_transaction_id ? [line.matched_transaction_id] : []);
     return true;
   });
 }
@@ -78,14 +78,20 @@ async function settleFound(
 ): Promise<void> {
   const isSettled = await journalTransaction(async (client) => {
     await takeReviewTurn(client, companyId);
-    await releaseLostMatches(client, companyId);
     const line = await holdLine(client, companyId, lineId);
     return line.status === 'pending' && line.match_stage === 'matches_existing' && settle(client, line);
   });
   if (!isSettled) throw handledElsewhere('This bank line has changed meanwhile — refreshing your list.');
 }
 
+/** The entry that was found is locked before the line, as by whoever deletes it. */
 async function holdLine(client: Transaction, companyId: number, id: number): Promise<LineInHand> {
+  await client.query(
+    `SELECT FROM transactions WHERE id = (
+       SELECT matched_transaction_id FROM pending_transactions WHERE id = $1 AND company_id = $2
+     ) FOR KEY SHARE`,
+    [id, companyId],
+  );
   await client.query('SELECT FROM pending_transactions WHERE id = $1 AND company_id = $2 FOR NO KEY UPDATE', [
     id,
     companyId,
@@ -93,10 +99,11 @@ async function holdLine(client: Transaction, companyId: number, id: number): Pro
   return readLineInHand(client, companyId, id);
 }
 
-/** Whether the entry still has a journal line for this bank line that no accepted one has taken. */
+/** Whether the entry still stands, with a journal line for this bank line that no accepted one has taken. */
 async function isStillFree(client: Transaction, line: LineInHand): Promise<boolean> {
   const { rowCount } = await client.query(
-    `SELECT FROM transaction_entries WHERE transaction_id = $1 AND account_id = $2 AND debit - credit = $3
+    `SELECT FROM transaction_entries line JOIN transactions entry ON entry.id = transaction_id AND NOT is_voided
+     WHERE transaction_id = $1 AND account_id = $2 AND debit - credit = $3
      HAVING count(*) > (
        SELECT count(*) FROM pending_transactions
        WHERE imported_transaction_id = $1 AND bank_account_id = $2 AND source_amount = $3

@@ -2,7 +2,7 @@
 // documents' locks when the line is accepted.
 import { readAmount } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
-import { centsToDecimal, formatMoney } from '../../../frame/common/money.ts';
+import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -33,19 +33,28 @@ export function readLinks(value: unknown, type: DocumentType): Link[] {
 
 export function linkLine(companyId: number, lineId: number, type: DocumentType, links: readonly Link[]): Promise<void> {
   return journalTransaction(async (client) => {
-    const ids = links.map((link) => link.document_id);
-    await client.query(
-      type === 'invoice'
-        ? 'SELECT FROM invoices WHERE company_id = $1 AND id = ANY ($2) ORDER BY id FOR KEY SHARE'
-        : 'SELECT FROM bills WHERE company_id = $1 AND id = ANY ($2) ORDER BY id FOR KEY SHARE',
-      [companyId, ids],
-    );
     const line = await readPendingLine(client, companyId, lineId);
     if (line.match_stage === 'matches_existing')
       throw handledElsewhere('This bank line may be in your books already. Please confirm or reject that first.');
     await requireFitting(client, companyId, line.cents, type, links);
     await storeLinks(client, companyId, type, [{ line, links, isByHand: true }]);
   });
+}
+
+/** Keeps documents from being deleted meanwhile, and answers which are there. They are locked before the lines. */
+async function holdDocuments(
+  client: Transaction,
+  companyId: number,
+  type: DocumentType,
+  links: readonly Link[],
+): Promise<Set<number>> {
+  const { rows } = await client.query<{ id: number }>(
+    type === 'invoice'
+      ? 'SELECT id FROM invoices WHERE company_id = $1 AND id = ANY ($2) ORDER BY id FOR KEY SHARE'
+      : 'SELECT id FROM bills WHERE company_id = $1 AND id = ANY ($2) ORDER BY id FOR KEY SHARE',
+    [companyId, links.map((link) => link.document_id)],
+  );
+  return new Set(rows.map((document) => document.id));
 }
 
 async function requireFitting(
@@ -88,8 +97,15 @@ export async function storeLinks(
   client: Transaction,
   companyId: number,
   type: DocumentType,
-  linked: readonly LinkedLine[],
+  lines: readonly LinkedLine[],
 ): Promise<number[]> {
+  const present = await holdDocuments(
+    client,
+    companyId,
+    type,
+    lines.flatMap(({ links }) => links),
+  );
+  const linked = lines.filter(({ links }) => links.every((link) => present.has(link.document_id)));
   const { rows } = await client.query<{ id: number }>(
     `UPDATE pending_transactions line SET link_type = $2, updated_at = now(),
        linked_invoice_id = CASE WHEN $2 = 'invoice' THEN document_id END,
@@ -113,7 +129,7 @@ export async function storeLinks(
     ],
   );
   const ids = rows.map((line) => line.id);
-  if (ids.length < linked.length && linked.some((each) => each.isByHand)) throw handledElsewhere();
+  if (ids.length < lines.length && lines.some((each) => each.isByHand)) throw handledElsewhere();
   const parts = linked
     .filter(({ line }) => ids.includes(line.id))
     .flatMap(({ line, links }) => links.map((link) => ({ ...link, lineId: line.id })));
@@ -137,7 +153,7 @@ export async function storeLinks(
 export async function previewBillMatches(companyId: number): Promise<BillMatch[]> {
   const { rows } = await database.query(
     `SELECT line.id, source_date, source_description, -source_amount AS source_amount, account_name AS bank_account_name,
-       (source_amount * 100)::bigint::float AS cents, source_description AS description, assigned_vendor_id
+       source_description AS description, assigned_vendor_id
      FROM pending_transactions line JOIN accounts account ON account.id = bank_account_id
      WHERE line.company_id = $1 AND status = 'pending' AND source_amount < 0
        AND match_stage NOT IN ('matches_existing', 'duplicate') AND withdrawn_at IS NULL
@@ -145,7 +161,8 @@ export async function previewBillMatches(companyId: number): Promise<BillMatch[]
     [companyId],
   );
   const bills = await readOpenDocuments(database, companyId, 'bill');
-  return pairWithDocuments(rows, 'bill', bills).map(({ line, document, confidence }) => ({
+  const charges = rows.map((line) => ({ ...line, cents: toCents(line.source_amount)! }));
+  return pairWithDocuments(charges, 'bill', bills).map(({ line, document, confidence }) => ({
     pending_transaction_id: line.id,
     source_date: line.source_date,
     source_description: line.source_description,

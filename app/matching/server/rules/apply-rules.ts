@@ -148,7 +148,8 @@ async function acceptCertain(caller: DocumentCaller, lineIds: readonly number[])
       const { transaction_id } = await actAs({ ...caller.actor, agreed: [] }, () => acceptLine(caller, id));
       accepted.set(id, transaction_id);
     } catch (error) {
-      if (!(error instanceof Refusal || error instanceof Question)) throw error;
+      if (!(error instanceof Refusal || error instanceof Question))
+        console.error('A bank line could not be accepted by its rule:', error);
     }
   }
   await detectEntries(caller.companyId, [...accepted.values()]);

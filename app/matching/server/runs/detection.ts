@@ -87,9 +87,16 @@ export interface FoundLine {
   existing: ExistingEntry;
 }
 
-/** Sends lines to the stage in which people say whether they are these entries. */
-export async function flagExisting(client: Transaction, found: readonly FoundLine[]): Promise<void> {
-  if (found.length === 0) return;
+/** Sends lines to the stage in which people say whether they are these entries. Those deleted meanwhile are passed over. */
+export async function flagExisting(client: Transaction, lines: readonly FoundLine[]): Promise<void> {
+  if (lines.length === 0) return;
+  // Entries are locked before lines, as by whoever deletes one.
+  const { rows } = await client.query<{ id: number }>(
+    'SELECT id FROM transactions WHERE id = ANY ($1) ORDER BY id FOR KEY SHARE',
+    [lines.map(({ existing }) => existing.transaction_id)],
+  );
+  const present = new Set(rows.map((entry) => entry.id));
+  const found = lines.filter(({ existing }) => present.has(existing.transaction_id));
   await client.query(
     `UPDATE pending_transactions line SET match_stage = 'matches_existing', match_type = 'existing', is_duplicate = TRUE,
        match_confidence = confidence, matched_existing_transaction = existing, matched_transaction_id = entry_id,
