@@ -24,6 +24,8 @@ import { openFirstView, showMainApp } from './main-app.ts';
 import { publishMainApp } from './main-app-names.ts';
 
 publishMainApp();
+// Most screens are lists: what these share is on its way before anybody opens one.
+void import('../record-list.ts').catch(() => {});
 
 /** What the user could go on with. */
 interface Choice {
