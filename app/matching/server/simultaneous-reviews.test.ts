@@ -116,6 +116,8 @@ test('each bank line is booked at most once, whatever many clients do at once', 
   };
   await Promise.all(Array.from({ length: clients }, (_, client) => work(client)));
 
+  const payments = await query('SELECT FROM customer_payments WHERE company_id = $1', [companyId]);
+  assert.ok(payments.rowCount > 0, 'Some of the lines have paid invoices');
   await checkReceivables(companyId);
   await readPayables(companyId);
   const { rows: lost } = await query(

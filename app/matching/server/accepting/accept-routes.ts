@@ -6,14 +6,8 @@ import { type CompanyCall, pathId, type Route, readId } from '../../../frame/ser
 import { readCorrection } from '../lines/assignments.ts';
 import { acceptLines } from './accept-lines.ts';
 import { readLineIds } from './line-ids.ts';
-import {
-  confirmExisting,
-  ignoreLines,
-  linkJournalEntry,
-  readJournalSeed,
-  rejectExisting,
-  undoLine,
-} from './settled-lines.ts';
+import { confirmExisting, ignoreLines, linkJournalEntry, readJournalSeed, rejectExisting } from './settled-lines.ts';
+import { undoLine } from './undo-lines.ts';
 
 const lineId = (call: CompanyCall) => pathId(call, 'Transaction not found');
 

@@ -192,6 +192,25 @@ test('a line pays invoices or bills through their own payments, and gives them b
   await checkReceivables(companyId);
   assert.deepEqual(await readPayables(companyId), { 'Ink Works': 30, 'Paper Mill': 70 });
   assert.deepEqual(await readBalances(companyId), before);
+  // Many charges at once: each bill is proposed for the one charge that pays it in full.
+  await bring('Checking', [
+    ['2027-02-13', -30, 'ACH INK WORKS'],
+    ['2027-02-13', -30, 'Something else'],
+  ]);
+  const [ink] = (await books.get(`/api/transaction-matching/bill-suggestions/${(await find('ACH INK WORKS')).id}`))
+    .body;
+  assert.deepEqual([ink.vendor_name, ink.balance_due, ink.confidence], ['Ink Works', '30.00', 0.95]);
+  const { matches } = (await post('bulk-bill-preview')).body;
+  assert.deepEqual(
+    matches.map((match: any) => [match.source_description, match.source_amount, match.vendor_name]),
+    [['ACH INK WORKS', '30.00', 'Ink Works']],
+  );
+  const { linked_ids, errors } = (await post('bulk-bill-apply', { matches })).body;
+  assert.deepEqual([linked_ids.length, errors], [1, []]);
+  await confirm('accept', ['ACH INK WORKS']);
+  assert.deepEqual(await readPayables(companyId), { 'Paper Mill': 70 });
+  await act('undo', 'ACH INK WORKS');
+
   // The links are still there, and what they pay is looked at again.
   await books.post(`/api/bill-payments/batch`, {
     vendor_id,

@@ -4,7 +4,8 @@ import { notFound } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, pathId, type Route, readId } from '../../../frame/server/routes.ts';
 import type { BillSuggestion, InvoiceSuggestion } from '../../common/bank-review.ts';
 import { readPendingLine } from '../accepting/lines-in-hand.ts';
-import { linkBillMatches, linkLine, previewBillMatches, readLinks } from './line-links.ts';
+import { linkBillMatches, previewBillMatches } from './bill-matches.ts';
+import { linkLine, readLinks } from './line-links.ts';
 import { type DocumentType, documentRating, readOpenDocuments } from './open-documents.ts';
 
 export const documentRoutes: Route[] = [
