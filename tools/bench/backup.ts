@@ -5,6 +5,7 @@ import { closeDatabase } from '../../app/frame/server/database.ts';
 import { makeTestFolder } from '../testing/folder.ts';
 import { type Answer, type CompanySession, register } from '../testing/session.ts';
 import { fillBooks } from './books.ts';
+import { timesWhile } from './load.ts';
 import { startProcess } from './processes.ts';
 import { median, report } from './report.ts';
 
@@ -40,22 +41,6 @@ export async function run(): Promise<void> {
   await measure('Import in place of books', 60, () => copy.post(`${backup(copy)}/import`, file));
   await closeDatabase();
   await stop();
-}
-
-/** Asks again and again until the work is done. */
-async function timesWhile(ask: () => Promise<unknown>, work: Promise<unknown>): Promise<number[]> {
-  let isDone = false;
-  work.finally(() => {
-    isDone = true;
-  });
-  const times: number[] = [];
-  while (!isDone) {
-    const startedAt = performance.now();
-    await ask();
-    times.push(performance.now() - startedAt);
-    await delay(20);
-  }
-  return times;
 }
 
 /** In megabytes, without what the process shares with others. */

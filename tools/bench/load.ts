@@ -1,7 +1,9 @@
 // Sends requests over a number of connections at once, with as little work of its own as possible: a slow caller would
 // hide how fast the server is.
+
 import { once } from 'node:events';
 import { connect } from 'node:net';
+import { setTimeout as delay } from 'node:timers/promises';
 
 export interface LoadRequest {
   method: string;
@@ -71,4 +73,20 @@ function isComplete(received: string): boolean {
   if (headerEnd < 0) return false;
   const length = /\r\ncontent-length: (\d+)/i.exec(received)?.[1];
   return received.length >= headerEnd + 4 + Number(length ?? 0);
+}
+
+/** Asks again and again until the work is done. */
+export async function timesWhile(ask: () => Promise<unknown>, work: Promise<unknown>): Promise<number[]> {
+  let isDone = false;
+  work.finally(() => {
+    isDone = true;
+  });
+  const times: number[] = [];
+  while (!isDone) {
+    const startedAt = performance.now();
+    await ask();
+    times.push(performance.now() - startedAt);
+    await delay(20);
+  }
+  return times;
 }

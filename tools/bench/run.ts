@@ -23,6 +23,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   reports: () => import('./reports.ts'),
   sales: () => import('./sales.ts'),
   salesPages: () => import('./sales-pages.ts'),
+  statements: () => import('./statements.ts'),
   stock: () => import('./stock.ts'),
   webhooks: () => import('./webhooks.ts'),
 };

@@ -20,6 +20,11 @@ export function hoard(): never {
   for (;;) kept.push(kept[0]!.slice());
 }
 
+export function unpack(): never {
+  const unpacked = [];
+  for (;;) unpacked.push(Buffer.alloc(20_000_000, 1));
+}
+
 export function leave(): never {
   process.exit(3);
 }

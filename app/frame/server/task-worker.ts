@@ -1,5 +1,6 @@
 // What runs in each process of `workers.ts`: it does one task after the other.
 import { pathToFileURL } from 'node:url';
+import { Worker } from 'node:worker_threads';
 import type { Refusal } from './refusal.ts';
 import type { Outcome, Task } from './workers.ts';
 
@@ -13,6 +14,16 @@ process.on('message', async ({ file, name, input }: Task) => {
     answer(describe(error));
   }
 });
+
+/**
+ * The limit of `workers.ts` holds for objects only, while a packed file may unfold into any number of bytes. What this process
+ * has in all is watched by a thread of its own, since nothing else here gets its turn while a file is unpacked.
+ */
+const mostMegabytes = 1024;
+const watch = `setInterval(() => {
+  if (process.memoryUsage.rss() > ${mostMegabytes * 1024 ** 2}) process.kill(process.pid, 'SIGKILL');
+}, 50)`;
+new Worker(watch, { eval: true }).unref();
 
 /** By its name, since the packaged program has the class once in each of its files. */
 function describe(error: unknown): Outcome {

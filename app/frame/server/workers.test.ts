@@ -29,6 +29,10 @@ test('whoever takes too much time or memory is ended, while the server goes on',
   clearInterval(clock);
   assert.ok(ticks > 5, `${ticks} ticks`);
   await assert.rejects(runInWorker(file, 'hoard', null, limits), /^Refusal: This file is too/);
+  await assert.rejects(
+    runInWorker(file, 'unpack', null, { ...limits, timeoutMs: 60_000 }),
+    /^Refusal: This file is too/,
+  );
   await assert.rejects(runInWorker(file, 'leave', null, limits), /^Refusal: This file is too/);
   assert.equal(await runInWorker<typeof tasks.square>(file, 'square', 3, limits), 9);
 });

@@ -44,11 +44,12 @@ export function rollBackBankImport(companyId: number, actor: Actor, batchId: num
       [batchId, companyId],
     );
     if (!batches[0]) throw notFound('This import is no longer there');
+    // Whoever is just tying a line to one of the entries is waited for, and found below.
     const { rows: entries } = await client.query<{ id: number; is_reconciled: boolean }>(
       `SELECT id, EXISTS (
          SELECT FROM transaction_entries WHERE transaction_id = entry.id AND is_reconciled <> 0
        ) AS is_reconciled
-       FROM transactions entry WHERE import_batch_id = $1 AND company_id = $2 ORDER BY id FOR NO KEY UPDATE`,
+       FROM transactions entry WHERE import_batch_id = $1 AND company_id = $2 ORDER BY id FOR UPDATE`,
       [batchId, companyId],
     );
     const reconciledCount = entries.filter((entry) => entry.is_reconciled).length;
