@@ -14,7 +14,7 @@ export interface PrintedAmount {
 
 const digits = '(?:(?:\\d{1,3}(?:,\\d{3})+|\\d+)?\\.\\d{2})';
 /** As a part of other patterns. */
-export const anyAmount = `\\(?[-+]? ?\\$? ?-?${digits}\\)?(?: ?(?:-|CR|DR)(?![\\w-]))?`;
+export const anyAmount = `\\(?[-+]? ?[$£€]? ?-?${digits}\\)?(?: ?(?:-|CR|DR)(?![\\w-]))?`;
 const lastAmount = new RegExp(`(?:^| )(${anyAmount})$`, 'i');
 
 /** The amounts in their order, and what stands before them. */
@@ -27,7 +27,7 @@ export function takeAmounts({ cells }: Pick<PdfLine, 'cells'>): { amounts: Print
       amounts.unshift({ text: written, ...parsePdfAmount(written), ...placeOf(cell, written) });
       cell.text = cell.text.slice(0, -written.length).trimEnd();
       cell.right = amounts[0]!.left;
-    } else if (/^[$+]?$/.test(cell.text)) {
+    } else if (/^[$£€+]?$/.test(cell.text)) {
       // A currency sign may be a column of its own.
       cell.text = '';
     } else break;

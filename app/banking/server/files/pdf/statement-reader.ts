@@ -39,8 +39,13 @@ const mostMemoLines = 4;
 
 const leadingDates = new RegExp(`^(${anyDate})(?: (${anyDate})(?= |$))?(?: |$)`, 'i');
 const dates = new RegExp(anyDate, 'gi');
-const check = new RegExp(`^#?(\\d{2,10}) ?[*^]? (${anyDate}) (${anyAmount}) ?[*^]?(?: |$)`, 'i');
-const reference = /(?:^| )((?=\S*\d{6})[A-Z0-9-]{10,}|\d{6,})$/i;
+const checkNumber = '#?(?<number>\\d{2,10}) ?[*^]?';
+const check = new RegExp(
+  `^(?:${checkNumber} (?<day>${anyDate})|(?<day>${anyDate}) ${checkNumber}) (?<amount>${anyAmount}) ?[*^]?(?: |$)`,
+  'i',
+);
+/** Before or behind the words. */
+const reference = /^((?=\S*\d{6})[A-Z0-9-]{10,}) | ((?=\S*\d{6})[A-Z0-9-]{10,}|\d{6,})$/i;
 
 class StatementReader {
   private readonly lines: readonly PdfLine[];
@@ -74,19 +79,17 @@ class StatementReader {
     if (!found) return null;
     const { days, amounts, last } = found;
     let { text } = found;
-    if (namesBalance(text) || /^(?:sub)?total\b/i.test(text)) return last;
-    if (!/\p{L}/u.test(text.replace(dates, ''))) {
-      // In a list of checks the number is all that is said. Elsewhere days and amounts alone are balances.
-      if (this.section !== 'debits' || !/^#?\d{2,10}$/.test(text)) return null;
-      text = `Check ${text}`;
-    }
-    const [, number] = (/\p{L}{2}.* /u.test(text) && !/^check/i.test(text) && reference.exec(text)) || [];
+    if (namesBalance(text)) return last;
+    // Days and amounts alone are balances, or a list of checks.
+    if (!/\p{L}/u.test(text.replace(dates, ''))) return null;
+    const number = /^check/i.test(text) ? undefined : reference.exec(text)?.slice(1).find(Boolean);
+    if (number) text = text.replace(number, '').trim();
     const { unused, ...read } = this.readAmounts(amounts);
-    const description = [number ? text.slice(0, -number.length).trim() : text, ...unused].join(' ');
+    const description = [text, ...unused].join(' ');
     const posted = days.map((day) => parsePdfDate(day, this.period)!).sort();
     // Of a card's two days the later one is that of the posting.
     const date = posted.at(-1)!;
-    const memo = [...(posted.length > 1 ? [posted[0]] : []), ...(number ? [number] : [])].join(' | ');
+    const memo = [posted[0] === date ? null : posted[0], number].filter(Boolean).join(' | ');
     this.rows.push({ date, description, memo, ...read });
     this.above = { left: this.lines[start]!.cells[0]!.left, memoLines: 0 };
     return last;
@@ -127,11 +130,11 @@ class StatementReader {
   ): Pick<PdfStatementRow, 'cents' | 'balance'> & { unused: string[] } {
     const placed = amounts.map((amount) => ({ ...amount, column: nearestColumn(this.columns, amount) }));
     const knowsBalance = this.columns.some((column) => column.kind === 'balance');
-    const isBalance = (amount: (typeof placed)[number], index: number) =>
-      amounts.length > 1 &&
-      (knowsBalance
-        ? amount.column === 'balance'
-        : !this.isCard && !this.columns.length && index === amounts.length - 1);
+    // It stands last, if the line has one.
+    const isBalance = ({ column }: (typeof placed)[number], index: number) =>
+      index > 0 &&
+      index === amounts.length - 1 &&
+      (knowsBalance ? column === 'balance' : !this.isCard && this.columns.length === 0);
     const balance = placed.find(isBalance)?.cents ?? null;
     const moved = placed.filter((amount, index) => !isBalance(amount, index));
     const amount = moved.findLast(({ cents }) => cents !== 0) ?? moved.at(-1) ?? placed[0]!;
@@ -163,17 +166,17 @@ class StatementReader {
     return true;
   }
 
-  /** Lists of checks have several of them side by side: number, day, amount. */
+  /** Lists of checks have several of them side by side, each with its number, day and amount. */
   private readChecks({ text }: PdfLine): boolean {
     const found: PdfStatementRow[] = [];
     let rest = text;
     for (let match = check.exec(rest); match; match = check.exec(rest)) {
-      const [whole, number, day, amount] = match as unknown as [string, string, string, string];
+      const { number, day, amount } = match.groups as Record<'number' | 'day' | 'amount', string>;
       const date = parsePdfDate(day, this.period);
       if (!date) return false;
       const cents = 0 - Math.abs(parsePdfAmount(amount).cents);
       found.push({ date, description: `Check ${number}`, memo: '', cents, balance: null });
-      rest = rest.slice(whole.length);
+      rest = rest.slice(match[0].length);
     }
     if (rest || found.length === 0) return false;
     this.rows.push(...found);

@@ -35,8 +35,11 @@ export interface Column extends Omit<Cell, 'text'> {
 }
 
 const columnWords: [Column['kind'], RegExp][] = [
-  ['debits', /\b(?:withdrawals?|withdrawn|debits?|cheques?|checks?|charges?|paid out|money out|subtractions?)\b/gi],
-  ['credits', /\b(?:deposits?|deposited|credits?|paid in|money in|additions?)\b/gi],
+  [
+    'debits',
+    /\b(?:withdrawals?|withdrawn|debits?|cheques?|checks?|charges?|paid out|money out|deducted|subtractions?)\b/gi,
+  ],
+  ['credits', /\b(?:deposits?|deposited|credits?|paid in|money in|added|additions?)\b/gi],
   ['balance', /\bbalance\b/gi],
   ['amount', /\bamount\b/gi],
 ];
@@ -58,9 +61,9 @@ export function readColumnHeadings({ text, cells }: PdfLine): Column[] | null {
   return counting.length > 0 ? counting : null;
 }
 
-/** Money that is there, not money that moves. */
+/** Money that is there and sums of what moved, not money that moves. */
 export const namesBalance = (text: string): boolean =>
-  /\b(?:beginning|opening|starting|previous|ending|closing|new|final|current) balance\b|\bbalance (?:brought |carried )?forward\b/i.test(
+  /^(?:closing |opening |sub)?totals?\b|\b(?:beginning|opening|starting|previous|ending|closing|new|final|current) balance\b|\bbalance (?:brought |carried )?forward\b/i.test(
     text,
   );
 
