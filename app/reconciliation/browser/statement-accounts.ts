@@ -8,8 +8,9 @@ import { requireCompanySelection } from '../../frame/browser/main-app/company-sw
 import { showFailure } from '../../frame/browser/notice.ts';
 import { watchRowKeys, workOnce } from '../../frame/browser/records/table-rows.ts';
 import { mayWrite, onCompanyChanged } from '../../frame/browser/state.ts';
-import { mountView, registerView, showContent } from '../../frame/browser/view.ts';
+import { currentView, mountView, registerView, showContent } from '../../frame/browser/view.ts';
 import { centsToDecimal, toCents } from '../../frame/common/money.ts';
+import { onJournalChanged } from '../../ledger/browser/journal/journal-changes.ts';
 import type { StatementAccount } from '../common/sessions.ts';
 import {
   checkIncompleteReconciliation,
@@ -33,6 +34,9 @@ rows.addEventListener('click', ({ target }) => choose((target as Element).closes
 watchRowKeys(rows, 'tr', { Enter: choose, ' ': choose });
 
 registerView('reconciliation', { onShow: loadBankAccounts });
+onJournalChanged(() => {
+  if (currentView() === 'reconciliation') void loadBankAccounts();
+});
 onCompanyChanged(() => {
   accounts = [];
 });

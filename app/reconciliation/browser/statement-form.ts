@@ -58,6 +58,8 @@ const modal = mountModal({
   onOpen: fill,
   save: (requestKey) => (isEdit ? saveStatement() : startSession(requestKey)),
   onClose: () => {
+    // What is still being read comes too late.
+    forgetStatement();
     // The dialog lay over the workspace while that was opened.
     document.querySelector<HTMLElement>('#reconciliationWorkspace:not(.hidden) .content-title')?.focus();
   },

@@ -11,7 +11,7 @@ import { currentView, mountView, nameRecord, registerView, showContent } from '.
 import { onJournalChanged } from '../../ledger/browser/journal/journal-changes.ts';
 import { sortModes } from '../common/line-order.ts';
 import type { OpenLine } from '../common/sessions.ts';
-import { findAgain, followFindKeys, runFind } from './find-lines.ts';
+import { findAgain, followFindKeys, moveCursorTo, runFind } from './find-lines.ts';
 import {
   columnsTemplate,
   displayUnreconciledTransactions,
@@ -85,11 +85,13 @@ const section = mountView(view, {
 });
 section.classList.add('workspace');
 startColumns();
+section.addEventListener('click', ({ target }) => {
+  const line = lineAt(target as Element);
+  if (line) moveCursorTo(line);
+});
 section.addEventListener('dblclick', ({ target }) => {
-  const row = (target as Element).closest<HTMLElement>('[data-transaction-id]');
-  const line = reconciling.lines.find(({ id }) => id === Number(row?.dataset.transactionId));
-  if (line && !(target as Element).closest('input, button'))
-    void openTransactionInRegister(line.transaction_id, reconciling.account?.id);
+  const line = lineAt(target as Element);
+  if (line) void openTransactionInRegister(line.transaction_id, reconciling.account?.id);
 });
 
 registerView(view, { onShow: open, onLeave: detachReconciliationKeyboard });
@@ -118,6 +120,14 @@ async function open(_: unknown, place?: Place): Promise<void> {
   if (currentView() !== view) return;
   attachReconciliationKeyboard();
   await autoMatchStatementTransactions();
+}
+
+/** Boxes and buttons have work of their own. */
+function lineAt(place: Element): OpenLine | undefined {
+  const id = place.closest('input, button')
+    ? null
+    : place.closest<HTMLElement>('[data-transaction-id]')?.dataset.transactionId;
+  return reconciling.lines.find((line) => String(line.id) === id);
 }
 
 function drawStatement(): void {

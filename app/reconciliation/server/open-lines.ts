@@ -60,7 +60,9 @@ export async function listOpenLines(
   const { rows } = await database.query<OpenLine>(
     `WITH cancelled AS (SELECT unnest(ids) AS id FROM (${cancelledLinesSql}) entry WHERE account_id = $2)
      SELECT ${lineColumnsSql}
-     FROM transaction_entries line JOIN transactions entry ON entry.id = line.transaction_id
+     FROM transaction_entries line
+     -- Looked up one by one: the planner takes the open lines for half of all, and would read every entry of the company.
+     CROSS JOIN LATERAL (SELECT * FROM transactions WHERE id = line.transaction_id OFFSET 0) entry
      WHERE line.account_id = $2 AND line.company_id = $1 AND ($3 OR line.is_reconciled < 2)
        AND line.id NOT IN (SELECT id FROM cancelled)
      ORDER BY line.transaction_date DESC, line.id DESC`,
