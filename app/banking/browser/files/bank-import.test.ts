@@ -96,9 +96,18 @@ test('statements in PDF are checked against their balances, and wait for matchin
   await page.locator('#pdfBankAccount').selectOption({ index: 1 });
   await page.setViewportSize({ width: 390, height: 800 });
   await screenshot('statement-bucket-phone');
-  await page.getByRole('button', { name: 'Import 2 lines' }).click();
-  await notice('2 lines wait for matching.');
+  // Dropped in once more by mistake.
+  const again = { name: 'february (1).pdf', mimeType: 'application/pdf', buffer: Buffer.from(pdf) };
+  await page.locator('#pdfFileInput').setInputFiles([again]);
+  await page.getByRole('button', { name: 'Import 4 lines' }).click();
+  await notice('3 lines wait for matching, 1 were there already.');
   const { history } = (await books.get('/api/bank-import/history')).body;
-  assert.deepEqual([history[0].batch_name, history[0].waiting_count], ['february.pdf', 2]);
+  assert.deepEqual(
+    history.map((batch: any) => [batch.batch_name, batch.waiting_count]),
+    [
+      ['february (1).pdf', 1],
+      ['february.pdf', 2],
+    ],
+  );
   assert.equal(await page.evaluate(() => localStorage.getItem('pdfParserTheme')), 'forge');
 });

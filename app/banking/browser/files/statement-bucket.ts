@@ -24,6 +24,8 @@ addStyles(styles);
 
 interface PdfRow {
   line: PdfStatementLine;
+  /** The file that it comes from. */
+  source: PdfResult;
   isTicked: boolean;
   isKnown: boolean;
 }
@@ -187,7 +189,12 @@ function takeResults(results: readonly PdfResult[]): void {
   for (const result of results)
     if ('transactions' in result)
       state.allTransactions.push(
-        ...result.transactions.map((line) => ({ line, isTicked: isCalendarDate(line.date), isKnown: false })),
+        ...result.transactions.map((line) => ({
+          line,
+          source: result,
+          isTicked: isCalendarDate(line.date),
+          isKnown: false,
+        })),
       );
   // Statements that follow each other begin with the first one's balance and end with the last one's.
   const inOrder = statements.toSorted((one, other) => dateOf(one).localeCompare(dateOf(other)));
@@ -308,25 +315,28 @@ function updateButton(): void {
   draw(button, count === 0 ? 'Import' : `Import ${formatNumber(count, 0)} ${count === 1 ? 'line' : 'lines'}`);
 }
 
+/** Each file is an import of its own: what a second one brings again is known then. */
 async function importRows(): Promise<boolean> {
   const rows = pdfParserState.allTransactions.filter((row) => row.isTicked);
   if (rows.length === 0) return false;
-  const names = pdfParserState.parsedResults
-    .filter((result) => 'transactions' in result)
-    .map(({ filename }) => filename);
-  const { stagedCount, duplicateCount } = await request<StagingCounts>('POST', '/api/bank-import/stage-teller', {
-    bank_account_id: accountSelect().value,
-    batch_name: names.length > 2 ? `${names[0]} and ${names.length - 1} more` : names.join(', '),
-    transactions: rows.map(({ line: { date, description, memo, amount } }) => ({
-      import_date: date,
-      source: 'pdf',
-      description,
-      memo,
-      amount,
-    })),
-  });
-  const known = duplicateCount > 0 ? `, ${formatNumber(duplicateCount, 0)} were there already` : '';
-  showNotice(`${formatNumber(stagedCount, 0)} lines wait for matching${known}.`, 'success');
+  const sum = { staged: 0, known: 0 };
+  for (const [source, ofFile] of Map.groupBy(rows, (row) => row.source)) {
+    const { stagedCount, duplicateCount } = await request<StagingCounts>('POST', '/api/bank-import/stage-teller', {
+      bank_account_id: accountSelect().value,
+      batch_name: source.filename,
+      transactions: ofFile.map(({ line: { date, description, memo, amount } }) => ({
+        import_date: date,
+        source: 'pdf',
+        description,
+        memo,
+        amount,
+      })),
+    });
+    sum.staged += stagedCount;
+    sum.known += duplicateCount;
+  }
+  const known = sum.known > 0 ? `, ${formatNumber(sum.known, 0)} were there already` : '';
+  showNotice(`${formatNumber(sum.staged, 0)} lines wait for matching${known}.`, 'success');
   if (currentView() === 'bankimport') await (await import('./bank-import.ts')).loadImportHistory();
   return true;
 }

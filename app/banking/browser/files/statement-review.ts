@@ -87,7 +87,7 @@ export async function showTransactionPreview(
   lines = transactions.map((line) => ({ line, isTicked: true, accountId: '', partyId: '', known: null }));
   info = fileInfo;
   page = 1;
-  requestKey = newRequestKey();
+  requestKey = fileInfo.requestKey;
   shownAccount = transactions[0]?.account ?? '';
   element('swapSigns').checked = false;
   bankAccount.value = '';

@@ -64,6 +64,8 @@ export interface StatementFileInfo {
   format: string;
   /** The ledger account that was chosen with the file. */
   bankAccountId: number | null;
+  /** Goes with the import of these lines: whoever has them open in two windows imports them once. */
+  requestKey: string;
 }
 
 /** What the upload of a statement answers, and what is kept for whoever comes back to it. */

@@ -1,4 +1,5 @@
 // Statements that people bring as files: reading them, taking their lines over, taking an import back.
+import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { actorOf } from '../../../frame/server/audit.ts';
@@ -117,7 +118,8 @@ async function readUpload(call: UploadCall): Promise<ReadStatementFile> {
   const { path, filename } = file;
   const asked = { path, filename, hasHeader: hasHeader !== 'false', delimiter: delimiters[delimiter] ?? delimiter };
   const { format, lines } = await runInWorker<typeof readStatementFile>(reader, 'readStatementFile', asked, limits);
-  const read = { transactions: lines, fileInfo: { filename, format, bankAccountId: readId(bankAccount) } };
+  const fileInfo = { filename, format, bankAccountId: readId(bankAccount), requestKey: randomUUID() };
+  const read = { transactions: lines, fileInfo };
   await saveImportSession(call, read);
   return read;
 }
