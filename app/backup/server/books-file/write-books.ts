@@ -55,8 +55,8 @@ async function countRows(client: Runner, selections: readonly Selection[]): Prom
 }
 
 /** What is fetched at once: little enough that nobody else has to wait for it, also where each row holds a file. */
-const pieceLength = 250_000;
-const mostRows = 1000;
+const pieceLength = 100_000;
+const mostRows = 300;
 
 async function* writeRows(client: Runner, { table, condition, params }: Selection): AsyncGenerator<string> {
   const order = table.columns.some(({ name }) => name === 'id') ? 'ORDER BY id' : '';

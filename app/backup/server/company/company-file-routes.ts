@@ -2,6 +2,7 @@
 import { resolve } from 'node:path';
 import { fieldsOf, textOrNull } from '../../../frame/common/field-rules.ts';
 import { actorOf } from '../../../frame/server/audit.ts';
+import { isConnectionError } from '../../../frame/server/database.ts';
 import { badRequest, forbidden, Refusal } from '../../../frame/server/refusal.ts';
 import type { CompanyCall, Route } from '../../../frame/server/routes.ts';
 import { openBooks, readMetadata } from '../books-file/read-books.ts';
@@ -92,6 +93,8 @@ async function explain<Result>(sentence: string, work: () => Promise<Result>): P
   try {
     return await work();
   } catch (error) {
+    // Those have a better sentence of their own.
+    if (isConnectionError(error) || (error as { code?: string }).code === 'ENOSPC') throw error;
     if (!(error instanceof Refusal)) console.error(`${sentence}:`, error);
     throw new Refusal(500, sentence, { details: (error as Error).message });
   }

@@ -104,9 +104,9 @@ test('a file added to existing books continues their accounts, and keeps to thei
       backupData,
       overwriteExisting: false,
     });
-    return status === 200 ? 'added' : (body.details ?? body.error);
+    return status === 200 ? body.result.records_known : (body.details ?? body.error);
   };
-  assert.equal(await add(file), 'added');
+  assert.equal(await add(file), 8 + 2, 'The accounts and the dimensions are those of every company.');
   assert.deepEqual(await readBalances(second.books.companyId), { Checking: 120, Sales: 120 });
 
   const changed = (change: (tables: Record<string, any[]>) => void) => {

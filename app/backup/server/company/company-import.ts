@@ -1,14 +1,16 @@
 // Brings the file of a company into a company of this installation: in place of its books, or beside what they hold. All
 // of it is one transaction, so whatever ends it leaves the books as they were.
+import { existsSync } from 'node:fs';
 import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { encryptionKeyDigest } from '../../../frame/server/encryption.ts';
-import { notifyDataReplaced } from '../../../frame/server/events.ts';
+import { emitImportProgress, notifyDataReplaced } from '../../../frame/server/events.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
 import { recalculateAllAccountBalances } from '../../../ledger/server/journal/balances.ts';
 import { type BooksPart, openBooks, readBooks } from '../books-file/read-books.ts';
 import { storedColumns } from '../books-file/stored-rows.ts';
 import { type Catalog, readCatalog, refersTo, transferableTables } from '../tables/catalog.ts';
+import { type ImportLog, openImportLog } from './import-log.ts';
 import { type Incoming, incomingName, takeIn } from './incoming.ts';
 import { type Destination, insertRows, translate } from './insert-rows.ts';
 import { refuseClosedPeriods, refuseUnbalanced } from './journal-rules.ts';
@@ -28,11 +30,14 @@ export interface ImportOptions {
 export interface ImportResult {
   company_name: string;
   records_imported: number;
+  /** Rows that the company had already, or that are part of one: its own were kept. */
+  records_known: number;
   /** Encrypted fields that only the installation of the file can read, such as "payment_gateway_settings.api_key_secret". */
   emptied_fields: string[];
 }
 
-export function importCompanyData(filePath: string, options: ImportOptions): Promise<ImportResult> {
+export async function importCompanyData(filePath: string, options: ImportOptions): Promise<ImportResult> {
+  if (!existsSync(filePath)) throw notFound(`File not found: ${filePath}`);
   return importBooks(readBooks(openBooks(filePath)), options);
 }
 
@@ -44,8 +49,44 @@ export function importCompanyDataFromJson(books: unknown, options: ImportOptions
   return importBooks(readBooks(text), options);
 }
 
-function importBooks(parts: AsyncIterable<BooksPart>, options: ImportOptions): Promise<ImportResult> {
-  return transaction((client) => importCompanyCore(client, parts, options));
+async function importBooks(parts: AsyncIterable<BooksPart>, options: ImportOptions): Promise<ImportResult> {
+  const log = openImportLog();
+  log(`Into company ${options.targetCompanyId}, ${options.overwriteExisting ? 'in place of' : 'beside'} its books`);
+  try {
+    const watched = watchProgress(parts, options.actor.id, log);
+    const result = await transaction((client) => importCompanyCore(client, watched, options));
+    log(`${result.records_imported} records imported`);
+    return result;
+  } catch (error) {
+    log(`Nothing was imported: ${(error as Error).message}`);
+    throw error;
+  }
+}
+
+/** How far reading is when the rows have been read: writing them into their tables takes the rest. */
+const readPercent = 60;
+
+/** Moves the progress bar of whoever imports. */
+async function* watchProgress(
+  parts: AsyncIterable<BooksPart>,
+  userId: number,
+  log: ImportLog,
+): AsyncGenerator<BooksPart> {
+  let [total, current, percentage, table] = [0, 0, 0, ''];
+  for await (const part of parts) {
+    yield part;
+    if ('metadata' in part) {
+      total = Number(part.metadata.total_records) || 0;
+      continue;
+    }
+    if (part.table !== table) log(`Reading ${part.table}`);
+    table = part.table;
+    current += part.rows.length;
+    const reached = total > 0 ? Math.floor((readPercent * current) / total) : 0;
+    if (reached > percentage) emitImportProgress(userId, { stage: 'processing', current, total, percentage: reached });
+    percentage = reached;
+  }
+  emitImportProgress(userId, { stage: 'finalizing', current, total, percentage: readPercent });
 }
 
 export async function importCompanyCore(
@@ -67,11 +108,12 @@ export async function importCompanyCore(
   if (isOwnFile) incoming.tables.delete(auditLog);
   else await calmCopy(client, incoming);
   await refuseUnbalanced(client, incoming);
+  let records_known = 0;
   if (overwriteExisting) {
     await removeBooks(client, catalog, companyId);
   } else {
     await refuseClosedPeriods(client, incoming, companyId);
-    await recognizeRecords(client, catalog, incoming, destination);
+    records_known = await recognizeRecords(client, catalog, incoming, destination);
   }
   await renumberJson(client, catalog, incoming);
   const records_imported = await insertRows(client, catalog, incoming, destination);
@@ -87,7 +129,7 @@ export async function importCompanyCore(
   const summary = `${what} the file of ${source}, ${records_imported} records`;
   auditChange(client, companyId, actor, 'company', companyId, 'import', summary);
   client.afterCommit(() => notifyDataReplaced(companyId, actor.id));
-  return { company_name: rows[0]!.name, records_imported, emptied_fields };
+  return { company_name: rows[0]!.name, records_imported, records_known, emptied_fields };
 }
 
 /**

@@ -15,13 +15,13 @@ interface UniqueKey {
   condition: string | null;
 }
 
-/** Gives the incoming rows that the company has already the ids of these, and marks them as known. */
+/** Gives the incoming rows that the company has already the ids of these, and answers how many there are. */
 export async function recognizeRecords(
   client: Transaction,
   catalog: Catalog,
   incoming: Incoming,
   destination: Destination,
-): Promise<void> {
+): Promise<number> {
   const keys = (await readKeys(client)).filter((key) => incoming.tables.has(key.table) && key.table !== 'companies');
   const naming = keys.filter((key) => namesRecord(key, incoming.tables.get(key.table)!));
   // An account is found once its parent is, and a value once its list is: so on until nothing more turns up.
@@ -32,6 +32,11 @@ export async function recognizeRecords(
   await refuseOtherAccounts(client, incoming);
   await leavePartsOut(client, incoming, new Set(naming.map((key) => key.table)));
   for (const key of keys) await keepOwnDefault(client, key, destination.companyId);
+  let count = 0;
+  for (const name of incoming.tables.keys()) {
+    count += (await client.query(`SELECT FROM ${incomingName(name)} WHERE is_known`)).rowCount;
+  }
+  return count;
 }
 
 async function readKeys(client: Transaction): Promise<UniqueKey[]> {
