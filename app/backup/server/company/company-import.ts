@@ -100,7 +100,8 @@ export async function importCompanyCore(
     catalog.tables.get('companies')!,
   ]);
   const destination: Destination = { companyId, userId: actor.id };
-  await client.query('SET CONSTRAINTS ALL DEFERRED');
+  // The new ids of all entries fit into memory then, where their lines look for them.
+  await client.query("SET LOCAL work_mem = '64MB'; SET CONSTRAINTS ALL DEFERRED");
   const isOwnFile = await holdCompany(client, companyId, incoming);
   await recognizePeople(client, incoming.metadata, actor.id);
   await leavePrivateRowsOut(client, incoming);
