@@ -160,6 +160,12 @@ test('a statement is taken back and done again', async () => {
   await screenshot('reconcile-workspace-dark');
   await page.reload();
   await page.getByText('39 of 41 ticked').waitFor();
+  // From a line to its entry, and back to the ticks.
+  await page.locator('.transaction-item', { hasText: 'Supplier 7' }).dblclick();
+  await page.locator('.excel-register-edit-row[data-transaction-id]').waitFor();
+  await keyboard.press('Escape');
+  await page.goBack();
+  await page.getByText('39 of 41 ticked').waitFor();
   await page.setViewportSize({ width: 390, height: 844 });
   await screenshot('reconcile-workspace-phone');
   await page.setViewportSize({ width: 1280, height: 900 });

@@ -118,6 +118,8 @@ test('a register shows the true balance after each line, whatever is filtered ou
   assert.deepEqual(await read('Checking', own), { opening: 0, lines, pages: 1 });
   assert.deepEqual(await read('Checking', `${own}&limit=2`), { opening: 100, lines: lines.slice(1), pages: 2 });
   assert.deepEqual(await read('Checking', `${own}&limit=2&page=2`), { opening: 0, lines: lines.slice(0, 1), pages: 2 });
+  const pageOfSale = await read('Checking', `${own}&limit=2&transactionId=${sale}`);
+  assert.deepEqual(pageOfSale.lines, lines.slice(0, 1));
   assert.deepEqual(await read('Checking', `${own}&search=1001`), { opening: 100, lines: [lines[1]], pages: 1 });
   assert.deepEqual(await read('Checking', `${own}&dateTo=2025-03-02`), {
     opening: 0,
