@@ -21,7 +21,7 @@ export interface TableFacts {
   calledAs?: string[];
   /**
    * The table whose ids a column holds, where neither a foreign key nor the column's name tells; null when the column
-   * holds no ids of these books. Within JSON, members called `…_id`, `…Id` or `…Ids` are found by the same rule.
+   * holds no ids of these books. A text may have other signs around its id: 'session_12'. Within JSON, members called `…_id`, `…Id` or `…Ids` are found by the same rule.
    */
   ids?: Record<string, string | null>;
   /** Columns written with `encrypt`, beside those called `…_encrypted`. */

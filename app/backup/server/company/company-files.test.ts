@@ -61,7 +61,7 @@ test('a row of every table arrives, and no reference leads back to the company t
   for (const { table, column } of columns) {
     if (!column.ids || typeof column.ids === 'string' || refersTo(column, 'users')) continue;
     const { rowCount } = await query(
-      `SELECT FROM ${table.name} WHERE ${ofCompany(table, catalog)} AND ${column.name} = $2`,
+      `SELECT FROM ${table.name} WHERE ${ofCompany(table, catalog)} AND ${column.name}::text = $2::text`,
       [copy.companyId, id],
     );
     if (rowCount > 0) leading.push(`${table.name}.${column.name}`);
@@ -121,6 +121,17 @@ test('a company moves: its books go on elsewhere, and act on nobody before someb
     original.companyId,
   ]);
 
+  await query(
+    `WITH session AS (
+       INSERT INTO reconciliation_sessions (company_id, account_id, reconciliation_date, statement_date, statement_balance,
+         beginning_balance, starting_balance, ending_balance, difference)
+       SELECT company_id, id, '2026-01-31', '2026-01-31', 0, 0, 0, 0, 0 FROM accounts WHERE company_id = $1 LIMIT 1 RETURNING id
+     )
+     UPDATE transaction_entries SET is_reconciled = 1, reconciliation_batch_id = 'session_' || session.id || '_7'
+     FROM session WHERE company_id = $1`,
+    [original.companyId],
+  );
+
   const exported = await post(`/api/companies/${original.companyId}/backup/export`, {});
   const file = exported.result.file_path;
   const { backups } = (await owner.get('/api/companies/backups/list')).body;
@@ -149,6 +160,11 @@ test('a company moves: its books go on elsewhere, and act on nobody before someb
     fiscal_year_end: '06-30',
     lock_date: '2025-12-31',
   });
+  assert.deepEqual(
+    await read(`SELECT 'session_' || session.id || '_7' = reconciliation_batch_id AS is_ticked
+      FROM reconciliation_sessions session JOIN transaction_entries USING (company_id) WHERE company_id = $1`),
+    { is_ticked: true },
+  );
   // The entry knows its invoice, and the numbers go on.
   const edited = await moved.put(`/api/invoices/${copy.id}`, {
     customer_id: copy.customer_id,

@@ -85,9 +85,11 @@ export async function translate(
       );
       return `COALESCE(${[...values, 'NULL::integer'].join(', ')})`;
     }
-    // A text may hold an id alone, or something else that means nothing here.
-    if (column.type === 'text')
-      return `${newId(ids.table, `CASE WHEN ${id} ~ '^\\d{1,9}$' THEN ${id}::integer END`, '')}::text`;
+    // Such as 'session_12'; one without an id means nothing here.
+    if (column.type === 'text') {
+      const value = newId(ids.table, `substring(${id} FROM '[0-9]{1,18}')::bigint`, '');
+      return `regexp_replace(${id}, '[0-9]+', ${value}::text)`;
+    }
     const value = newId(ids.table, id, '');
     if (ids.table !== 'users' || !tellsMaker(column)) return value;
     return `CASE WHEN ${id} IS NOT NULL THEN COALESCE(${value}, ${param(userId, 'integer')}) END`;
