@@ -166,6 +166,16 @@ test('a statement is taken back and done again', async () => {
   await keyboard.press('Escape');
   await page.goBack();
   await page.getByText('39 of 41 ticked').waitFor();
+  // Left for later, it is offered to whoever wants to begin another one.
+  await keyboard.press('Escape');
+  await notice('Reconciliation saved');
+  await button('History').click();
+  await button('Reconcile an account').click();
+  await opened('resumeReconciliationModal');
+  assert.equal(await page.locator('#editStatementBalance').inputValue(), '1253789.80');
+  await screenshot('reconcile-resume');
+  await keyboard.press('Enter');
+  await page.getByText('39 of 41 ticked').waitFor();
   await page.setViewportSize({ width: 390, height: 844 });
   await screenshot('reconcile-workspace-phone');
   await page.setViewportSize({ width: 1280, height: 900 });

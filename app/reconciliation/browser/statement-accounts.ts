@@ -15,6 +15,7 @@ import type { StatementAccount } from '../common/sessions.ts';
 import {
   checkIncompleteReconciliation,
   getBankAccounts,
+  leaveSession,
   reconciling,
   reconSign,
   takeUpSession,
@@ -69,6 +70,7 @@ export async function selectBankAccount(accountId: number): Promise<void> {
     takeUpSession(account, session);
     await showContent('reconciliation-workspace');
   } else if (mayWrite()) {
+    leaveSession();
     reconciling.account = account;
     await (await import('./statement-form.ts')).showStatementEntryModal();
   }

@@ -105,7 +105,8 @@ export const showReconciliationWorkspace = (): Promise<void> => showContent(view
 /** After F5 and Back the address says which account it was. */
 async function open(_: unknown, place?: Place): Promise<void> {
   const accountId = Number(place?.id) || reconciling.account?.id;
-  const isThere = reconciling.session !== null && reconciling.session.accountId === accountId;
+  const { account, session } = reconciling;
+  const isThere = accountId !== undefined && account?.id === accountId && session?.accountId === accountId;
   if (!isThere && !(accountId && (await findSession(accountId)))) {
     await showContent('reconciliation');
     return;
