@@ -67,13 +67,15 @@ async function* writeRows(client: Runner, { table, condition, params }: Selectio
     params,
   );
   const fetch = (rowCount: number) => client.query<{ json: string }>(`FETCH ${rowCount} FROM rows_of_books`);
+  // The size of one file says nothing of the next one's.
+  const most = table.columns.some(({ type }) => type === 'bytea') ? 1 : mostRows;
   let separator = '';
   for (let { rows } = await fetch(1); rows.length > 0; ) {
     const piece = separator + rows.map((row) => row.json).join(',\n');
     separator = ',\n';
     const fitting = Math.floor((pieceLength * rows.length) / piece.length);
     // The database works on the next piece while this one is written.
-    const next = fetch(Math.max(1, Math.min(fitting, rows.length * 10, mostRows)));
+    const next = fetch(Math.max(1, Math.min(fitting, rows.length * 10, most)));
     next.catch(() => {});
     yield piece;
     ({ rows } = await next);
