@@ -79,6 +79,11 @@ export async function receiveForm<Sender>(
   }
 }
 
+/** What the sender says a file is, for whoever keeps it: it becomes a header again when the file is fetched. */
+export function readMediaType(type: string): string | null {
+  return /^[\w.+-]+\/[\w.+-]+$/.test(type) ? type : null;
+}
+
 function refuseFile(rules: FileRules, { fieldname, filename }: { fieldname: string; filename: string }, count: number) {
   if (rules.field && fieldname !== rules.field)
     throw badRequest(`Unexpected field name. Expected '${rules.field}', got '${fieldname}'`);

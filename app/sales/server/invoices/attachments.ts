@@ -8,7 +8,7 @@ import { query } from '../../../frame/server/database.ts';
 import type { ServedFile } from '../../../frame/server/downloads.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { updateRow } from '../../../frame/server/rows.ts';
-import type { UploadedFile } from '../../../frame/server/uploads.ts';
+import { readMediaType, type UploadedFile } from '../../../frame/server/uploads.ts';
 import type { Attachment } from '../../common/attachments.ts';
 
 const admitted = ['.pdf', '.png', '.jpg', '.jpeg', '.gif', '.doc', '.docx', '.xls', '.xlsx', '.csv', '.txt'];
@@ -34,11 +34,6 @@ export async function addAttachment(
   if (!rows[0]) throw notFound('Invoice not found');
   await audit(companyId, actor, invoiceId, `Attachment added: ${name}`);
   return rows[0];
-}
-
-/** It becomes a header again when the file is fetched. */
-function readMediaType(type: string): string | null {
-  return /^[\w.+-]+\/[\w.+-]+$/.test(type) ? type : null;
 }
 
 export async function listAttachments(companyId: number, invoiceId: number | null): Promise<Attachment[]> {

@@ -1,0 +1,4 @@
+import type { Route } from '../../frame/server/routes.ts';
+import { employeeRoutes } from './employees/employee-routes.ts';
+
+export const routes: Route[] = [...employeeRoutes];
