@@ -32,10 +32,16 @@ mountModal({
   saveText: 'Add',
   onOpen: fill,
   save,
+  onClose: () => {
+    // Enter then completes the session, rather than press the button that has opened the form.
+    if (wasSaved) document.querySelector<HTMLElement>('#reconciliationWorkspace .content-title')?.focus();
+  },
 });
 const account = document.getElementById('adjustmentAccount') as HTMLSelectElement;
 const description = field('adjustmentDescription');
 accountPicker(account, { where: isOffsetAccount() });
+
+let wasSaved = false;
 
 export async function openReconciliationAdjustment(): Promise<void> {
   if (reconciling.session && reconciling.account) await openModal(modalId);
@@ -45,6 +51,7 @@ export async function openReconciliationAdjustment(): Promise<void> {
 export const saveReconciliationAdjustment = (): Promise<boolean> => saveModal(modalId);
 
 async function fill(): Promise<void> {
+  wasSaved = false;
   field('adjustmentType').value = 'fee';
   field('adjustmentDate').value = reconciling.session?.statementDate?.slice(0, 10) ?? '';
   field('adjustmentAmount').value = '';
@@ -86,6 +93,7 @@ async function save(requestKey: string): Promise<boolean> {
   }
   LastUsedAccounts.remember(adjustmentTypes[chosenType()].accountName, account.value);
   showNotice('Adjustment added and marked as pending.', 'success');
+  wasSaved = true;
   return true;
 }
 

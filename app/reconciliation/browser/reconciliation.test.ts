@@ -102,14 +102,21 @@ test('a bank account and a card are proved with a charge and interest, the card 
   await account('Card').press('Enter');
   await opened('statementEntryModal');
   await page.locator('#statementDate').fill('2026-12-31');
-  await page.locator('#statementBalanceInput').fill('500');
+  await page.locator('#statementBalanceInput').fill('525');
   await keyboard.press('Enter');
   await page.getByText('0 of 2 ticked').waitFor();
   for (const name of ['Flights', 'Taxi']) await page.getByLabel(name).check();
+  await difference('$25.00');
+  await button('Charge or interest').click();
+  await opened('reconciliationAdjustmentModal');
+  await keyboard.type('25');
+  await screenshot('reconcile-adjustment');
+  await keyboard.press('Enter');
+  await notice('Adjustment added and marked as pending.');
   await difference('$0.00');
   await keyboard.press('Enter');
   await opened('creditCardPayoffModal');
-  assert.equal(await text('ccPayoffAmount'), '$500.00');
+  assert.equal(await text('ccPayoffAmount'), '$525.00');
   await screenshot('reconcile-payoff');
   await button('Write a check').click();
   await opened('writeCheckModal');
@@ -121,11 +128,11 @@ test('a bank account and a card are proved with a charge and interest, the card 
   await page.locator('#writeCheckModal').getByRole('button', { name: 'Save', exact: true }).click();
   await notice('Check saved');
   assert.deepEqual(await readBalances(books.companyId), {
-    Checking: 1_250_839.8,
+    Checking: 1_250_814.8,
     Sales: 1_255_909.55,
     Travel: 5059,
     'Interest Income': 1.25,
-    'Bank Charges': 12,
+    'Bank Charges': 37,
   });
 });
 
@@ -191,7 +198,7 @@ test('a statement is taken back and done again', async () => {
     body.map((row: any) => [row.account_name, row.difference, row.transactions_reconciled]),
     [
       ['Checking', '0.00', 41],
-      ['Card', '0.00', 2],
+      ['Card', '0.00', 3],
     ],
   );
 });

@@ -99,7 +99,7 @@ export async function deleteIncompleteReconciliation(sessionId: number): Promise
 function fill(session: SessionRow, account: StatementAccount): void {
   offered = { session, account };
   document.getElementById('resumeReconciliationText')!.textContent =
-    `${account.account_name} was begun on ${formatDateDisplay(session.session_date)}. What you ticked is still there.`;
+    `The reconciliation of ${account.account_name} was begun on ${formatDateDisplay(session.session_date)}. What you ticked is still there.`;
   field('editStatementDate').value = session.statement_date;
   writeAmountField(field('editStatementBalance'), reconSign(account) * (toCents(session.statement_balance) ?? 0));
 }

@@ -24,7 +24,7 @@ function reconciliationKeyboardHandler(event: KeyboardEvent): void {
   const isCommand = event.ctrlKey || event.metaKey;
   if (event.altKey || (isCommand && event.key.toLowerCase() !== 'a')) return;
   const run = isCommand ? tickAll : keys[event.key];
-  if (!run || (event.key === 'Enter' && event.shiftKey) || run(target) === false) return;
+  if (!run || (event.key === 'Enter' && (event.shiftKey || event.repeat)) || run(target) === false) return;
   event.preventDefault();
   event.stopPropagation();
 }

@@ -117,9 +117,10 @@ async function open(_: unknown, place?: Place): Promise<void> {
   runFind('');
   drawStatement();
   activateHelpTips(section);
-  await loadUnreconciledTransactions();
-  if (currentView() !== view) return;
+  // Until the lines are there, nobody knows whether they meet the statement.
+  (document.getElementById('completeReconciliation') as HTMLButtonElement).disabled = true;
   attachReconciliationKeyboard();
+  await loadUnreconciledTransactions();
   await autoMatchStatementTransactions();
 }
 
