@@ -1,0 +1,159 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { startBankCloud } from '../../../../tools/testing/bank-cloud.ts';
+import { openBrowser } from '../../../../tools/testing/browser.ts';
+import { type CompanySession, startTestServer } from '../../../../tools/testing/server.ts';
+import { query } from '../../../frame/server/database.ts';
+
+const owner = await (await startTestServer()).register();
+const cloud = await startBankCloud();
+const { page, signIn, screenshot, notice } = await openBrowser({ width: 1280 });
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const feed = (name: string) => page.locator('.feed', { hasText: name });
+
+/** Stand for the providers' windows: the user has signed in at once, or leaves. */
+await page.route('https://js.stripe.com/**', (route) =>
+  route.fulfill({
+    contentType: 'text/javascript',
+    body: `window.Stripe = () => ({ collectFinancialConnectionsAccounts: async () => window.leaves
+      ? { error: { type: 'api_error', message: 'The user cancelled' } } : { financialConnectionsSession: {} } });`,
+  }),
+);
+await page.route('https://cdn.plaid.com/**', (route) =>
+  route.fulfill({
+    contentType: 'text/javascript',
+    body: `window.Plaid = { create: ({ onSuccess }) => ({ open: () => onSuccess('public', { institution: null }) }) };`,
+  }),
+);
+
+async function linesOf(books: CompanySession): Promise<string[]> {
+  const { rows } = await query<{ line: string }>(
+    `SELECT concat_ws(' ', source_date, source_amount, source_description) AS line FROM pending_transactions
+     WHERE company_id = $1 ORDER BY source_date, id`,
+    [books.companyId],
+  );
+  return rows.map((row) => row.line);
+}
+
+test('a checking account and a card are linked and synced, whatever closes the page', async () => {
+  const books = await owner.createCompany('Lovelace Bakery');
+  const bank = 'First Harbour & Waterfront Savings Bank of Greater Portland';
+  cloud.stripeAccounts = [
+    { stripe_account_id: 'fca_check', institution_name: bank, display_name: 'Business Checking', last_four: '1234' },
+    { stripe_account_id: 'fca_card', institution_name: bank, display_name: 'Gold Card', last_four: '9876' },
+  ];
+  const at = (day: string) => Date.parse(`${day}T00:00:00Z`) / 1000;
+  const line = (id: string, day: string, amount: number, description: string) => {
+    return { id, amount, description, status: 'posted', currency: 'usd', transacted_at: at(day) };
+  };
+  cloud.stripeRefreshes.set('fca_check', [
+    [
+      line('a', '2027-01-04', -1250, 'COFFEE'),
+      line('b', '2027-01-05', 50_000, 'SALES'),
+      line('c', '2027-01-06', -99, 'FEE'),
+    ],
+  ]);
+  cloud.stripeRefreshes.set('fca_card', [[line('d', '2027-01-07', -8800, 'HOTEL')]]);
+
+  await signIn(books, '/?view=bank-feeds');
+  await page.getByText('No banks connected yet').waitFor();
+  await screenshot('bank-feeds-empty');
+  await page.evaluate(() => Object.assign(window, { leaves: true }));
+  await button('Connect a bank').click();
+  await screenshot('bank-feeds-connect');
+  await button('United States').click();
+  await notice('Bank linking cancelled.');
+  await page.evaluate(() => Object.assign(window, { leaves: false }));
+  await button('Link Bank with Stripe').click();
+  await notice('Linked 2 bank account(s) via Stripe!');
+  await page.getByText('2 connected accounts are not linked to a ledger account yet.').waitFor();
+  await screenshot('bank-feeds-unlinked');
+
+  const [checking, card] = [feed('••1234'), feed('••9876')];
+  const options = await checking.locator('option').allInnerTexts();
+  const choose = async (row: typeof checking, name: string) => {
+    await row.locator('select').selectOption({ label: options.find((option) => option.includes(name))! });
+    await row.getByText('Connected · synced').waitFor();
+  };
+  await choose(checking, 'Business Checking');
+  await choose(card, 'Credit Card');
+
+  // The window closes while the bank answers.
+  const answered = page.waitForRequest((request) => request.url().endsWith('/refresh'));
+  await checking.getByRole('button', { name: /^Sync/ }).click();
+  await answered;
+  await page.goto('/?view=bank-feeds');
+  await checking.getByRole('button', { name: /^Sync/ }).click();
+  await page.locator('.notice-text', { hasText: /ready to review|Up to date/ }).waitFor();
+  await card.getByRole('button', { name: /^Sync/ }).click();
+  await notice('1 new transaction ready to review in Bank Import.');
+  await checking.getByRole('button', { name: /^Refresh the balance/ }).click();
+  await checking.getByText('$950.00 · $900.50 available').waitFor();
+  assert.deepEqual(await linesOf(books), [
+    '2027-01-04 -12.50 COFFEE',
+    '2027-01-05 500.00 SALES',
+    '2027-01-06 -0.99 FEE',
+    '2027-01-07 -88.00 HOTEL',
+  ]);
+
+  const error = 'Data cannot be refreshed on inactive accounts.';
+  cloud.planned.push({ path: 'refresh-transactions', status: 400, body: { error } });
+  await card.getByRole('button', { name: /^Sync/ }).click();
+  await card.getByText('Needs reconnecting').waitFor();
+  await screenshot('bank-feeds-dead');
+  await card.getByRole('button', { name: /^Reconnect/ }).click();
+  await card.getByText('Connected · synced').waitFor();
+
+  await button('Client invitations').click();
+  await page.getByText('No invitations sent yet.').waitFor();
+  cloud.invitations = [
+    { id: 1, client_email: 'pat@example.com', status: 'sent', created_at: new Date().toISOString() },
+  ];
+  await button('Invite a client').click();
+  await page.getByLabel('Client email').fill('pat@example.com');
+  await button('Send invitation').click();
+  await notice('Invitation sent to pat@example.com.');
+  await page.getByText('sent · just now').waitFor();
+  assert.deepEqual(cloud.mailed, ['pat@example.com']);
+
+  await page.evaluate(() => (document.documentElement.dataset.theme = 'dark'));
+  await screenshot('bank-feeds-dark');
+  await page.setViewportSize({ width: 390, height: 800 });
+  await screenshot('bank-feeds-phone');
+  await page.setViewportSize({ width: 1280, height: 900 });
+  await card.getByRole('button', { name: /^Disconnect/ }).click();
+  await page.locator('#confirmModal').getByRole('button', { name: 'Disconnect' }).click();
+  await notice('••9876 disconnected.');
+  await card.waitFor({ state: 'detached' });
+});
+
+test('a Canadian account asks before it records into another currency, and works again once the user has signed in', async () => {
+  const books = await owner.createCompany('Maple Bakery');
+  const accounts = [{ id: 'plaid_1', name: 'Chequing', lastFour: '0001', currency: 'CAD' }];
+  cloud.plaidConnections.set('public', { connectionId: 'item_1', institution: 'Maple Bank', accounts });
+  await query(`UPDATE accounts SET currency_code = 'USD' WHERE company_id = $1`, [books.companyId]);
+  await signIn(books, '/?view=bank-feeds');
+  await button('Connect a bank').click();
+  await button('Canada').click();
+  await notice('Connected Maple Bank — 1 account. Choose which ledger account each one belongs to.');
+  const choice = feed('••0001').locator('select');
+  await choice.selectOption({ index: 1 });
+  await page.getByText('Link them anyway?').waitFor();
+  await screenshot('bank-feeds-currency');
+  await button('Cancel').click();
+  assert.equal(await choice.inputValue(), '');
+  await choice.selectOption({ index: 1 });
+  await button('Link them anyway').click();
+  await notice('Account linked.');
+
+  cloud.plaidChanges.set('plaid_1', [
+    { added: { transaction_id: 'a', date: '2027-01-04', amount: 12.5, name: 'COFFEE' } },
+  ]);
+  cloud.planned.push({ path: '/transactions/sync', status: 400, body: { error: 'reauth_required' } });
+  await button('Sync Maple Bank ••0001 now').click();
+  await notice('This bank needs to be reconnected.');
+  await button('Reconnect Maple Bank ••0001').click();
+  await notice('1 new transaction ready to review in Bank Import.');
+  await feed('••0001').getByText('Connected · synced just now').waitFor();
+  assert.deepEqual(await linesOf(books), ['2027-01-04 -12.50 COFFEE']);
+});

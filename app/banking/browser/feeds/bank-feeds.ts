@@ -1,0 +1,114 @@
+// The accounts at banks whose lines arrive by themselves, whichever provider serves their country: where each one records
+// into, how it stands, and the way to link another one.
+import { addStyles, drawInPlace, html, nothing } from '../../../frame/browser/draw.ts';
+import { icon } from '../../../frame/browser/icons.ts';
+import { closeModal, mountModal, openModal } from '../../../frame/browser/modal.ts';
+import { publish, publishedFunction } from '../../../frame/browser/publish.ts';
+import { mayWrite } from '../../../frame/browser/state.ts';
+import { mountView, registerView, showContent } from '../../../frame/browser/view.ts';
+import { flagOf } from './feed-list.ts';
+import styles from './feeds.css' with { type: 'text' };
+import {
+  disconnect,
+  linkCanadianBank,
+  loadFeeds,
+  loadStripeFCData,
+  map,
+  openStripeFCLink,
+  readUSObstacle,
+  reconnect,
+  refreshBalance,
+  sync,
+} from './feeds.ts';
+import {
+  claimBankLinkInvitations,
+  claimInvites,
+  inviteClient,
+  loadBankLinkInvitations,
+  toggleInvites,
+} from './invitations.ts';
+
+addStyles(styles);
+
+const reviewLines = publishedFunction('showMatchingWorkflow');
+
+mountView('bank-feeds', {
+  actions: html`${
+    reviewLines
+      ? html`<button type="button" class="btn btn-quiet" @click=${() => reviewLines()}>${icon('reconcile')}Review transactions</button>`
+      : nothing
+  }
+    <button type="button" class="btn btn-quiet" id="bankInvitesToggle" aria-pressed="false" @click=${toggleInvites}>
+      ${icon('mail')}Client invitations</button>
+    <button type="button" class="btn btn-primary writes" @click=${connect}>${icon('add')}Connect a bank</button>`,
+  body: html`<div id="bankFeedsList"></div>
+    <section class="stack" id="stripeFCSection" aria-label="Links through Stripe">
+      <div class="message message-warning" id="stripeFCAvailabilityNotice" hidden></div>
+      <div id="bankLinkInvitations"></div>
+      <div class="toolbar"><button type="button" class="btn btn-small writes" id="stripeFCLinkBtn" @click=${openStripeFCLink}>
+        ${icon('link')}Link Bank with Stripe</button></div>
+    </section>`,
+});
+
+registerView('bank-feeds', {
+  async onShow() {
+    await loadStripeFCData();
+    // Both ask the cloud service, for which nobody has to wait.
+    void loadBankLinkInvitations().catch(() => null);
+    if (mayWrite()) void claimBankLinkInvitations();
+  },
+});
+
+export const showBankFeedsSection = (): Promise<void> => showContent('bank-feeds');
+
+async function importStatement(): Promise<void> {
+  await closeModal('connectBankModal');
+  await showContent('bankimport');
+}
+
+mountModal({
+  id: 'connectBankModal',
+  title: 'Where is this bank?',
+  subtitle: 'We use a different secure connection for each country.',
+  size: 'small',
+  body: html`<div class="stack">
+    <button type="button" class="btn btn-wide" @click=${() => connectCountry('US')}><span aria-hidden="true">${flagOf('US')}</span>United States</button>
+    <div id="usBanksUnavailable"></div>
+    <button type="button" class="btn btn-wide" @click=${() => connectCountry('CA')}><span aria-hidden="true">${flagOf('CA')}</span>Canada</button>
+    <p class="text-muted">Banking elsewhere? You can still <button type="button" class="btn-link" @click=${importStatement}>import a
+      statement file</button>.</p></div>`,
+  footer: html`<button type="button" class="btn" data-close>Cancel</button>`,
+  onOpen() {
+    const reason = readUSObstacle();
+    drawInPlace(
+      document.getElementById('usBanksUnavailable')!,
+      reason ? html`<p class="text-muted">${reason}</p>` : nothing,
+    );
+  },
+});
+
+function connect(): Promise<boolean> {
+  return openModal('connectBankModal');
+}
+
+async function connectCountry(country: 'US' | 'CA'): Promise<void> {
+  await closeModal('connectBankModal');
+  await (country === 'US' ? openStripeFCLink() : linkCanadianBank());
+}
+
+publish({
+  BankFeeds: {
+    claimInvites,
+    closeModal: () => closeModal('connectBankModal'),
+    connect,
+    connectCountry,
+    disconnect,
+    inviteClient,
+    map,
+    reconnect,
+    refresh: loadFeeds,
+    refreshBalance,
+    sync,
+    toggleInvites,
+  },
+});

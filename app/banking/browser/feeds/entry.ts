@@ -1,0 +1,40 @@
+// What links to banks offer to the page.
+import type { AreaEntry } from '../../../frame/browser/entries.ts';
+
+const view = () => import('./bank-feeds.ts');
+const feeds = () => import('./feeds.ts');
+const invitations = () => import('./invitations.ts');
+
+export const entry: AreaEntry = {
+  views: [
+    {
+      view: 'bank-feeds',
+      contentId: 'bankFeedsSection',
+      title: 'Bank Feeds',
+      icon: 'link',
+      group: 'Banking',
+      load: view,
+    },
+  ],
+  modals: [
+    { id: 'connectBankModal', load: view },
+    { id: 'bankLinkInviteModal', load: invitations },
+  ],
+  published: [
+    {
+      names: [
+        'disconnectStripeFCAccount',
+        'loadStripeFCData',
+        'openStripeFCLink',
+        'refreshStripeFCBalance',
+        'refreshStripeFCTransactions',
+      ],
+      load: feeds,
+    },
+    { names: ['showBankFeedsSection'], load: view },
+    {
+      names: ['cancelBankLinkInvitation', 'claimBankLinkInvitations', 'loadBankLinkInvitations'],
+      load: invitations,
+    },
+  ],
+};
