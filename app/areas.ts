@@ -31,6 +31,7 @@ import { matchFeeds } from './matching/server/runs/matching-run.ts';
 import { schema as matchingSchema } from './matching/server/schema.ts';
 import { routes as partyRoutes } from './parties/server/routes.ts';
 import { schema as partySchema } from './parties/server/schema.ts';
+import { queuePaychecks } from './payroll/server/paychecks/paystubs.ts';
 import { routes as payrollRoutes } from './payroll/server/routes.ts';
 import { schema as payrollSchema } from './payroll/server/schema.ts';
 import { remoteCallerRules } from './practice/server/remote-callers.ts';
@@ -77,7 +78,7 @@ export const areas: Area[] = [
   { name: 'reconciliation', schema: reconciliationSchema, routes: reconciliationRoutes },
   { name: 'reports', schema: reportSchema, routes: reportRoutes },
   { name: 'repair', schema: repairSchema, routes: repairRoutes, jobs: [balanceRebuild] },
-  { name: 'payroll', schema: payrollSchema, routes: payrollRoutes },
+  { name: 'payroll', schema: payrollSchema, routes: payrollRoutes, connect: queuePaychecks },
   { name: 'automation', schema: automationSchema },
   { name: 'time', schema: timeSchema, routes: timeRoutes },
   { name: 'travel', schema: travelSchema },

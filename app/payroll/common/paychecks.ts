@@ -44,7 +44,7 @@ export interface StandardLine extends LineDefaults {
 /** `GET /api/payroll/paycheck/setup` */
 export interface PaycheckSetup {
   employees: { id: number; employee_name: string; employee_number: string | null }[];
-  bank_accounts: (AccountChoice & { balance: string })[];
+  bank_accounts: AccountChoice[];
   liability_accounts: AccountChoice[];
   expense_accounts: AccountChoice[];
   lines: StandardLine[];

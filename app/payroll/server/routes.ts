@@ -1,4 +1,5 @@
 import type { Route } from '../../frame/server/routes.ts';
 import { employeeRoutes } from './employees/employee-routes.ts';
+import { payrollRoutes } from './payroll-routes.ts';
 
-export const routes: Route[] = [...employeeRoutes];
+export const routes: Route[] = [...employeeRoutes, ...payrollRoutes];

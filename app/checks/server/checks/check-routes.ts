@@ -20,7 +20,9 @@ export const checkRoutes: Route[] = [
     method: 'GET',
     path: '/api/checks/print-queue',
     failure: 'Failed to load queue',
-    handle: async ({ companyId, query }) => ({ checks: await readPrintQueue(companyId, readId(query.bankAccountId)) }),
+    handle: async ({ companyId, userRole, query }) => ({
+      checks: await readPrintQueue(companyId, userRole, readId(query.bankAccountId)),
+    }),
   },
   {
     method: 'POST',

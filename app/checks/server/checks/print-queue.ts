@@ -2,14 +2,47 @@
 // paychecks.
 import { database } from '../../../frame/server/database.ts';
 import { lineNameSql, partyNameSql } from '../../../ledger/server/transactions/journal-read.ts';
+import type { StubLine } from '../../common/check-page.ts';
 import type { QueuedCheck } from '../../common/print-queue.ts';
 
 /** The address of a `party` as it stands on an envelope. */
 const addressSql = `concat_ws(E'\\n', NULLIF(party.address, ''),
   NULLIF(concat_ws(' ', NULLIF(concat_ws(', ', NULLIF(party.city, ''), NULLIF(party.state, '')), ''), NULLIF(party.zip, '')), ''))`;
 
-/** In the order in which they get their numbers. */
-export async function readPrintQueue(companyId: number, bankAccountId: number | null): Promise<QueuedCheck[]> {
+/** Checks whose stub says something else than the journal's lines, and not to everybody. */
+export interface PrivateChecks {
+  /** Of their entries. */
+  ownerType: string;
+  areFor(role: string): boolean;
+  /** By the entry's id. */
+  readStubs(companyId: number, transactionIds: readonly number[]): Promise<Map<number, StubLine[]>>;
+}
+
+let privateChecks: PrivateChecks | undefined;
+
+export function queuePrivateChecks(checks: PrivateChecks): void {
+  privateChecks = checks;
+}
+
+/** In the order in which they get their numbers. Whoever may not see some of them finds the others. */
+export async function readPrintQueue(
+  companyId: number,
+  role: string,
+  bankAccountId: number | null,
+): Promise<QueuedCheck[]> {
+  const isHidden = privateChecks && !privateChecks.areFor(role);
+  const checks = await readWaiting(companyId, bankAccountId, isHidden ? privateChecks!.ownerType : null);
+  if (!privateChecks || isHidden || checks.length === 0) return checks;
+  const ids = checks.map((check) => check.id);
+  const stubs = await privateChecks.readStubs(companyId, ids);
+  return checks.map((check) => ({ ...check, lines: stubs.get(check.id) ?? check.lines }));
+}
+
+async function readWaiting(
+  companyId: number,
+  bankAccountId: number | null,
+  hiddenOwner: string | null,
+): Promise<QueuedCheck[]> {
   const { rows } = await database.query<QueuedCheck>(
     `SELECT entry.id, bank.account_id AS bank_account_id, bank.account_name AS bank_account_name, entry.transaction_date,
        payee.name AS payee_name, COALESCE(bank.amount, entry.total_amount)::text AS total_debit,
@@ -53,9 +86,9 @@ export async function readPrintQueue(companyId: number, bankAccountId: number | 
        WHERE payment.transaction_id = entry.id
      ) bill ON TRUE
      WHERE entry.company_id = $1 AND entry.print_later AND NOT entry.is_voided
-       AND ($2::integer IS NULL OR bank.account_id = $2)
+       AND ($2::integer IS NULL OR bank.account_id = $2) AND ($3::text IS NULL OR owner_type IS DISTINCT FROM $3)
      ORDER BY entry.transaction_date, entry.id`,
-    [companyId, bankAccountId],
+    [companyId, bankAccountId, hiddenOwner],
   );
   return rows;
 }
