@@ -2,6 +2,7 @@ import type { Route } from '../../frame/server/routes.ts';
 import { feedRoutes } from './feeds/feed-routes.ts';
 import { fileRoutes } from './files/file-routes.ts';
 import { linkRoutes } from './links/link-routes.ts';
+import { receiptRoutes } from './receipts/receipt-routes.ts';
 import { stagingRoutes } from './staging/staging-routes.ts';
 
-export const routes: Route[] = [...linkRoutes, ...feedRoutes, ...stagingRoutes, ...fileRoutes];
+export const routes: Route[] = [...linkRoutes, ...feedRoutes, ...stagingRoutes, ...fileRoutes, ...receiptRoutes];

@@ -390,4 +390,19 @@ export const schema: SchemaSection[] = [
       bank_link_revocations: 'installation',
     },
   },
+  {
+    // The bytes of receipts lie apart, so that lists don't read them.
+    name: 'files of receipts',
+    run: `
+      ALTER TABLE receipts
+        DROP COLUMN IF EXISTS file_data,
+        ADD COLUMN IF NOT EXISTS extraction JSONB; -- all that was read from the document
+      CREATE TABLE IF NOT EXISTS receipt_files (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        receipt_id INTEGER NOT NULL UNIQUE REFERENCES receipts ON DELETE CASCADE,
+        file_data BYTEA NOT NULL
+      );
+      CREATE INDEX IF NOT EXISTS receipt_files_by_company ON receipt_files (company_id);`,
+  },
 ];

@@ -211,7 +211,6 @@ export const schema: SchemaSection[] = [
         original_filename TEXT,
         file_type TEXT,
         file_size INTEGER,
-        file_data BYTEA,
         receipt_type TEXT NOT NULL DEFAULT 'receipt', -- or 'vendor_invoice'
         status TEXT,
         extracted_vendor TEXT,
