@@ -7,6 +7,7 @@ import { entry as documents } from './documents/browser/entry.ts';
 import { startPage } from './frame/browser/start.ts';
 import { entry as inventory } from './inventory/browser/entry.ts';
 import { entries as ledger } from './ledger/browser/entry.ts';
+import { entry as matching } from './matching/browser/entry.ts';
 import { entry as parties } from './parties/browser/entry.ts';
 import { entry as purchases } from './purchases/browser/entry.ts';
 import { entry as receivables } from './receivables/browser/entry.ts';
@@ -26,6 +27,7 @@ startPage([
   purchases,
   ...checks,
   ...banking,
+  matching,
   reconciliation,
   reports,
   admin,
