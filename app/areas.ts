@@ -3,7 +3,9 @@ import { jobs as adminJobs } from './admin/server/jobs.ts';
 import { routes as adminRoutes } from './admin/server/routes.ts';
 import { schema as adminSchema } from './admin/server/schema.ts';
 import { schema as automationSchema } from './automation/server/schema.ts';
+import { backupJob } from './backup/server/full/schedule.ts';
 import { routes as backupRoutes } from './backup/server/routes.ts';
+import { schema as backupSchema } from './backup/server/schema.ts';
 import { revocationJob } from './banking/server/feeds/revocations.ts';
 import { routes as bankingRoutes } from './banking/server/routes.ts';
 import { schema as bankingSchema } from './banking/server/schema.ts';
@@ -82,7 +84,7 @@ export const areas: Area[] = [
   { name: 'automation', schema: automationSchema },
   { name: 'time', schema: timeSchema, routes: timeRoutes },
   { name: 'travel', schema: travelSchema },
-  { name: 'backup', routes: backupRoutes },
+  { name: 'backup', schema: backupSchema, routes: backupRoutes, jobs: [backupJob] },
   {
     name: 'connectors',
     schema: connectorSchema,

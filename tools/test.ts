@@ -70,6 +70,8 @@ async function runFiles(files: string[], browser: string | null, everything: boo
       TEST_PAGES: pages,
       TEST_BROWSER: browser ?? '',
       LOG_FOLDER: join(folder, 'logs'),
+      BACKUP_FOLDER: join(folder, 'backups'),
+      NIGHTLY_BACKUPS: 'off',
     };
     return (await runNodeTests(files, settings)) && isBuilt;
   } finally {

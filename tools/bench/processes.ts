@@ -16,7 +16,7 @@ export async function startProcess<Addresses>(
   const child = spawn(process.execPath, [modulePath], {
     cwd: root,
     stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
-    env: { ...process.env, NODE_ENV: 'production' },
+    env: { ...process.env, NODE_ENV: 'production', NIGHTLY_BACKUPS: 'off' },
   });
   const [addresses] = await Promise.race([once(child, 'message'), failOnExit(child, modulePath)]);
   return {

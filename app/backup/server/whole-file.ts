@@ -1,7 +1,7 @@
 // Backups appear under their name only when they are whole, whatever ends the server or fills the disk before.
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, rename, rm, stat } from 'node:fs/promises';
-import { dirname, join, parse } from 'node:path';
+import { dirname, join } from 'node:path';
 
 const unfinished = '.partial';
 const abandonedAfterMs = 24 * 60 * 60 * 1000;
@@ -13,13 +13,16 @@ const reserved = new Set<string>();
  * Lets `write` fill a file of another name and then gives it this one, or the next free one: "Books (2).json". Answers the
  * path that it got. `write` sees to it that the content has reached the disk (`flush` of a stream).
  */
-export async function writeWholeFile(wanted: string, write: (draft: string) => Promise<void>): Promise<string> {
+export async function writeWholeFile(
+  wanted: string,
+  write: (draft: string, path: string) => Promise<void>,
+): Promise<string> {
   const path = reserveName(wanted);
   const draft = `${path}${unfinished}`;
   try {
     await mkdir(dirname(path), { recursive: true });
     await removeAbandoned(dirname(path));
-    await write(draft);
+    await write(draft, path);
     await rename(draft, path);
     return path;
   } catch (error) {
@@ -31,9 +34,10 @@ export async function writeWholeFile(wanted: string, write: (draft: string) => P
 }
 
 function reserveName(wanted: string): string {
-  const { dir, name, ext } = parse(wanted);
+  const ending = /(\.(json|backup))?(\.gz)?(\.enc)?$/.exec(wanted)![0];
+  const name = wanted.slice(0, wanted.length - ending.length);
   let path = wanted;
-  for (let number = 2; reserved.has(path) || existsSync(path); number++) path = join(dir, `${name} (${number})${ext}`);
+  for (let number = 2; reserved.has(path) || existsSync(path); number++) path = `${name} (${number})${ending}`;
   reserved.add(path);
   return path;
 }

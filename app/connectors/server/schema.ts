@@ -23,7 +23,7 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS api_keys_company ON api_keys (company_id, created_at DESC);
       CREATE INDEX IF NOT EXISTS api_keys_created_by ON api_keys (created_by_user_id) WHERE created_by_user_id IS NOT NULL;`,
     tables: {
-      api_keys: 'not transferable',
+      api_keys: { kind: 'not transferable', opens: { condition: 'revoked_at IS NULL', end: 'revoked_at = now()' } },
     },
   },
   {

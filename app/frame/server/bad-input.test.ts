@@ -48,7 +48,11 @@ const strangeIds = [String(neighbourId), '99999999999', 'abc'];
 
 /** Its answer is that of a service on the internet. */
 const asksOutside = ({ path }: Route) => path === '/api/exchange-rates/refresh';
-const routes = areas.flatMap((area) => [...(area.routes ?? [])]).filter((route) => !asksOutside(route));
+/** Whatever they are sent, they save all data of the installation, again and again. */
+const makesBackup = ({ path }: Route) => ['/api/backups/create', '/api/internal/pre-update-backup'].includes(path);
+const routes = areas
+  .flatMap((area) => [...(area.routes ?? [])])
+  .filter((route) => !asksOutside(route) && !makesBackup(route));
 await plantNeighbour(neighbourId);
 
 /** All that the database holds of a company, as text. */

@@ -151,5 +151,5 @@ export const installationSchema: SchemaSection = {
       status TEXT NOT NULL DEFAULT 'active',
       created_at TIMESTAMPTZ NOT NULL DEFAULT now()
     );`,
-  tables: { installation_config: 'installation' },
+  tables: { installation_config: { kind: 'installation', encrypted: ['installation_credential'] } },
 };

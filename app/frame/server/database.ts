@@ -97,14 +97,28 @@ export async function readSnapshot<T>(work: (client: Runner) => Promise<T>): Pro
  * long they are held, the pool has all of its connections for others.
  */
 export async function withOwnConnection<T>(work: (client: Runner) => Promise<T>): Promise<T> {
-  const client = new pg.Client((await currentPool()).options);
-  client.on('error', (error) => console.error('A connection that holds a lock was lost:', error.message));
+  const client = await openConnection();
   try {
-    await client.connect();
     return await work({ query: (text, params = []) => runStatement(client, text, params) });
   } finally {
     await client.end().catch(() => {});
   }
+}
+
+/** For whoever listens on it, and ends it. */
+export async function openConnection(): Promise<pg.Client> {
+  const client = new pg.Client(await connectionSettings());
+  client.on('error', (error) => console.error('A connection that holds a lock was lost:', error.message));
+  await client.connect().catch(async (error) => {
+    await client.end().catch(() => {});
+    throw error;
+  });
+  return client;
+}
+
+/** Of the address in use, also for other programs that go there. */
+export async function connectionSettings(): Promise<pg.ClientConfig> {
+  return (await currentPool()).options;
 }
 
 async function withConnection<T>(pool: pg.Pool, work: (client: pg.PoolClient) => Promise<T>): Promise<T> {

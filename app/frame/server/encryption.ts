@@ -6,7 +6,7 @@ import type { Runner } from './database.ts';
 import { establishSecret } from './installation-secrets.ts';
 
 const ALGORITHM = 'aes-256-cbc';
-const SECRET_NAME = 'payroll_encryption_key';
+export const SECRET_NAME = 'payroll_encryption_key';
 /** Vector and cipher text in hexadecimal, the cipher text in whole blocks. */
 const storedForm = /^[0-9a-f]{32}:([0-9a-f]{32})+$/;
 
@@ -19,11 +19,16 @@ export async function initEncryptionKey(queryFn: Runner['query']): Promise<strin
   return ENCRYPTION_KEY;
 }
 
+/** After a restore, which brings the key of its backup along. */
+export async function renewEncryptionKey(queryFn: Runner['query']): Promise<void> {
+  ENCRYPTION_KEY = keyFromEnvironment() || (await storedKey(queryFn));
+}
+
 /** The stored form of a value, different each time; null for an empty one. */
-export function encrypt(text: string | null | undefined): string | null {
+export function encrypt(text: string | null | undefined, key = requireKey()): string | null {
   if (!text) return null;
   const vector = randomBytes(16);
-  const cipher = createCipheriv(ALGORITHM, requireKey(), vector);
+  const cipher = createCipheriv(ALGORITHM, key, vector);
   return `${vector.toString('hex')}:${cipher.update(text, 'utf8', 'hex')}${cipher.final('hex')}`;
 }
 
@@ -43,6 +48,11 @@ export function decryptOrPlain(text: string | null | undefined): string | null {
 /** Tells whether values that come from elsewhere can be read here, and nothing of the key. */
 export function encryptionKeyDigest(): string {
   return hash('sha256', requireKey());
+}
+
+/** The key itself, for backups alone: without it nobody could read the encrypted fields on another computer. */
+export function exportEncryptionKey(): { key: string; isFixed: boolean } {
+  return { key: requireKey().toString('hex'), isFixed: keyFromEnvironment() !== '' };
 }
 
 function keyFromEnvironment(): string {

@@ -2,6 +2,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { Cron } from 'croner';
 import { withOwnConnection } from './database.ts';
+import { afterPause } from './pause.ts';
 
 export interface Job {
   /** Locks the job against other servers, so it is the same in every version. */
@@ -53,7 +54,7 @@ async function runOnOneServer(job: Job): Promise<void> {
         'SELECT pg_try_advisory_lock($1, hashtext($2)) AS is_free',
         [jobLocks, job.name],
       );
-      if (rows[0]?.is_free) await job.run();
+      if (rows[0]?.is_free) await afterPause(() => job.run());
     });
   } catch (error) {
     console.error(`The job "${job.name}" failed:`, error);

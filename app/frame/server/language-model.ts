@@ -141,5 +141,5 @@ export const languageModelSchema: SchemaSection = {
       general_chat BOOLEAN NOT NULL DEFAULT FALSE,
       updated_at TIMESTAMPTZ NOT NULL DEFAULT now()
     );`,
-  tables: { ai_agent_config: 'installation' },
+  tables: { ai_agent_config: { kind: 'installation', encrypted: ['api_key'] } },
 };

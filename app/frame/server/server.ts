@@ -9,12 +9,13 @@ import { plainAddress } from './addresses.ts';
 import { sendFailure, sendResult } from './answers.ts';
 import { actAs, actorOf } from './audit.ts';
 import { closeDatabase, query } from './database.ts';
-import { initEncryptionKey } from './encryption.ts';
-import { attachEvents } from './events.ts';
+import { initEncryptionKey, renewEncryptionKey } from './encryption.ts';
+import { attachEvents, notifyDataReplaced } from './events.ts';
 import { captureConsole } from './health/console-capture.ts';
 import { startMemoryMonitor } from './health/memory-monitor.ts';
 import { type Job, startJobs } from './jobs.ts';
 import { configureMail } from './mail.ts';
+import { duringOpening, joinPauses } from './pause.ts';
 import { badRequest } from './refusal.ts';
 import type { Call, Route, SignedInCall } from './routes.ts';
 import { runMigrations, type SchemaSection } from './schema.ts';
@@ -77,6 +78,7 @@ async function start(
   release.defer(captureConsole());
   release.defer(closeDatabase);
   registerSchema(areas.flatMap((area) => area.schema ?? []));
+  release.defer(await joinPauses(renewAfterRestore));
   await runMigrations(registeredSchema());
   await initJwtSecret(query);
   await initEncryptionKey(query);
@@ -91,6 +93,13 @@ async function start(
   release.defer(startJobs(areas.flatMap((area) => area.jobs ?? [])));
   const address = app.server.address();
   return typeof address === 'object' && address ? address.port : port;
+}
+
+/** The data may come from an older version, and from another installation with its own key. */
+async function renewAfterRestore(): Promise<void> {
+  await runMigrations(registeredSchema());
+  await renewEncryptionKey(query);
+  notifyDataReplaced(null, null);
 }
 
 async function createApp(areas: readonly Area[], patienceMs: number, pages?: string): Promise<FastifyInstance> {
@@ -123,7 +132,8 @@ function addRoute(app: FastifyInstance, route: Route, rules: readonly CallerRule
     method: route.method,
     url: route.path,
     bodyLimit: route.bodyLimit,
-    handler: (request, reply) => respond(route, (call) => admit(route, call, rules), request, reply),
+    handler: (request, reply) =>
+      duringOpening(() => respond(route, (call) => admit(route, call, rules), request, reply)),
   });
 }
 

@@ -34,6 +34,11 @@ export interface TableFacts {
    */
   inCopies?: Record<string, string>;
   /**
+   * For rows that let somebody in, such as keys: which of them do, and how they end, as SQL. What was ended since a backup
+   * stays so when that is restored.
+   */
+  opens?: { condition: string; end: string };
+  /**
    * Where a file is added to books that have such a row already, for instance stock of the same product: what becomes of
    * it, as SQL over `mine` and `excluded`. An empty object says that no two rows are ever the same.
    */

@@ -51,8 +51,14 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS accountant_connections_invitation ON accountant_connections (invitation_id)
         WHERE invitation_id IS NOT NULL;`,
     tables: {
-      accountant_invitations: 'not transferable',
-      accountant_connections: 'not transferable',
+      accountant_invitations: {
+        kind: 'not transferable',
+        opens: { condition: `status = 'pending'`, end: `status = 'revoked'` },
+      },
+      accountant_connections: {
+        kind: 'not transferable',
+        opens: { condition: 'is_active', end: 'is_active = false, disconnected_at = now()' },
+      },
     },
   },
 ];

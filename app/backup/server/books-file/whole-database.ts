@@ -2,6 +2,7 @@
 // installation itself, such as users and sessions, is neither written nor read.
 import type { Runner } from '../../../frame/server/database.ts';
 import { readCatalog } from '../tables/catalog.ts';
+import { isCompanyDataTable } from '../tables/table-registry.ts';
 import { type BooksPart, invalidFile, type Metadata } from './read-books.ts';
 import { columnList, storedValues } from './stored-rows.ts';
 import { type Extent, writeBooks } from './write-books.ts';
@@ -14,7 +15,7 @@ export async function* databaseAsJson(
 ): AsyncGenerator<string> {
   const { tables } = await readCatalog(client);
   const selections = [...tables.values()]
-    .filter((table) => table.kind !== 'installation')
+    .filter(({ name }) => isCompanyDataTable(name))
     .map((table) => ({ table, condition: 'true', params: [] }));
   yield* writeBooks(client, metadata, selections, measured);
 }
@@ -42,7 +43,7 @@ export async function loadDatabase(client: Runner, parts: AsyncIterable<BooksPar
     }
     const table = tables.get(part.table);
     if (!table) unknown.add(part.table);
-    if (!table || table.kind === 'installation') continue;
+    if (!table || !isCompanyDataTable(table.name)) continue;
     const { rowCount } = await client.query(
       `INSERT INTO ${table.name} (${columnList(table)})
        SELECT ${storedValues(table)} FROM json_populate_recordset(NULL::${table.name}, $1)`,
@@ -51,9 +52,9 @@ export async function loadDatabase(client: Runner, parts: AsyncIterable<BooksPar
     records += rowCount;
   }
   if (!metadata) throw invalidFile();
-  for (const { name, kind, columns } of tables.values()) {
+  for (const { name, columns } of tables.values()) {
     const sequence = columns.find((column) => column.sequence)?.sequence;
-    if (!sequence || kind === 'installation') continue;
+    if (!sequence || !isCompanyDataTable(name)) continue;
     await client.query(
       `SELECT setval('${sequence}', GREATEST(max(id), (SELECT last_value FROM ${sequence}))) FROM ${name} HAVING max(id) > 0`,
     );

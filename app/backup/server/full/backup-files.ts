@@ -1,0 +1,146 @@
+// The backups of the whole database that lie on this computer: what their names say, what is known of each, which of them
+// are too old.
+import { readdir, readFile, rm, stat } from 'node:fs/promises';
+import { basename, join, resolve } from 'node:path';
+import { appVersion } from '../../../frame/server/branding.ts';
+import { notFound } from '../../../frame/server/refusal.ts';
+import {
+  defaultFullBackupsDir,
+  legacyBackupsDir,
+  resolveFullBackupsDir,
+  resolveSecondaryFullBackupsDir,
+} from './backup-folders.ts';
+import type { EncryptionParameters } from './file-encryption.ts';
+
+export type BackupType = 'daily' | 'manual' | 'pre_update';
+
+/** What a file of the same name with `.meta.json` at its end says of a backup. */
+export interface BackupMetadata {
+  app_version: string;
+  backup_date: string;
+  database_name: string;
+  company_count?: number;
+  user_count?: number;
+  transaction_count?: number;
+  /** Why the numbers are missing. */
+  error?: string;
+  backup_file: string;
+  backup_size: number;
+  encrypted: boolean;
+  encryption: EncryptionParameters | null;
+}
+
+export interface ListedBackup {
+  filename: string;
+  path: string;
+  /** In bytes. */
+  size: number;
+  created: Date;
+  metadata: BackupMetadata | null;
+  location: 'primary' | 'default' | 'legacy-app' | 'secondary';
+}
+
+const RETENTION_DAYS = 30;
+const dayMs = 24 * 60 * 60 * 1000;
+
+const backupName = /(\.backup|^corvanta_(daily|manual|pre_update)_.*\.json)(\.gz)?(\.enc)?$/;
+/** Those made before an update are kept for good. */
+const passingName = /^corvanta_(daily|manual)_.*\.(backup|json)(\.gz)?(\.enc)?$/;
+
+export const metadataPath = (backupPath: string) => `${backupPath}.meta.json`;
+
+/** Without its ending, which says how it was made. */
+export function generateBackupFilename(type: BackupType, version: string | null): string {
+  const moment = new Date().toISOString().slice(0, 19).replaceAll(':', '-');
+  const kind = type === 'pre_update' ? `pre_update_v${version ?? appVersion}` : type;
+  return `corvanta_${kind}_${moment}`;
+}
+
+/** Of every folder that may hold any, the newest first. A backup that lies in several is listed once. */
+export async function listBackups(): Promise<ListedBackup[]> {
+  try {
+    const { dir } = await resolveFullBackupsDir();
+    const places = [
+      { dir, location: 'primary' as const },
+      { dir: defaultFullBackupsDir(), location: 'default' as const },
+      { dir: legacyBackupsDir(), location: 'legacy-app' as const },
+    ];
+    const byName = new Map<string, ListedBackup>();
+    for (const place of places) {
+      if (!place.dir || (place.location !== 'primary' && resolve(place.dir) === resolve(dir))) continue;
+      for (const backup of await scanBackupDirectory(place.dir, place.location))
+        if (!byName.has(backup.filename)) byName.set(backup.filename, backup);
+    }
+    return [...byName.values()].sort((left, right) => right.created.getTime() - left.created.getTime());
+  } catch (error) {
+    console.error('Error listing backups:', error);
+    return [];
+  }
+}
+
+/**
+ * The backup at this path. Only those in the known folders are taken: a file of another origin could hold any SQL. The
+ * second folder is one of them, for the day on which the first disk is broken.
+ */
+export async function findBackup(path: string): Promise<ListedBackup> {
+  const second = await resolveSecondaryFullBackupsDir();
+  const copies = second ? await scanBackupDirectory(second, 'secondary') : [];
+  const found = [...(await listBackups()), ...copies].find((backup) => resolve(backup.path) === resolve(path));
+  if (!found) throw notFound(`Backup file not found: ${path}`);
+  return found;
+}
+
+async function scanBackupDirectory(dir: string, location: ListedBackup['location']): Promise<ListedBackup[]> {
+  const names = await readdir(dir).catch(() => []);
+  const backups = names
+    .filter((name) => backupName.test(name))
+    .map(async (filename) => {
+      const path = join(dir, filename);
+      const { size, mtime: created } = await stat(path);
+      return { filename, path, size, created, metadata: await readMetadata(path), location };
+    });
+  // What was deleted meanwhile is no backup any more.
+  return (await Promise.allSettled(backups)).flatMap((result) => (result.status === 'fulfilled' ? [result.value] : []));
+}
+
+async function readMetadata(backupPath: string): Promise<BackupMetadata | null> {
+  try {
+    return JSON.parse(await readFile(metadataPath(backupPath), 'utf8'));
+  } catch {
+    return null;
+  }
+}
+
+/** Removes what is older, also from the second folder. Never fails the backup that was just made. */
+export async function cleanupOldBackups(retentionDays = RETENTION_DAYS): Promise<void> {
+  const { dir } = await resolveFullBackupsDir();
+  const second = await resolveSecondaryFullBackupsDir();
+  const folders = new Set([dir, second].filter((folder) => folder !== null).map((folder) => resolve(folder)));
+  for (const folder of folders) {
+    try {
+      for (const name of await readdir(folder)) {
+        const path = join(folder, name);
+        if (!passingName.test(name) || (await stat(path)).mtimeMs >= Date.now() - retentionDays * dayMs) continue;
+        await removeBackup(path);
+        console.log(`Old backup deleted: ${name}`);
+      }
+    } catch (error) {
+      console.error(`Error cleaning up old backups in ${folder}:`, (error as Error).message);
+    }
+  }
+}
+
+/** With what is known of it. */
+export async function removeBackup(path: string): Promise<void> {
+  await rm(path);
+  await rm(metadataPath(path), { force: true });
+}
+
+/** Looks only in the folders of backups, whatever path the name pretends to have. */
+export async function deleteBackup(name: string): Promise<string> {
+  const filename = basename(name.replaceAll('\\', '/'));
+  const own = (await listBackups()).find((backup) => backup.filename === filename && backup.location !== 'legacy-app');
+  if (!own) throw notFound('Backup file not found');
+  await removeBackup(own.path);
+  return filename;
+}
