@@ -49,11 +49,40 @@ const latestOfAccount = prepared(
    ORDER BY line.transaction_date DESC, line.transaction_id DESC LIMIT 1`,
 );
 
+/** How many numbers are looked up at once. */
+const numbersAhead = 100;
+
+const takenNumbers = prepared(
+  `SELECT reference_number FROM transactions
+   WHERE company_id = $1 AND reference_number = ANY ($3) AND ${isNumberedCheckSql} AND EXISTS (
+     SELECT FROM transaction_entries WHERE transaction_id = transactions.id AND account_id = $2 AND credit > 0
+   )`,
+);
+
 /** Continues the latest check that was drawn on the account. */
 export async function suggestCheckNumber(companyId: number, bankAccountId: number): Promise<NextCheckNumber> {
   const lastNumber = await findLatestNumber(companyId, bankAccountId);
   if (lastNumber === null) return { nextNumber: firstNumber, lastNumber };
-  return { nextNumber: nextCheckNumber(lastNumber.trim()), lastNumber };
+  return { nextNumber: await findFreeNumber(companyId, bankAccountId, lastNumber.trim()), lastNumber };
+}
+
+/** The latest check needn't have the highest number: after one for next month, others of today follow. */
+async function findFreeNumber(companyId: number, bankAccountId: number, lastNumber: string): Promise<string | null> {
+  for (let last = lastNumber; ; ) {
+    const numbers: string[] = [];
+    for (let next = nextCheckNumber(last); next && numbers.length < numbersAhead; next = nextCheckNumber(next))
+      numbers.push(next);
+    if (numbers.length === 0) return null;
+    const { rows } = await database.query<{ reference_number: string }>(takenNumbers, [
+      companyId,
+      bankAccountId,
+      numbers,
+    ]);
+    const taken = new Set(rows.map((row) => row.reference_number));
+    const free = numbers.find((number) => !taken.has(number));
+    if (free) return free;
+    last = numbers.at(-1)!;
+  }
 }
 
 async function findLatestNumber(companyId: number, bankAccountId: number): Promise<string | null> {

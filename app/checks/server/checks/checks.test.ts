@@ -52,7 +52,15 @@ test('each checkbook goes on with the number of its latest check', async () => {
   await write('2025-03-04', { reference: '900', transactionType: 'General Journal' });
   assert.deepEqual(await next(), { nextNumber: '0100A', lastNumber: '0099A' });
   assert.deepEqual(await next('Savings'), { nextNumber: '56', lastNumber: '55' });
-  await write('2025-03-05', { reference: '12-34' });
+  // The rent of April is written ahead, and the others of today go on from its number.
+  await write('2025-04-01', { reference: '0100A' });
+  for (const reference of ['0101A', '0102A']) {
+    assert.deepEqual(await next(), { nextNumber: reference, lastNumber: '0100A' });
+    await write('2025-03-05', { reference });
+  }
+  await write('2025-03-06', { reference: '0103A', from: 'Savings' });
+  assert.deepEqual(await next(), { nextNumber: '0103A', lastNumber: '0100A' });
+  await write('2025-04-02', { reference: '12-34' });
   assert.deepEqual(await next(), { nextNumber: null, lastNumber: '12-34' });
   for (const id of ['', '0', 'first', undefined])
     assert.equal((await books.get(`/api/checks/next-number?bankAccountId=${id}`)).status, 400);
@@ -124,7 +132,7 @@ test('a waiting check has all that is printed on it, and gets its number once', 
   ]);
   assert.deepEqual((await mark(assignments.map((each) => ({ ...each, checkNumber: '9' })))).body.updated, []);
   assert.deepEqual([await queue(), await readBalances(books.companyId)], [[], balances]);
-  assert.equal((await next()).nextNumber, '1025');
+  assert.equal((await next()).nextNumber, '1026');
 
   await books.put('/api/settings/lock-date', { lock_date: null });
   const byHand = await write('2025-04-01', { printLater: true, payeeAddress: address });
