@@ -157,3 +157,37 @@ test('a Canadian account asks before it records into another currency, and works
   await feed('••0001').getByText('Connected · synced just now').waitFor();
   assert.deepEqual(await linesOf(books), ['2027-01-04 -12.50 COFFEE']);
 });
+
+test('older links go on working, and a window that closes before its lines are staged loses none', async () => {
+  const books = await owner.createCompany('Hopper Events');
+  const accounts = [
+    { id: 'acc_check', name: 'Checking', type: 'depository', subtype: 'checking', lastFour: '1234' },
+    { id: 'acc_card', name: 'Gold', type: 'credit', subtype: 'credit_card', lastFour: '5678' },
+  ];
+  cloud.connections = [{ id: 7, institution_name: 'Harbour Bank', status: 'active', accounts }];
+  cloud.tellerLines.set('acc_card', [
+    { id: 'a', date: '2027-01-04', description: 'HOTEL', amount: '120.50' },
+    { id: 'b', date: '2027-01-05', description: 'PAYMENT', amount: '-300.00' },
+  ]);
+  await signIn(books, '/?view=bank-feeds');
+  await button('Connect Credit Card to a bank').click();
+  await page.locator('#bankMappingModal:not([aria-busy])').waitFor();
+  await page.locator('#bankAccountSearchFilter').fill('5678');
+  await screenshot('bank-feeds-mapping');
+  await button('Connect').click();
+  await notice('Account connected successfully!');
+
+  await page.route('**/stage-teller', () => {}, { times: 1 });
+  const staging = page.waitForRequest('**/stage-teller');
+  const sync = button('Sync Gold ••••5678 into Credit Card');
+  await sync.click();
+  await staging;
+  await page.goto('/?view=bank-feeds');
+  assert.deepEqual(await linesOf(books), []);
+  await sync.click();
+  await notice('Synced 2 transactions. Ready for matching.');
+  await screenshot('bank-feeds-older');
+  await sync.click();
+  await notice('No new transactions to import');
+  assert.deepEqual(await linesOf(books), ['2027-01-04 -120.50 HOTEL', '2027-01-05 300.00 PAYMENT']);
+});

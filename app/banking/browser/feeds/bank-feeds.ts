@@ -3,6 +3,7 @@
 import { addStyles, drawInPlace, html, nothing } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { closeModal, mountModal, openModal } from '../../../frame/browser/modal.ts';
+import { showFailure } from '../../../frame/browser/notice.ts';
 import { publish, publishedFunction } from '../../../frame/browser/publish.ts';
 import { mayWrite } from '../../../frame/browser/state.ts';
 import { mountView, registerView, showContent } from '../../../frame/browser/view.ts';
@@ -56,8 +57,14 @@ registerView('bank-feeds', {
     // Both ask the cloud service, for which nobody has to wait.
     void loadBankLinkInvitations().catch(() => null);
     if (mayWrite()) void claimBankLinkInvitations();
+    void showOlderLinks();
   },
 });
+
+async function showOlderLinks(): Promise<void> {
+  const older = await import('./older/older-links.ts');
+  await older.showOlderLinks().catch(showFailure);
+}
 
 export const showBankFeedsSection = (): Promise<void> => showContent('bank-feeds');
 

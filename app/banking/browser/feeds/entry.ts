@@ -3,6 +3,8 @@ import type { AreaEntry } from '../../../frame/browser/entries.ts';
 
 const view = () => import('./bank-feeds.ts');
 const feeds = () => import('./feeds.ts');
+const olderData = () => import('./older/links-data.ts');
+const olderSync = () => import('./older/links-sync.ts');
 const invitations = () => import('./invitations.ts');
 
 export const entry: AreaEntry = {
@@ -36,5 +38,7 @@ export const entry: AreaEntry = {
       names: ['cancelBankLinkInvitation', 'claimBankLinkInvitations', 'loadBankLinkInvitations'],
       load: invitations,
     },
+    { names: ['loadBankSyncData', 'loadConnectedBanks', 'loadMappedAccounts'], load: olderData },
+    { names: ['syncAllCompaniesBankFeeds', 'syncMappedAccount'], load: olderSync },
   ],
 };

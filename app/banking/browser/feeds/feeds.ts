@@ -126,8 +126,11 @@ export async function map(provider: Provider, id: number, choice: number | strin
 function agreesToCurrencies(bank: string, books: string, accountName: string): Promise<boolean> {
   return confirmDialog({
     title: 'Different currencies',
-    message: html`<p>This bank account is in ${bank} but "${accountName}" is a ${books} account.</p>
-      <p>Importing ${bank} transactions into a ${books} account will make the balance wrong.</p><p>Link them anyway?</p>`,
+    message: [
+      `This bank account is in ${bank} but "${accountName}" is a ${books} account.`,
+      `Importing ${bank} transactions into a ${books} account will make the balance wrong.`,
+      'Link them anyway?',
+    ].join('\n\n'),
     confirmText: 'Link them anyway',
     danger: true,
   });
@@ -187,8 +190,7 @@ export async function refreshBalance(provider: Provider, id: number): Promise<vo
 export async function disconnect(provider: Provider, id: number, label = 'this account'): Promise<void> {
   const agrees = await confirmDialog({
     title: 'Disconnect',
-    message: html`<p>Disconnect ${label}?</p><p>We stop receiving new transactions and revoke our access. Transactions
-      already imported stay in your books — they are your records. You can reconnect any time.</p>`,
+    message: `Disconnect ${label}?\n\nWe stop receiving new transactions and revoke our access. Transactions already imported stay in your books — they are your records. You can reconnect any time.`,
     confirmText: 'Disconnect',
     danger: true,
   });

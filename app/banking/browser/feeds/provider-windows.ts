@@ -1,6 +1,7 @@
 // The windows of the providers, in which the user signs in at a bank. This page and the server see no password.
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { openBooks } from '../../../frame/browser/state.ts';
 import { loadProviderScript } from '../../../receivables/browser/gateways/provider-script.ts';
 
 interface StripeSession {
@@ -66,8 +67,10 @@ export async function linkThroughPlaid(connectionId?: string): Promise<'linked' 
   const { linkToken, updateMode, scriptUrl } = await request<PlaidToken>('POST', '/api/plaid/link-token', wanted);
   if (!linkToken) throw new Error('Could not start the bank connection.');
   await loadWindow(scriptUrl);
+  const books = openBooks();
   const success = await openPlaidWindow(linkToken);
-  if (!success) return null;
+  // The accounts would be linked to whatever books are open by now.
+  if (!success || books !== openBooks()) return null;
   if (updateMode) {
     showNotice('Bank reconnected.', 'success');
     return 'renewed';
