@@ -16,7 +16,7 @@ export const PAYROLL_FIELDS = [
     label: 'Employee name',
     required: true,
     headings:
-      /^(?!.*\b(last|sur|company|department|business)).*(employee( name)?$|\bname\b)|^(worker|payee|team member)$/,
+      /^(?!.*\b(last|middle|company|department|business|bank|job|plan|file|user)\b).*\bname\b|^(employee|worker|payee|team member)$/,
   },
   {
     key: 'last_name',
@@ -156,7 +156,23 @@ export interface RegisterPreview {
   sameRun: { id: number; import_date: string; payment_date: string | null } | null;
 }
 
-/** `POST /api/payroll/import/confirm`; the body also has a `request_key`, made with each preview. */
+/** The body of `POST /api/payroll/import/confirm`. The server adds up the employees itself and reads no summary. */
+export interface ImportToConfirm {
+  employeeSummaries: EmployeeSummary[];
+  sourceProvider: string | null;
+  sourceFileName: string | null;
+  payPeriodStart: string | null;
+  payPeriodEnd: string | null;
+  paymentDate: string | null;
+  notes: string | null;
+  templateId?: number | null;
+  /** After the user has agreed to post a run that is there already. Without it a second one is a 409 with `sameRun`. */
+  allow_same_run?: boolean;
+  /** Made with each preview. */
+  request_key: string;
+}
+
+/** `POST /api/payroll/import/confirm` */
 export interface ConfirmedImport {
   success: true;
   message: string;

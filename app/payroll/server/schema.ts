@@ -194,7 +194,16 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS payroll_import_employees_by_run ON payroll_import_employees (payroll_import_id);
       CREATE INDEX IF NOT EXISTS payroll_import_employees_by_company ON payroll_import_employees (company_id);
       CREATE INDEX IF NOT EXISTS payroll_import_employees_by_employee ON payroll_import_employees (employee_id)
-        WHERE employee_id IS NOT NULL;`,
+        WHERE employee_id IS NOT NULL;
+
+      -- Which lines on sales tax accounts a later entry has moved, so that none is moved twice.
+      CREATE TABLE IF NOT EXISTS payroll_tax_corrections (
+        line_id INTEGER PRIMARY KEY REFERENCES transaction_entries ON DELETE CASCADE,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        transaction_id INTEGER NOT NULL REFERENCES transactions ON DELETE CASCADE
+      );
+      CREATE INDEX IF NOT EXISTS payroll_tax_corrections_by_company ON payroll_tax_corrections (company_id);
+      CREATE INDEX IF NOT EXISTS payroll_tax_corrections_by_entry ON payroll_tax_corrections (transaction_id);`,
     tables: {
       payroll_imports: { calledAs: ['payroll run'] },
       // As the detail of a paycheck names them.

@@ -36,13 +36,15 @@ const taxPayable = { type: 'Other Current Liability', subtype: 'Sales Tax Payabl
 const namesSalesTax = "account_name ~* 'sales[ -]?tax'";
 const namesOtherTax = "account_name ~* 'payroll|withh|income tax|property tax'";
 
+/** Whether the row `account` owes sales tax. Whole words: "First Mortgage" and "Private Loan" hold "rst" and "vat" too. */
+export const isSalesTaxPayableSql = String.raw`account.account_type IN ${LIABILITY_TYPES_SQL}
+    AND (${namesSalesTax} OR account_name ~* '\m(gst|hst|pst|qst|rst|vat)\M' OR account_subtype = 'Sales Tax Payable')
+    AND NOT ${namesOtherTax} AND account_name !~* 'expense|paid \(itc\)|recoverable'`;
+
 const salesTaxPayable: NeededAccount = {
   ...taxPayable,
   name: 'Sales Tax Payable',
-  // Whole words: "First Mortgage" and "Private Loan" hold "rst" and "vat" too.
-  servesToo: String.raw`account_type IN ${LIABILITY_TYPES_SQL}
-    AND (${namesSalesTax} OR account_name ~* '\m(gst|hst|pst|qst|rst|vat)\M' OR account_subtype = 'Sales Tax Payable')
-    AND NOT ${namesOtherTax} AND account_name !~* 'expense|paid \(itc\)|recoverable'`,
+  servesToo: isSalesTaxPayableSql,
   preference: `is_active IS FALSE,
     CASE
       WHEN lower(btrim(account_name)) = 'sales tax payable' THEN 0

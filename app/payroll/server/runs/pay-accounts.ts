@@ -5,6 +5,7 @@ import { badRequest } from '../../../frame/server/refusal.ts';
 import { expenseTypes, LIABILITY_TYPES_SQL } from '../../../ledger/common/account-types.ts';
 import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
 import { type PayableAccount, payableAccounts } from './pay-lines.ts';
+import type { PartAccount } from './run-entry.ts';
 
 export interface ExpenseAccountSpec {
   /** The name of the standard account. */
@@ -82,4 +83,23 @@ export async function resolveExpenseAccount(
 export function getPayableAccount(client: Transaction, companyId: number, payable: PayableAccount): Promise<number> {
   const { name, number } = payableAccounts[payable];
   return getOrCreatePaycheckAccount(client, companyId, name, 'Other Current Liability', number);
+}
+
+/** What the accounts of an entry are called, for whoever shows one that isn't posted yet: nothing is created. */
+export async function nameAccounts(runner: Runner, companyId: number): Promise<(account: PartAccount) => string> {
+  const [wageId, taxId] = [
+    await findPaycheckExpenseAccount(runner, companyId, wageExpense),
+    await findPaycheckExpenseAccount(runner, companyId, payrollTaxExpense),
+  ];
+  const { rows } = await runner.query<{ id: number; account_name: string }>(
+    'SELECT id, account_name FROM accounts WHERE company_id = $1 AND id = ANY ($2)',
+    [companyId, [wageId, taxId]],
+  );
+  const nameOf = (id: number | null, usual: string) => rows.find((row) => row.id === id)?.account_name ?? usual;
+  return (account) => {
+    if (typeof account === 'number') return nameOf(account, '');
+    if (account === 'wages') return nameOf(wageId, wageExpense.account);
+    if (account === 'taxes') return nameOf(taxId, payrollTaxExpense.account);
+    return payableAccounts[account === 'paid' ? 'net' : account].name;
+  };
 }

@@ -1,0 +1,105 @@
+// Finds the table of employees in a payroll register. Company and dates stand above its headings, sums between and below.
+import { badRequest } from '../../../frame/server/refusal.ts';
+import {
+  type ColumnMapping,
+  PAYROLL_FIELDS,
+  type ParsedRegister,
+  type PayrollFieldKey,
+  type PayrollRow,
+  rowNumberKey,
+} from '../../common/payroll-import.ts';
+import { hasAmountShape } from './register-amounts.ts';
+
+/** A letterhead stands above the headings of some exports, but not a whole page. */
+const mostRowsAbove = 40;
+const previewedRows = 10;
+
+export function readRegister(rows: readonly (readonly string[])[]): Omit<ParsedRegister, 'success' | 'fileName'> {
+  const top = findHeadings(rows);
+  const headers = nameColumns(rows[top] ?? [], rows.slice(top + 1));
+  const below = rows.slice(top + 1).flatMap((cells, index) => {
+    if (cells.every((cell) => cell === '')) return [];
+    const row: PayrollRow = { [rowNumberKey]: String(top + index + 2) };
+    for (const [column, header] of headers.entries()) if (header) row[header] = cells[column] ?? '';
+    return [row];
+  });
+  const named = headers.filter((header) => header !== '');
+  const autoMapping = detectColumns(named, below);
+  const allRows = below.filter((row) => !isSum(row, autoMapping));
+  if (named.length < 2 || allRows.length === 0)
+    throw badRequest('No employees were found in this file. It needs a row of headings and a row for each employee.');
+  return {
+    headers: named,
+    rowCount: allRows.length,
+    previewRows: allRows.slice(0, previewedRows),
+    allRows,
+    autoMapping,
+  };
+}
+
+/** The name that a row gives, from one column or two. */
+export function nameOf(row: PayrollRow, mapping: ColumnMapping): string {
+  const [first, last] = [mapping.employee_name, mapping.last_name].map((header) => (header && row[header]) || '');
+  return `${first} ${last}`.trim().replace(/\s+/g, ' ');
+}
+
+/** Whether a row adds up others, by what it says in place of a name. */
+export function isSum(row: PayrollRow, mapping: ColumnMapping): boolean {
+  const name = nameOf(row, mapping);
+  const speaksOfTotal = (text: string) =>
+    /^((sub|grand|company|report|department|payroll|employee|overall|all)[\s-]*)?totals?\b/i.test(text) ||
+    /\b(sub)?totals?:?$/i.test(text);
+  return name ? speaksOfTotal(name) : Object.values(row).some(speaksOfTotal);
+}
+
+/** The first row that names employees and their gross pay, else the fullest one. */
+function findHeadings(rows: readonly (readonly string[])[]): number {
+  const candidates = rows.slice(0, mostRowsAbove);
+  const known = candidates.findIndex((cells) => {
+    const fields = matchHeadings(cells.filter((cell) => cell !== ''));
+    return fields.gross_wages && (fields.employee_name || fields.last_name || fields.net_pay);
+  });
+  if (known >= 0) return known;
+  const sizes = candidates.map((cells) => cells.filter((cell) => cell !== '' && !hasAmountShape(cell)).length);
+  return Math.max(0, sizes.indexOf(Math.max(...sizes)));
+}
+
+/** Each column gets a name of its own; one that is empty all the way down gets none. */
+function nameColumns(headings: readonly string[], below: readonly (readonly string[])[]): string[] {
+  const width = below.reduce((most, cells) => Math.max(most, cells.length), headings.length);
+  const taken = new Set<string>([rowNumberKey]);
+  return Array.from({ length: width }, (_, column) => {
+    const isEmpty = !headings[column] && below.every((cells) => !cells[column]);
+    if (isEmpty) return '';
+    const heading = headings[column]?.replace(/\s+/g, ' ') || `Column ${column + 1}`;
+    let name = heading;
+    for (let copy = 2; taken.has(name); copy++) name = `${heading} (${copy})`;
+    taken.add(name);
+    return name;
+  });
+}
+
+/** A column serves a field only when its cells can: "State" may hold taxes or addresses. */
+function detectColumns(headers: readonly string[], rows: readonly PayrollRow[]): ColumnMapping {
+  const holdsAmounts = (header: string) => {
+    const cells = rows.map((row) => row[header]!).filter((cell) => cell !== '' && cell !== header);
+    return cells.length > 0 && cells.every(hasAmountShape);
+  };
+  const amounts = new Set(headers.filter(holdsAmounts));
+  return matchHeadings(headers, (key, header) => amounts.has(header) === !/_name$/.test(key));
+}
+
+function matchHeadings(
+  headers: readonly string[],
+  suits: (key: PayrollFieldKey, header: string) => boolean = () => true,
+): ColumnMapping {
+  const mapping: ColumnMapping = {};
+  const free = new Set(headers);
+  for (const { key, headings } of PAYROLL_FIELDS) {
+    const found = [...free].find((header) => headings.test(header.toLowerCase().trim()) && suits(key, header));
+    if (!found) continue;
+    mapping[key] = found;
+    free.delete(found);
+  }
+  return mapping;
+}
