@@ -18,6 +18,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   matching: () => import('./matching.ts'),
   pages: () => import('./pages.ts'),
   payments: () => import('./payments.ts'),
+  payroll: () => import('./payroll.ts'),
   purchases: () => import('./purchases.ts'),
   reconcile: () => import('./reconcile.ts'),
   reports: () => import('./reports.ts'),

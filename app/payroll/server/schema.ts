@@ -195,6 +195,8 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS payroll_import_employees_by_company ON payroll_import_employees (company_id);
       CREATE INDEX IF NOT EXISTS payroll_import_employees_by_employee ON payroll_import_employees (employee_id)
         WHERE employee_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS payroll_import_employees_paychecks ON payroll_import_employees (employee_id, id)
+        WHERE paycheck_detail IS NOT NULL;
 
       -- Which lines on sales tax accounts a later entry has moved, so that none is moved twice.
       CREATE TABLE IF NOT EXISTS payroll_tax_corrections (

@@ -71,16 +71,20 @@ async function readEmployees(companyId: number): Promise<PaycheckSetup['employee
   return rows;
 }
 
-/** Of everybody who still works here. A paycheck that was taken back is no model for the next one. */
+/**
+ * Of everybody who still works here. A paycheck that was taken back is no model for the next one. One that was written late
+ * is among the last ten that were written: looking through five years of them would keep the form waiting.
+ */
 async function readLastPaychecks(companyId: number): Promise<PaycheckSetup['last_paychecks']> {
   const { rows } = await database.query<{ employee_id: number; pay_date: string; detail: PaycheckDetail }>(
-    `SELECT employee.id AS employee_id, last.run_date AS pay_date, last.paycheck_detail AS detail
+    `SELECT employee.id AS employee_id, last.run_date AS pay_date, paycheck_detail AS detail
      FROM employees employee CROSS JOIN LATERAL (
-       SELECT run_date, paycheck_detail
-       FROM payroll_import_employees line JOIN payroll_imports run ON run.id = payroll_import_id
-       WHERE line.employee_id = employee.id AND paycheck_detail IS NOT NULL AND status = 'completed'
+       SELECT line.id, run_date FROM (
+         SELECT id, payroll_import_id FROM payroll_import_employees
+         WHERE employee_id = employee.id AND paycheck_detail IS NOT NULL ORDER BY id DESC LIMIT 10
+       ) line JOIN payroll_imports run ON run.id = payroll_import_id AND status = 'completed'
        ORDER BY run_date DESC, line.id DESC LIMIT 1
-     ) last
+     ) last JOIN payroll_import_employees paycheck ON paycheck.id = last.id
      WHERE employee.company_id = $1 AND is_active`,
     [companyId],
   );

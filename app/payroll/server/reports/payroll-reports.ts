@@ -46,33 +46,48 @@ export async function readYearToDate(companyId: number, query: Query): Promise<Y
   return { year, employees, totals: addUp(employees, summed) };
 }
 
+/**
+ * The lines of a run arrive as one text: read as rows, the 26,000 of a year would take the database's driver longer than
+ * everything else together. Its separators are characters that no stored text has.
+ */
 export async function readRegister(companyId: number, query: Query): Promise<PayrollRegister> {
   const window = readWindow(query);
-  const parameters = [companyId, window.dateFrom, window.dateTo];
-  const [runs, lines] = await Promise.all([
-    database.query<Omit<RegisterRun, 'employees'>>(
-      `SELECT id, pay_period_start, pay_period_end, payment_date, source_provider, total_gross_wages, total_employee_taxes,
-         total_deductions, total_net_pay, employee_count, transaction_id
-       FROM payroll_imports WHERE company_id = $1 AND status = 'completed' AND run_date BETWEEN $2 AND $3
-       ORDER BY run_date DESC, id DESC`,
-      parameters,
-    ),
-    database.query<RegisterLine>(
-      `SELECT payroll_import_id, employee_name, ${columns.map((column) => `line.${column}`).join(', ')}
-       FROM payroll_imports run JOIN payroll_import_employees line ON payroll_import_id = run.id
-       WHERE run.company_id = $1 AND status = 'completed' AND run_date BETWEEN $2 AND $3
-       ORDER BY employee_name, line.id`,
-      parameters,
-    ),
-  ]);
-  const byRun = Map.groupBy(lines.rows, (line) => line.payroll_import_id);
+  const { rows } = await database.query<Omit<RegisterRun, 'employees'> & { lines: string | null }>(
+    `SELECT id, pay_period_start, pay_period_end, payment_date, source_provider, total_gross_wages, total_employee_taxes,
+       total_deductions, total_net_pay, employee_count, transaction_id, (
+         SELECT string_agg(concat_ws(E'\\x1f', employee_name, ${columns.join(', ')}), E'\\x1e' ORDER BY employee_name, line.id)
+         FROM payroll_import_employees line WHERE payroll_import_id = run.id
+       ) AS lines
+     FROM payroll_imports run WHERE company_id = $1 AND status = 'completed' AND run_date BETWEEN $2 AND $3
+     ORDER BY run_date DESC, id DESC`,
+    [companyId, window.dateFrom, window.dateTo],
+  );
+  const runs = rows.map(({ lines, ...run }) => ({
+    ...run,
+    employees: lines?.split('\x1e').map((line) => readLine(run.id, line)) ?? [],
+  }));
+  return { report: 'Payroll Register', ...window, runs };
+}
+
+/** Written out, since objects that are put together at run time are slower to write as JSON. */
+function readLine(payroll_import_id: number, line: string): RegisterLine {
+  const cells = line.split('\x1f');
   return {
-    report: 'Payroll Register',
-    ...window,
-    runs: runs.rows.map((run) => ({ ...run, employees: byRun.get(run.id) ?? [] })),
+    payroll_import_id,
+    employee_name: cells[0]!,
+    gross_wages: cells[1]!,
+    federal_tax: cells[2]!,
+    state_tax: cells[3]!,
+    social_security: cells[4]!,
+    medicare: cells[5]!,
+    health_insurance: cells[6]!,
+    retirement: cells[7]!,
+    other_deductions: cells[8]!,
+    net_pay: cells[9]!,
   };
 }
 
+/** In the order in which the lines of the register hold them. */
 const columns = [
   'gross_wages',
   'federal_tax',
