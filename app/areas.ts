@@ -26,6 +26,7 @@ import type { Area } from './frame/server/server.ts';
 import { tenancySchema } from './frame/server/tenancy-schema.ts';
 import { routes as inventoryRoutes } from './inventory/server/routes.ts';
 import { schema as inventorySchema } from './inventory/server/schema.ts';
+import { schema as lawSchema } from './law/server/schema.ts';
 import { routes as ledgerRoutes } from './ledger/server/routes.ts';
 import { schema as ledgerSchema } from './ledger/server/schema.ts';
 import { routes as matchingRoutes } from './matching/server/routes.ts';
@@ -54,6 +55,8 @@ import { routes as salesRoutes } from './sales/server/routes.ts';
 import { schema as salesSchema } from './sales/server/schema.ts';
 import { routes as taxRoutes } from './tax/server/routes.ts';
 import { schema as taxSchema } from './tax/server/schema.ts';
+import { cloudPunchJob } from './time/server/clock/cloud-punches.ts';
+import { contractorRules } from './time/server/contractors.ts';
 import { routes as timeRoutes } from './time/server/routes.ts';
 import { schema as timeSchema } from './time/server/schema.ts';
 import { schema as travelSchema } from './travel/server/schema.ts';
@@ -82,7 +85,8 @@ export const areas: Area[] = [
   { name: 'repair', schema: repairSchema, routes: repairRoutes, jobs: [balanceRebuild] },
   { name: 'payroll', schema: payrollSchema, routes: payrollRoutes, connect: queuePaychecks },
   { name: 'automation', schema: automationSchema },
-  { name: 'time', schema: timeSchema, routes: timeRoutes },
+  { name: 'time', schema: timeSchema, routes: timeRoutes, jobs: [cloudPunchJob], callers: contractorRules },
+  { name: 'law', schema: lawSchema },
   { name: 'travel', schema: travelSchema },
   { name: 'backup', schema: backupSchema, routes: backupRoutes, jobs: [backupJob] },
   {

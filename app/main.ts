@@ -7,12 +7,13 @@ import { reportStartProblem } from './frame/server/health/start-problems.ts';
 import { startServer } from './frame/server/server.ts';
 
 const port = process.env.PORT || '3000';
+const securePort = Number(process.env.HTTPS_PORT || '3443');
 const pages = join(import.meta.dirname, '../dist/public');
 
 handleCrashes();
 try {
   await waitForDatabase();
-  const server = await startServer({ areas, port: Number(port), pages });
+  const server = await startServer({ areas, port: Number(port), securePort, pages });
   console.log(`Server running on ${server.url}`);
   for (const signal of ['SIGINT', 'SIGTERM'] as const)
     process.once(signal, () => server.close().then(() => process.exit(0)));

@@ -5,11 +5,13 @@ import { healthRoutes } from './health/health-routes.ts';
 import { memoryRoutes } from './health/memory-monitor.ts';
 import { languageModelRoutes } from './language-model.ts';
 import type { Route } from './routes.ts';
+import { secureAddressRoutes } from './secure/own-address.ts';
 
 export const frameRoutes: Route[] = [
   ...healthRoutes,
   ...memoryRoutes,
   ...brandingRoutes,
   ...auditRoutes,
+  ...secureAddressRoutes,
   ...languageModelRoutes,
 ];

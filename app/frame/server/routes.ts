@@ -82,10 +82,17 @@ export type Route =
   /** Everybody. */
   | (RouteBase & { access: 'public'; handle(call: Call): unknown })
   /** Whom an area knows by itself; written with `behind`. */
-  | (RouteBase & { access: Guard<Call>; takesFiles?: boolean; handle(call: never): unknown });
+  | (RouteBase & { access: Guard<Call>; takesFiles?: boolean; handle(call: never): unknown })
+  /** The same people beside the company's members; written with `behindOrMember`. */
+  | (RouteBase & CompanyRules & { access: OpenGuard<Call>; handle(call: never): unknown });
 
 /** Answers the call as the handler gets it, or throws the refusal. */
 export type Guard<Admitted extends Call> = (call: Call) => Promise<Admitted>;
+
+/** Finds those whom only the area knows, or refuses them; null for requests that bring nothing of the kind. */
+export interface OpenGuard<Admitted extends Call> {
+  find(call: Call): Promise<Admitted> | null;
+}
 
 type GuardedRoute<Admitted extends Call> = RouteBase &
   (
@@ -97,6 +104,14 @@ type GuardedRoute<Admitted extends Call> = RouteBase &
 export function behind<Admitted extends Call>(
   access: Guard<Admitted>,
   routes: readonly GuardedRoute<Admitted>[],
+): Route[] {
+  return routes.map((route) => ({ ...route, access }));
+}
+
+/** Routes for people without an account here and for members alike. The rules are for members. */
+export function behindOrMember<Admitted extends Call>(
+  access: OpenGuard<Admitted>,
+  routes: readonly (RouteBase & CompanyRules & { handle(call: Admitted | CompanyCall): unknown })[],
 ): Route[] {
   return routes.map((route) => ({ ...route, access }));
 }

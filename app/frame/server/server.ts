@@ -19,6 +19,7 @@ import { duringOpening, joinPauses } from './pause.ts';
 import { badRequest } from './refusal.ts';
 import type { Call, Route, SignedInCall } from './routes.ts';
 import { runMigrations, type SchemaSection } from './schema.ts';
+import { listenSecurely } from './secure/secure-listener.ts';
 import { serveStaticFiles } from './static-files.ts';
 import { registeredSchema, registerSchema } from './tables.ts';
 import { type ReceivedForm, receiveForm } from './uploads.ts';
@@ -48,6 +49,8 @@ export interface ServerOptions {
   /** 0 takes any free port. */
   port: number;
   host?: string;
+  /** Where the same is answered over HTTPS; absent: nowhere. */
+  securePort?: number;
   /** The folder with the built pages; without it only the API answers. */
   pages?: string;
   /** How long nothing may arrive of a request that has begun. */
@@ -72,7 +75,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
 
 /** Answers the port. What it opens is closed in reverse order: the database last. */
 async function start(
-  { areas, port, host = '::', pages, patienceMs = 60_000 }: ServerOptions,
+  { areas, port, host = '::', securePort, pages, patienceMs = 60_000 }: ServerOptions,
   release: AsyncDisposableStack,
 ): Promise<number> {
   release.defer(captureConsole());
@@ -89,6 +92,7 @@ async function start(
   release.defer(() => app.close());
   release.defer(attachEvents(app.server));
   await app.listen({ port, host });
+  if (securePort !== undefined) release.defer(await listenSecurely(app.server, securePort, host));
   release.defer(startMemoryMonitor());
   release.defer(startJobs(areas.flatMap((area) => area.jobs ?? [])));
   const address = app.server.address();

@@ -49,7 +49,8 @@ export const tenancySchema: SchemaSection[] = [
         (2, 'manager', 'Works in all of the books and manages users and most settings.'),
         (3, 'accountant', 'Posts, corrects, reconciles and closes, and runs every report.'),
         (4, 'bookkeeper', 'Enters the daily invoices, bills, payments and journal entries.'),
-        (5, 'viewer', 'Reads the books and runs reports, and changes nothing.')
+        (5, 'viewer', 'Reads the books and runs reports, and changes nothing.'),
+        (6, 'contractor', 'Records own hours and clocks in and out, and sees the dashboard.')
       ON CONFLICT DO NOTHING;`,
     tables: {
       users: 'installation',

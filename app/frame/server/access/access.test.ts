@@ -58,7 +58,7 @@ const deviceRoutes = behind(
 );
 const callers: CallerRules = {
   caller: (call) => (call.headers['x-badge'] ? Promise.reject(new Refusal(401, 'No badge')) : null),
-  reach: { contractor: ['/test/books'] },
+  reach: { courier: { reads: ['/test/report'], writes: ['/test/books'] } },
 };
 
 await useTestDatabase();
@@ -208,10 +208,10 @@ test('an area lets in whom it knows, and says what a role reaches', async () => 
   assert.deepEqual(await sendPhoto('stranger'), [401, { error: 'This device is not paired.' }]);
   assert.deepEqual(await call('/test/where/1', { headers: { 'X-Badge': 'expired' } }), [401, { error: 'No badge' }]);
 
-  await query("INSERT INTO user_roles (id, role_name) VALUES (90, 'contractor')");
-  const contractor = await books.addMember('contractor');
+  await query("INSERT INTO user_roles (id, role_name) VALUES (90, 'courier')");
+  const courier = await books.addMember('courier');
   assert.deepEqual(
-    [(await contractor.post('/test/books')).status, (await contractor.post('/test/report')).status],
+    [(await courier.post('/test/books')).status, (await courier.post('/test/report')).status],
     [200, 403],
   );
 });

@@ -20,6 +20,8 @@ interface Admission {
 export async function admit(route: Route, call: Call, rules: readonly CallerRules[]): Promise<Call> {
   if (route.access === 'public') return call;
   if (typeof route.access === 'function') return route.access(call);
+  const known = typeof route.access === 'object' && route.access.find(call);
+  if (known) return known;
   const admission = await authenticate(call, rules);
   const { call: signedIn } = admission;
   switch (route.access) {
@@ -141,7 +143,8 @@ function guarded(
   rules: readonly CallerRules[],
 ): CompanyCall {
   for (const { reach = {} } of rules) {
-    const paths = Object.hasOwn(reach, call.userRole) ? reach[call.userRole] : undefined;
+    const role = Object.hasOwn(reach, call.userRole) ? reach[call.userRole] : undefined;
+    const paths = role && [...role.writes, ...(method === 'GET' ? role.reads : [])];
     if (paths && !isWithinOneOf(call.path, paths)) throw forbidden(lacksPermission);
   }
   const isBarred = (writes === 'members' && call.userRole === 'viewer') || (writes !== 'viewersToo' && readsOnly(call));

@@ -28,8 +28,15 @@ export interface OutsideCaller {
 export interface CallerRules {
   /** Finds callers who prove themselves in another way, or refuses them; null for requests without such a proof. */
   caller?(call: Call): Promise<OutsideCaller> | null;
-  /** All that members with a role reach: paths with what lies below them. Roles that no area names reach everything. */
-  reach?: Readonly<Record<string, readonly string[]>>;
+  /** All that members with a role reach. Roles that no area names reach everything. */
+  reach?: Readonly<Record<string, RoleReach>>;
+}
+
+/** Paths with what lies below them. */
+export interface RoleReach {
+  reads: readonly string[];
+  /** Read as well. */
+  writes: readonly string[];
 }
 
 /** What every request knows of its company. Handlers that need more of the record read it themselves. */
