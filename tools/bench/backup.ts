@@ -1,4 +1,5 @@
-// How long the books of a company take into a file and out of it, and what that costs the server and everybody else.
+// How long backups of large books take, and a company on its way into a file and out of it; and what that costs the server
+// and everybody else.
 import { readFileSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { closeDatabase } from '../../app/frame/server/database.ts';
@@ -11,6 +12,7 @@ import { median, report } from './report.ts';
 
 export async function run(): Promise<void> {
   process.env.HOME = makeTestFolder();
+  process.env.BACKUP_FOLDER = makeTestFolder();
   const { addresses, stop, pid } = await startProcess<{ url: string }>('tools/bench/server.ts');
   const owner = await register(addresses.url);
   const original = await owner.createCompany();
@@ -32,6 +34,11 @@ export async function run(): Promise<void> {
   };
 
   const usualMs = median(await timesWhile(readPage, delay(2000)));
+  const saved = await measure('Backup', 10, () => owner.post('/api/backups/create', {}));
+  report({ what: 'Other requests meanwhile', value: saved.otherMs / usualMs, unit: 'times as long', atMost: 2 });
+  await measure('Restore, with its safety backup,', 30, () =>
+    owner.post('/api/backups/restore', { backupPath: saved.body.backup.path }),
+  );
   const backup = (company: CompanySession) => `/api/companies/${company.companyId}/backup`;
   const { body, otherMs } = await measure('Export', 20, () => original.post(`${backup(original)}/export`));
   report({ what: 'Other requests meanwhile', value: otherMs / usualMs, unit: 'times as long', atMost: 2 });

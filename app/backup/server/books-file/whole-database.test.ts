@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openBooks as openAccounts, readBalances } from '../../../../tools/testing/books.ts';
+import { readCompanyData } from '../../../../tools/testing/company-data.ts';
 import { useTestDatabase } from '../../../../tools/testing/database.ts';
 import { plantNeighbour } from '../../../../tools/testing/neighbour.ts';
-import { database, query, readSnapshot, transaction } from '../../../frame/server/database.ts';
+import { query, readSnapshot, transaction } from '../../../frame/server/database.ts';
 import { readCatalog } from '../tables/catalog.ts';
 import { readBooks } from './read-books.ts';
 import { databaseAsJson, loadDatabase } from './whole-database.ts';
@@ -15,24 +16,12 @@ const readAll = (pieces: readonly string[]) =>
     yield* pieces;
   })();
 
-/** Every row of the companies' data, as text. */
-async function readRows(): Promise<Record<string, string[]>> {
-  const { tables } = await readCatalog(database);
-  const books: Record<string, string[]> = {};
-  for (const { name, kind } of tables.values()) {
-    if (kind === 'installation') continue;
-    const { rows } = await query<{ row: string }>(`SELECT entry::text AS row FROM ${name} entry ORDER BY 1`);
-    books[name] = rows.map(({ row }) => row);
-  }
-  return books;
-}
-
 test('all rows come back under their ids, and new ones go on behind them', async () => {
   const { companyId } = await openAccounts();
   await plantNeighbour(700);
   await query('UPDATE invoices SET amount_paid = 0'); // lets the table work out its balances
   await query("INSERT INTO users (id, username, email, password_hash) VALUES (700, 'n', 'n@example.com', '')");
-  const before = await readRows();
+  const before = await readCompanyData();
   const pieces: string[] = [];
   await readSnapshot(async (client) => {
     for await (const piece of databaseAsJson(client, { made_by: 'test' })) pieces.push(piece);
@@ -44,7 +33,7 @@ test('all rows come back under their ids, and new ones go on behind them', async
       if (kind !== 'installation') await client.query(`DELETE FROM ${name}`);
     return loadDatabase(client, readBooks(readAll(pieces)));
   });
-  assert.deepEqual(await readRows(), before);
+  assert.deepEqual(await readCompanyData(), before);
   assert.deepEqual([records, unknown], [Object.values(before).flat().length, []]);
   assert.deepEqual(await readBalances(companyId), {});
   const { rows } = await query("INSERT INTO companies (name) VALUES ('Next') RETURNING id");

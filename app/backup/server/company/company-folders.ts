@@ -1,18 +1,21 @@
-// Where the files of single companies lie: a folder for each, below the user's documents.
+// Where the files of single companies lie: a folder for each, below the user's documents or where the administrator says.
 import { constants } from 'node:fs';
 import { access, mkdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { branding } from '../../../frame/server/branding.ts';
+import { resolveCompanyBackupsBase } from '../full/backup-folders.ts';
 
 export function getDefaultCompanyBackupsBase(): string {
   return join(homedir(), 'Documents', branding.paths.backupsFolder);
 }
 
 /** In the order in which they are tried; the last one is for servers that run without a user's folder. */
-export function companyBackupsBases(): string[] {
+export async function companyBackupsBases(): Promise<string[]> {
   const shared = process.platform === 'win32' ? (process.env.ProgramData ?? 'C:\\ProgramData') : '/var/lib';
-  return [getDefaultCompanyBackupsBase(), join(shared, branding.app.nameTechnical, 'company-backups')];
+  const chosen = await resolveCompanyBackupsBase();
+  const usual = [getDefaultCompanyBackupsBase(), join(shared, branding.app.nameTechnical, 'company-backups')];
+  return [...new Set([...(chosen ? [chosen] : []), ...usual])];
 }
 
 /**
@@ -22,7 +25,7 @@ export function companyBackupsBases(): string[] {
 export async function findCompanyFolder(company: { id: number; name: string }): Promise<string> {
   const name = company.name.replace(/[^\p{L}\p{N} -]/gu, '').trim() || `Company ${company.id}`;
   let reason: unknown;
-  for (const base of companyBackupsBases()) {
+  for (const base of await companyBackupsBases()) {
     try {
       const folder = join(base, name);
       await mkdir(folder, { recursive: true });

@@ -26,7 +26,7 @@ export async function listExportFiles(userId: number): Promise<ExportFile[]> {
     [userId],
   );
   const own = new Map(rows.map((company) => [company.id, company.created_at]));
-  const files = (await Promise.all(companyBackupsBases().map(filesBelow))).flat();
+  const files = (await Promise.all((await companyBackupsBases()).map(filesBelow))).flat();
   const described = await Promise.all(files.map((path) => describe(path, own)));
   return described
     .filter((file) => file !== null)

@@ -43,9 +43,9 @@ export interface ListedBackup {
 const RETENTION_DAYS = 30;
 const dayMs = 24 * 60 * 60 * 1000;
 
-const backupName = /(\.backup|^corvanta_(daily|manual|pre_update)_.*\.json)(\.gz)?(\.enc)?$/;
+const backupName = /(\.backup|^corvanta_(daily|manual|pre_update)_.*(?<!\.meta)\.json)(\.gz)?(\.enc)?$/;
 /** Those made before an update are kept for good. */
-const passingName = /^corvanta_(daily|manual)_.*\.(backup|json)(\.gz)?(\.enc)?$/;
+const passingName = /^corvanta_(daily|manual)_.*(?<!\.meta)\.(backup|json)(\.gz)?(\.enc)?$/;
 
 export const metadataPath = (backupPath: string) => `${backupPath}.meta.json`;
 

@@ -3,15 +3,14 @@ import { existsSync, readdirSync, readFileSync, truncateSync, writeFileSync } fr
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import { openBooks, readBalances } from '../../../../tools/testing/books.ts';
+import { readCompanyData } from '../../../../tools/testing/company-data.ts';
 import { makeTestFolder } from '../../../../tools/testing/folder.ts';
 import { plantNeighbour } from '../../../../tools/testing/neighbour.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
-import { database, query } from '../../../frame/server/database.ts';
+import { query } from '../../../frame/server/database.ts';
 import { decrypt, encrypt, exportEncryptionKey, renewEncryptionKey } from '../../../frame/server/encryption.ts';
 import { runMigrations } from '../../../frame/server/schema.ts';
 import { registeredSchema } from '../../../frame/server/tables.ts';
-import { readCatalog } from '../tables/catalog.ts';
-import { isCompanyDataTable } from '../tables/table-registry.ts';
 import { findPostgresTools } from './postgres-tools.ts';
 
 process.env.BACKUP_FOLDER = makeTestFolder();
@@ -30,17 +29,6 @@ after(() => {
 function use(form: string): void {
   if (form === 'JSON') process.env.POSTGRES_TOOLS = makeTestFolder();
   else delete process.env.POSTGRES_TOOLS;
-}
-
-/** Every row of the companies' data, as text. */
-async function readRows(): Promise<Record<string, string[]>> {
-  const { tables } = await readCatalog(database);
-  const books: Record<string, string[]> = {};
-  for (const name of [...tables.keys()].filter(isCompanyDataTable)) {
-    const { rows } = await query<{ row: string }>(`SELECT entry::text AS row FROM ${name} entry ORDER BY 1`);
-    books[name] = rows.map(({ row }) => row);
-  }
-  return books;
 }
 
 async function describeSchema(): Promise<unknown> {
@@ -80,7 +68,7 @@ for (const form of forms) {
     await query('UPDATE api_keys SET revoked_at = NULL');
     assert.ok((await post(100)).status < 300);
     await query("CREATE TABLE notes_of_somebody AS SELECT 'no table of ours' AS note");
-    const [before, schema] = [await readRows(), await describeSchema()];
+    const [before, schema] = [await readCompanyData(), await describeSchema()];
     const { backup, used_json_fallback: isJson } = await create({ password: 'snow and ice' });
     assert.equal(isJson, form === 'JSON');
     assert.equal(readFileSync(backup.path).includes('Rent'), false);
@@ -96,7 +84,7 @@ for (const form of forms) {
     assert.ok(existsSync(body.safety_backup));
     assert.deepEqual([body.unknown_users, body.unknown_tables], [[], []]);
 
-    const restored = await readRows();
+    const restored = await readCompanyData();
     const { rows: keys } = await query('SELECT FROM api_keys WHERE revoked_at IS NULL');
     assert.deepEqual(keys, []);
     for (const table of ['api_keys', 'accounting_audit_log', 'user_app_settings'])
@@ -159,13 +147,13 @@ for (const form of forms) {
   test(`a damaged backup changes nothing, and no part of one counts (${form})`, async () => {
     use(form);
     const { backup } = await create({ compress: false });
-    const before = await readRows();
+    const before = await readCompanyData();
     const whole = readFileSync(backup.path);
     for (const share of [0.02, 0.5, 0.97, 0.9999]) {
       truncateSync(backup.path, Math.floor(whole.length * share));
       const { status, body } = await restore(backup.path, { createSafetyBackup: false });
       assert.ok(status >= 400, `${share}: ${JSON.stringify(body)}`);
-      assert.deepEqual(await readRows(), before);
+      assert.deepEqual(await readCompanyData(), before);
       writeFileSync(backup.path, whole);
     }
     const names = readdirSync(dirname(backup.path));

@@ -1,0 +1,130 @@
+import assert from 'node:assert/strict';
+import { existsSync, readdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { test } from 'node:test';
+import { makeTestFolder } from '../../../../tools/testing/folder.ts';
+import { startTestServer } from '../../../../tools/testing/server.ts';
+import { query } from '../../../frame/server/database.ts';
+import { cleanupOldBackups } from './backup-files.ts';
+import { notifyBackupFailure, recordBackupOutcome } from './outcomes.ts';
+import { backupJob, lastBackupTime } from './schedule.ts';
+
+const usual = makeTestFolder();
+Object.assign(process.env, { BACKUP_FOLDER: usual, LOG_FOLDER: makeTestFolder() });
+const server = await startTestServer();
+const owner = await server.register();
+const dayMs = 24 * 60 * 60 * 1000;
+
+const health = async () => (await owner.get('/api/backups/health')).body;
+const save = (body: object) => owner.post('/api/backup-settings', body);
+
+function plant(folder: string, name: string, daysAgo = 0): string {
+  const path = join(folder, name);
+  writeFileSync(path, 'backup');
+  const time = new Date(Date.now() - daysAgo * dayMs);
+  utimesSync(path, time, time);
+  return path;
+}
+
+test('backups go to the chosen folder and to the second one, or to the usual one where that fails', async () => {
+  assert.deepEqual([(await health()).severity, (await health()).newest_backup_at], ['error', null]);
+  const [first, second] = [makeTestFolder(), makeTestFolder()];
+  const folders = { full_backup_dir: ` ${first} `, full_backup_dir_secondary: second };
+  assert.match(
+    (await save({ ...folders, company_backup_dir: 'docs' })).body.error,
+    /^Company backup folder: Please enter/,
+  );
+  assert.equal((await save({ full_backup_dir_secondary: usual })).status, 400);
+  assert.equal((await save(folders)).body.effective_full_backup_dir, first);
+
+  const made = await Promise.all([1, 2].map(() => owner.post('/api/backups/create', {})));
+  const names = made.map(({ body }) => basename(body.backup.path));
+  assert.equal(new Set(names).size, 2);
+  for (const name of names)
+    for (const folder of [first, second]) assert.ok(existsSync(join(folder, `${name}.meta.json`)));
+  assert.deepEqual(readdirSync(first).sort(), readdirSync(second).sort());
+  assert.deepEqual([(await health()).severity, (await owner.get('/api/backups')).body.count], ['ok', 2]);
+  // The first disk is lost: the copy is as good.
+  const validate = (backupPath: string) => owner.post('/api/backups/validate', { backupPath });
+  assert.equal((await validate(join(second, names[0]!))).body.validation.valid, true);
+  assert.equal((await validate('/etc/passwd')).status, 404);
+
+  const blocked = join(plant(makeTestFolder(), 'file'), 'folder');
+  await query("UPDATE system_settings SET value = $1 WHERE key IN ('backup_dir_full', 'backup_dir_full_secondary')", [
+    blocked,
+  ]);
+  const { body } = await owner.post('/api/backups/create', {});
+  assert.deepEqual([body.used_fallback_dir, body.requested_dir], [true, blocked]);
+  const { severity, degraded, mirror_failure } = await health();
+  assert.deepEqual([severity, degraded.dir, mirror_failure.dir], ['warning', usual, blocked]);
+  await save({});
+  const removed = await owner.delete(`/api/backups/${encodeURIComponent(`../../${basename(body.backup.path)}`)}`);
+  assert.equal(removed.status, 200);
+  assert.equal((await owner.delete('/api/backups/other')).status, 404);
+});
+
+test('old backups go, those before an update stay', async () => {
+  const names = [
+    'corvanta_daily_a.backup.gz',
+    'corvanta_manual_b.json.gz.enc',
+    'corvanta_pre_update_v1_c.backup',
+    'mine.backup',
+  ];
+  for (const name of names) plant(usual, name, 31);
+  plant(usual, 'corvanta_daily_new.backup', 29);
+  await cleanupOldBackups();
+  const left = readdirSync(usual).filter((name) => !name.endsWith('.meta.json'));
+  assert.deepEqual(left.sort(), ['corvanta_daily_new.backup', 'corvanta_pre_update_v1_c.backup', 'mine.backup']);
+});
+
+test('a night that the computer slept through is made up for, once', async () => {
+  assert.deepEqual(lastBackupTime(new Date(2027, 0, 5, 1, 59)), new Date(2027, 0, 4, 2));
+  assert.deepEqual(lastBackupTime(new Date(2027, 0, 5, 2, 0)), new Date(2027, 0, 5, 2));
+  process.env.NIGHTLY_BACKUPS = 'on';
+  const count = async () => (await owner.get('/api/backups')).body.count;
+  const before = await count();
+  await backupJob.run();
+  await backupJob.run();
+  assert.equal(await count(), before + 1);
+  const { log } = (await owner.get('/api/backups/log?lines=3')).body;
+  assert.match(log, /\[SUCCESS\] Daily backup completed successfully: .*\n.*Backup size: \d+\.\d\d MB\n$/);
+
+  await recordBackupOutcome({ ok: false, context: 'manual backup', dir: usual, error: 'The disk is full' });
+  assert.deepEqual([(await health()).severity, (await health()).last_failure.error], ['error', 'The disk is full']);
+  await notifyBackupFailure('manual backup', 'nobody is told unless the installation reports');
+});
+
+test('the desktop program needs no sign-in, and nobody else passes for it', async () => {
+  const ask = async (headers: Record<string, string>) => {
+    const options = {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json', ...headers },
+      body: '{"version":"../2"}',
+    };
+    return fetch(`${server.url}/api/internal/pre-update-backup`, options);
+  };
+  assert.equal((await ask({ 'X-Forwarded-For': '203.0.113.7' })).status, 403);
+  const answer = await ask({});
+  assert.match(
+    ((await answer.json()) as { filename: string }).filename,
+    /^corvanta_pre_update_v\d[^/]*\.backup\.gz$|\.json\.gz$/,
+  );
+  const other = await server.register();
+  assert.equal((await other.post('/api/backups/create', {})).body.permissionDenied, true);
+});
+
+test('whoever has worked for a week is reminded of another folder, until they have heard', async () => {
+  const reminder = async () => (await owner.get('/api/backup-reminder')).body.show;
+  assert.equal(await reminder(), false);
+  await query("UPDATE users SET created_at = now() - interval '8 days' WHERE id = $1", [owner.userId]);
+  assert.equal(await reminder(), true);
+  await query('INSERT INTO user_app_settings (user_id, backup_reminder_dismissed) VALUES ($1, true)', [owner.userId]);
+  assert.equal(await reminder(), false);
+});
+
+test('a database whose role may do everything stays closed to other computers', async () => {
+  const { body: info } = await owner.get('/api/admin/network-info');
+  assert.deepEqual([info.networkEnabled, info.port > 0, 'password' in info], [false, true, false]);
+  const { body } = await owner.post('/api/admin/enable-network-access');
+  assert.deepEqual([body.success, body.details.serviceRestart.success], [false, false]);
+});

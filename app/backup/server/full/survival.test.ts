@@ -1,0 +1,104 @@
+// What must never happen: books that are neither those of before nor those of the backup, or a part of a backup that
+// passes for one.
+import assert from 'node:assert/strict';
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readdirSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
+import { readCompanyData } from '../../../../tools/testing/company-data.ts';
+import { makeTestFolder } from '../../../../tools/testing/folder.ts';
+import { useOwnPostgres } from '../../../../tools/testing/own-postgres.ts';
+import { releaseAfterTests } from '../../../../tools/testing/release.ts';
+import { register } from '../../../../tools/testing/session.ts';
+import { areas } from '../../../areas.ts';
+import { query } from '../../../frame/server/database.ts';
+import { registerSchema } from '../../../frame/server/tables.ts';
+
+const postgres = await useOwnPostgres();
+registerSchema(areas.flatMap((area) => area.schema ?? []));
+const folder = makeTestFolder();
+const port = await freePort();
+let program: ChildProcess;
+releaseAfterTests(() => program.kill('SIGKILL'));
+
+async function freePort(): Promise<string> {
+  const listener = createServer().listen(0);
+  await once(listener, 'listening');
+  const { port } = listener.address() as { port: number };
+  listener.close();
+  await once(listener, 'close');
+  return String(port);
+}
+
+async function startProgram(settings: NodeJS.ProcessEnv): Promise<void> {
+  program = spawn(process.execPath, [join(import.meta.dirname, '../../../main.ts')], {
+    env: { ...process.env, PORT: port, BACKUP_FOLDER: folder, ...settings },
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  for await (const line of createInterface(program.stdout!)) if (line.startsWith('Server running')) break;
+  program.stdout!.resume();
+}
+
+async function kill(): Promise<void> {
+  program.kill('SIGKILL');
+  await once(program, 'exit');
+}
+
+async function crashDatabase(): Promise<void> {
+  await postgres.crash();
+  await postgres.start();
+}
+
+/** Without what the server's jobs note for themselves. */
+async function readBooks(): Promise<string> {
+  const { system_settings, report_cache, ...books } = await readCompanyData();
+  return JSON.stringify(books);
+}
+
+test('whatever ends a backup or a restore, the books are those of before or those of the file', async () => {
+  await startProgram({});
+  const owner = await register(`http://localhost:${port}`);
+  await owner.createCompany('Saved');
+  const outcomes = new Set<string>();
+  for (const settings of [{}, { POSTGRES_TOOLS: makeTestFolder() }]) {
+    await kill();
+    await startProgram(settings);
+    const { body } = await owner.post('/api/backups/create', {});
+    const backupPath = body.backup.path;
+    const saved = await readBooks();
+    for (const [end, afterMs] of [
+      [crashDatabase, 500],
+      [kill, 1200],
+    ] as const) {
+      await query("UPDATE companies SET name = name || ' and changed'");
+      const present = await readBooks();
+      const work = owner.post('/api/backups/restore', { backupPath, createSafetyBackup: false }).catch(() => {});
+      await delay(afterMs);
+      await end();
+      await work;
+      if (end === kill) await startProgram(settings);
+      const books = await readBooks();
+      assert.ok(books === present || books === saved, `after ${end.name}, ${afterMs} ms`);
+      outcomes.add(books === saved ? 'restored' : 'unchanged');
+    }
+    const before = readdirSync(folder).filter((name) => /(gz|backup|json)$/.test(name) && !name.endsWith('.meta.json'));
+    const work = owner.post('/api/backups/create', {}).catch(() => {});
+    await delay(200);
+    await kill();
+    await work;
+    await startProgram(settings);
+    const { backups } = (await owner.get('/api/backups')).body;
+    for (const { path, filename } of backups) {
+      if (before.includes(filename)) continue;
+      assert.equal(
+        (await owner.post('/api/backups/restore', { backupPath: path, createSafetyBackup: false })).status,
+        200,
+      );
+    }
+  }
+  assert.ok(outcomes.has('unchanged'), 'some of them were interrupted in time');
+});
