@@ -10,6 +10,7 @@ export interface FeedRow {
   lastFour: string | null;
   currency: string | null;
   linkedAccountId: number | null;
+  linkedAccountName: string | null;
   currentBalance: string | null;
   availableBalance: string | null;
   balanceAt: string | null;
@@ -92,6 +93,7 @@ const sharedOf = (account: StripeAccount | PlaidAccount) => ({
   name: account.display_name,
   lastFour: account.last_four,
   linkedAccountId: account.linked_account_id,
+  linkedAccountName: account.local_account_name,
   currentBalance: account.current_balance,
   availableBalance: account.available_balance,
   balanceAt: account.balance_refreshed_at,

@@ -132,10 +132,12 @@ test('a Canadian account asks before it records into another currency, and works
   const accounts = [{ id: 'plaid_1', name: 'Chequing', lastFour: '0001', currency: 'CAD' }];
   cloud.plaidConnections.set('public', { connectionId: 'item_1', institution: 'Maple Bank', accounts });
   await query(`UPDATE accounts SET currency_code = 'USD' WHERE company_id = $1`, [books.companyId]);
+  await query(`UPDATE companies SET country = 'Canada' WHERE id = $1`, [books.companyId]);
   await signIn(books, '/?view=bank-feeds');
   await button('Connect a bank').click();
   await button('Canada').click();
   await notice('Connected Maple Bank — 1 account. Choose which ledger account each one belongs to.');
+  await button('Link Bank with Stripe').waitFor({ state: 'hidden' });
   const choice = feed('••0001').locator('select');
   await choice.selectOption({ index: 1 });
   await page.getByText('Link them anyway?').waitFor();
@@ -186,6 +188,9 @@ test('older links go on working, and a window that closes before its lines are s
   assert.deepEqual(await linesOf(books), []);
   await sync.click();
   await notice('Synced 2 transactions. Ready for matching.');
+  await page.getByText('HOTEL').first().waitFor();
+  await page.goBack();
+  await sync.waitFor();
   await screenshot('bank-feeds-older');
   await sync.click();
   await notice('No new transactions to import');

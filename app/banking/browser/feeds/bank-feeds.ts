@@ -44,7 +44,7 @@ mountView('bank-feeds', {
     <button type="button" class="btn btn-primary writes" @click=${connect}>${icon('add')}Connect a bank</button>`,
   body: html`<div id="bankFeedsList"></div>
     <section class="stack" id="stripeFCSection" aria-label="Links through Stripe">
-      <div class="message message-warning" id="stripeFCAvailabilityNotice" hidden></div>
+      <div class="message message-warning hidden" id="stripeFCAvailabilityNotice"></div>
       <div id="bankLinkInvitations"></div>
       <div class="toolbar"><button type="button" class="btn btn-small writes" id="stripeFCLinkBtn" @click=${openStripeFCLink}>
         ${icon('link')}Link Bank with Stripe</button></div>
@@ -57,13 +57,16 @@ registerView('bank-feeds', {
     // Both ask the cloud service, for which nobody has to wait.
     void loadBankLinkInvitations().catch(() => null);
     if (mayWrite()) void claimBankLinkInvitations();
-    void showOlderLinks();
+    void showOlderLinks().catch(showFailure);
   },
 });
 
 async function showOlderLinks(): Promise<void> {
-  const older = await import('./older/older-links.ts');
-  await older.showOlderLinks().catch(showFailure);
+  const [, { loadBankSyncData }] = await Promise.all([
+    import('./older/older-links.ts'),
+    import('./older/links-data.ts'),
+  ]);
+  await loadBankSyncData();
 }
 
 export const showBankFeedsSection = (): Promise<void> => showContent('bank-feeds');

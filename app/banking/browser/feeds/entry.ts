@@ -3,8 +3,6 @@ import type { AreaEntry } from '../../../frame/browser/entries.ts';
 
 const view = () => import('./bank-feeds.ts');
 const feeds = () => import('./feeds.ts');
-const olderData = () => import('./older/links-data.ts');
-const olderSync = () => import('./older/links-sync.ts');
 const invitations = () => import('./invitations.ts');
 
 export const entry: AreaEntry = {
@@ -38,7 +36,17 @@ export const entry: AreaEntry = {
       names: ['cancelBankLinkInvitation', 'claimBankLinkInvitations', 'loadBankLinkInvitations'],
       load: invitations,
     },
-    { names: ['loadBankSyncData', 'loadConnectedBanks', 'loadMappedAccounts'], load: olderData },
-    { names: ['syncAllCompaniesBankFeeds', 'syncMappedAccount'], load: olderSync },
+    {
+      names: ['loadBankSyncData', 'loadConnectedBanks', 'loadMappedAccounts', 'loadUnmappedAccounts'],
+      load: () => import('./older/links-data.ts'),
+    },
+    {
+      names: ['syncAllAccounts', 'syncAllCompaniesBankFeeds', 'syncBankAccount', 'syncMappedAccount'],
+      load: () => import('./older/links-sync.ts'),
+    },
+    {
+      names: ['disconnectBank', 'fetchBankAccounts', 'resetAllBankSync'],
+      load: () => import('./older/connected-banks.ts'),
+    },
   ],
 };

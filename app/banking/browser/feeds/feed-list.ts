@@ -86,10 +86,13 @@ function statusOf(row: FeedRow): TemplateResult {
 
 function accountChoice(row: FeedRow, { accounts, map }: FeedListOptions): TemplateResult {
   const linked = String(row.linkedAccountId ?? '');
+  // An account that was deactivated is kept, and offered to nobody else.
+  const isOffered = !linked || accounts.some((account) => account.id === row.linkedAccountId);
   const choose = ({ target }: Event) => map(row, (target as HTMLSelectElement).value);
   return html`<select class="form-select ${linked ? '' : 'unset'}" data-linked=${linked} ?disabled=${!mayWrite()}
     aria-label="${titleOf(row)} records into" @change=${choose}>
     <option value="">— choose a ledger account —</option>
+    ${isOffered ? nothing : html`<option value=${linked}>${row.linkedAccountName}</option>`}
     ${accounts.map((account) => html`<option value=${account.id}>${nameOfAccount(account)}</option>`)}</select>`;
 }
 

@@ -31,6 +31,7 @@ const syncing = new Set<string>();
 onCompanyChanged(() => {
   feeds = null;
   availability = null;
+  part('stripeFCAvailabilityNotice')?.classList.add('hidden');
 });
 
 const part = (id: string) => document.getElementById(id);
@@ -68,11 +69,13 @@ async function readList<Account>(path: string): Promise<Account[] | null> {
 
 async function readAvailability(): Promise<FeedAvailability> {
   availability = await request<FeedAvailability>('GET', '/api/stripe-fc/availability');
-  const { available, reasonUnavailable } = availability;
+  const { available, isUS, reasonUnavailable } = availability;
   const [notice, button] = [part('stripeFCAvailabilityNotice'), part('stripeFCLinkBtn') as HTMLButtonElement | null];
   if (notice && button) {
-    notice.hidden = available;
+    // Companies elsewhere link their banks through the list, and needn't read that this way isn't theirs.
+    notice.classList.toggle('hidden', available || !isUS);
     notice.textContent = reasonUnavailable ?? 'Bank connection service is unavailable.';
+    button.classList.toggle('hidden', !isUS);
     button.disabled = !available;
   }
   return availability;

@@ -14,7 +14,10 @@ import { loadFeeds } from './feeds.ts';
 
 let invitations: BankInvitation[] | null = null;
 let isShown = false;
-onCompanyChanged(() => (invitations = null));
+onCompanyChanged(() => {
+  invitations = null;
+  draw();
+});
 
 const panel = () => document.getElementById('bankLinkInvitations');
 
@@ -95,7 +98,7 @@ function invitationList(list: readonly BankInvitation[]): TemplateResult {
   return html`<div class="table-wrap"><table class="table"><tbody>${list.map((invitation) => {
     const { id, client_email: client = 'Client', status = 'sent', created_at: sent } = invitation;
     return html`<tr><td class="clip fills" title=${client}>${client}</td>
-      <td class="text-muted">${status}${sent ? ` · ${ago(sent)}` : nothing}</td>
+      <td class="date text-muted">${status}${sent ? ` · ${ago(sent)}` : nothing}</td>
       <td class="row-actions"><button type="button" class="row-button delete writes" title="Cancel" aria-label="Cancel the invitation of ${client}"
         @click=${() => cancelBankLinkInvitation(id)}>${icon('close')}</button></td></tr>`;
   })}</tbody></table></div>`;

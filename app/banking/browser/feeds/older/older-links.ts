@@ -16,14 +16,7 @@ import {
   removeBankMapping,
 } from './account-mappings.ts';
 import { disconnectBank, fetchBankAccounts, renameBank, resetAllBankSync } from './connected-banks.ts';
-import {
-  freeBankAccounts,
-  linksData,
-  listOf,
-  loadBankSyncData,
-  loadConnectedBanks,
-  onLinksData,
-} from './links-data.ts';
+import { freeBankAccounts, linksData, listOf, loadConnectedBanks, onLinksData } from './links-data.ts';
 import { syncAllAccounts, syncAllCompaniesBankFeeds, syncBankAccount, syncMappedAccount } from './links-sync.ts';
 
 const section = drawInto<HTMLDetailsElement>(
@@ -41,17 +34,21 @@ const section = drawInto<HTMLDetailsElement>(
 );
 const part = (id: string) => section.querySelector<HTMLElement>(`#${id}`)!;
 
+let isUnfoldingDecided = false;
 onLinksData(render);
 render();
 
-/** Reads the older links, and unfolds them where there are any. */
-export async function showOlderLinks(): Promise<void> {
-  const isFirstTime = linksData().banks === null;
-  await loadBankSyncData();
+/** Unfolds the older links once it is known that there are any; whoever folds them again is left alone. */
+function unfold(): void {
   const { banks, mappings } = linksData();
+  if (banks === null || mappings === null) {
+    isUnfoldingDecided = false;
+    return;
+  }
   const hasLinks = listOf(banks).length > 0 || listOf(mappings).length > 0;
   section.classList.toggle('has-links', hasLinks);
-  if (isFirstTime) section.open = hasLinks;
+  if (!isUnfoldingDecided) section.open = hasLinks;
+  isUnfoldingDecided = true;
 }
 
 async function syncAllCompanies(): Promise<void> {
@@ -67,6 +64,7 @@ function render(): void {
   drawInPlace(part('connectedBanksContainer'), connectedBanks());
   drawInPlace(part('mappedAccountsContainer'), mappedAccounts());
   drawInPlace(part('unmappedAccountsContainer'), unmappedAccounts());
+  unfold();
 }
 
 function connectedBanks(): TemplateResult {
