@@ -85,7 +85,8 @@ function valueTrip(fields: Record<string, unknown>) {
   const date = String(day).slice(0, 10);
   const isKnown = typeof category === 'string' && Object.hasOwn(tripCategories, category);
   const fileCents = isEmptyField(given) ? null : toCents(given as string | number);
-  const cents = category === 'personal' ? 0 : (fileCents ?? tripDeduction(distance, date));
+  const standardCents = tripDeduction(distance, date);
+  const cents = category === 'personal' ? 0 : (fileCents ?? standardCents);
   return {
     trip_date: date,
     distance,
@@ -97,7 +98,7 @@ function valueTrip(fields: Record<string, unknown>) {
     category: isKnown ? category : 'business',
     deductible_amount: centsToDecimal(cents),
     // What the file deducts may follow another rate than the standard one.
-    irs_rate: cents > 0 ? (cents / 100 / distance).toFixed(4) : mileageRateOn(date),
+    irs_rate: cents > 0 && cents !== standardCents ? (cents / 100 / distance).toFixed(4) : mileageRateOn(date),
   };
 }
 

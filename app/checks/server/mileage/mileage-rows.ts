@@ -39,7 +39,7 @@ export function mileageParseRows(rows: readonly (readonly unknown[])[]): { trips
   const lines = texts.slice(top + 1).filter((cells) => /\d/.test(cell(cells, 'trip_date')));
   if (lines.length === 0) throw badRequest('This file holds no trips. Choose other dates and export it again.');
   const days = lines.map((cells) => withoutTime(cell(cells, 'trip_date')));
-  const format = findDateFormat(days);
+  const format = findDateFormat(days.filter((day) => !beginsWithYear(day)));
   const trips = lines.map((cells, index) => {
     const text = (field: Field) => readText(cell(cells, field));
     const deduction = parseAmount(cell(cells, 'file_deduction'));
@@ -72,9 +72,14 @@ function withoutTime(text: string): string {
   return text.replace(/[T ,]+\d{1,2}:\d{2}.*$/, '');
 }
 
+/** Spreadsheets hold real dates beside typed ones. These are clear by themselves and say nothing of the others. */
+function beginsWithYear(day: string): boolean {
+  return /^\d{4}\D/.test(day);
+}
+
 /** Months may be written out, too. */
 function readDay(text: string, format: string): string | null {
-  const day = parseCSVDate(text, format);
+  const day = parseCSVDate(text, beginsWithYear(text) ? 'YYYY-MM-DD' : format);
   if (day || !/[a-z]{3}/i.test(text)) return day;
   const moment = new Date(`${text} UTC`);
   return Number.isNaN(moment.getTime()) ? null : utcDateStr(moment);

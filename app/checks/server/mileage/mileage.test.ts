@@ -106,6 +106,7 @@ test('trips of a file are stored once, whoever imports them at the same time', a
     '1/16/26,Office,Site,10,Visit,Van,Personal,7.00',
     '1/17/2026,Office,Site,10,Other visit,Van,Business,$6.70',
     '1/18/2026,Office,Site,,No distance,Van,Business,',
+    '2026-01-14T08:15:00Z,Office,Post,3,Letters,Van,Business,',
     'Total,,,1042.5,,,,',
   ];
   const { trips } = (await preview('TRIPS.CSV', `\uFEFF${lines.join('\r\n')}`)).body;
@@ -117,6 +118,7 @@ test('trips of a file are stored once, whoever imports them at the same time', a
       ['2026-01-16', 10, 'personal', 7, false],
       ['2026-01-17', 10, 'business', 6.7, false],
       ['2026-01-18', null, 'business', null, false],
+      ['2026-01-14', 3, 'business', null, false],
     ],
   );
   const results = await Promise.all([1, 2].map(() => books.post('/api/mileage/import/commit', { trips })));
@@ -125,8 +127,8 @@ test('trips of a file are stored once, whoever imports them at the same time', a
   assert.deepEqual(
     counts.toSorted((a, b) => a[0] - b[0]),
     [
-      [0, 4, errors],
-      [3, 1, errors],
+      [0, 5, errors],
+      [4, 1, errors],
     ],
   );
   const { logs } = (await books.get('/api/mileage')).body;
@@ -136,6 +138,8 @@ test('trips of a file are stored once, whoever imports them at the same time', a
       ['2026-01-17', '0.6700', '6.70'],
       ['2026-01-16', '0.7250', '0.00'],
       ['2026-01-15', '0.7250', '734.06'],
+      // 2.175 by the standard rate, which the rounded amount doesn't change.
+      ['2026-01-14', '0.7250', '2.18'],
     ],
   );
 
