@@ -162,6 +162,25 @@ test('a deposit of mixed money keeps what nobody has edited', async () => {
   );
   assert.deepEqual(await readBalances(other.companyId), { Checking: 1500, Sales: 1500 });
 
+  // Some of it stays in the drawer.
+  await page.evaluate((id) => (window as any).editTransaction(id), saved.id);
+  await opened('makeDepositModal');
+  await page.getByLabel('All Accounts').check();
+  await field(0, 'amount').fill('100');
+  await pick(2, 'account', 'equity');
+  await field(2, 'amount').fill('-400');
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  await page.locator('.deposit-amount:invalid').waitFor();
+  await field(2, 'amount').fill('-50');
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  await dialog('makeDepositModal').waitFor({ state: 'hidden' });
+  assert.deepEqual(await readBalances(other.companyId), { Checking: 300, Sales: 350, Equity: -50 });
+  await page.evaluate((id) => (window as any).editTransaction(id), saved.id);
+  await opened('makeDepositModal');
+  const amounts = [0, 1, 2].map((row) => field(row, 'amount').inputValue());
+  assert.deepEqual(await Promise.all(amounts), ['100.00', '250.00', '-50.00']);
+  await page.evaluate(() => (window as any).closeModal('makeDepositModal'));
+
   await page.evaluate(() => (window as any).openWriteCheckModal());
   await opened('writeCheckModal');
   const memorizeCheck = () => dialog('writeCheckModal').getByRole('button', { name: 'Memorize' }).click();

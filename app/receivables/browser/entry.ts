@@ -135,7 +135,7 @@ export const entry: AreaEntry = {
     { label: 'Sales receipt', run: async () => (await import('./receipts/receipt-form.ts')).openSalesReceiptModal() },
     { label: 'Card payment', run: () => showContent('virtual-terminal') },
     { label: 'Credit memo', run: async () => (await import('./credits/credit-memo.ts')).openCreditMemoModal() },
-    { label: 'Bank deposit', run: async () => (await depositForm()).openBankDepositModal() },
+    { label: 'Deposit payments', run: async () => (await depositForm()).openBankDepositModal() },
   ],
   settings: [
     {

@@ -33,6 +33,7 @@ import {
 import { getAccountAPARType, nameRequirement } from '../../../ledger/browser/journal/line-names.ts';
 import { loadTaxCodes, populateTaxCodeSelects, taxCodesCache } from '../../../tax/browser/tax-codes.ts';
 import { checkDocument, type PrintedCheck } from '../../common/check-page.ts';
+import { inWrittenOrder } from '../../common/entry-shape.ts';
 import { bankAccountPicker, chooseBankAccount, complainAtPicker } from '../bank-account-field.ts';
 import { memorizeButton } from '../memorizing.ts';
 import { findStartSlot, openCheckPaper } from '../printing/check-print.ts';
@@ -257,7 +258,7 @@ function chooseOnlyAccount(): void {
 function fillContent(check: CheckDraft): void {
   const { entries = [] } = check;
   const bankLine = entries.find((line) => toCents(line.credit));
-  const paid = entries.filter((line) => line !== bankLine);
+  const paid = inWrittenOrder(entries).filter((line) => line !== bankLine);
   field('checkDate').value = check.transaction_date ?? todayLocal();
   field('checkMemo').value = check.description ?? '';
   writeCheckPayee(payeeOf(check), check.payee_address ?? null);

@@ -28,7 +28,7 @@ import {
 } from '../../../ledger/browser/journal/journal-lines.ts';
 import { getAccountAPARType, nameRequirement } from '../../../ledger/browser/journal/line-names.ts';
 import { readDepositText, writeDepositText } from '../../common/deposit-text.ts';
-import { findBankLine } from '../../common/entry-shape.ts';
+import { findBankLine, inWrittenOrder } from '../../common/entry-shape.ts';
 import { bankAccountPicker, chooseBankAccount, complainAtPicker } from '../bank-account-field.ts';
 import { lacksSomething, memorize, memorizeButton, memorizedLine } from '../memorizing.ts';
 import { type DepositLine, DepositLines, depositLineSheet, isUnusualAccount } from './deposit-lines.ts';
@@ -57,8 +57,9 @@ const modal = mountModal({
     </div>
     ${trackingFields('makeDeposit')}
     ${depositLineSheet()}
-    <label class="checkbox"><input type="checkbox" id="depositShowAllAccounts" data-unguarded
-      @change=${toggleDepositAccountFilter}> All Accounts</label>`,
+    <div class="toolbar"><label class="checkbox"><input type="checkbox" id="depositShowAllAccounts" data-unguarded
+        @change=${toggleDepositAccountFilter}> All Accounts</label>
+      <span class="text-muted">Cash that you keep is a line with a minus.</span></div>`,
   footer: html`<button type="button" class="btn btn-quiet" @click=${addDepositItem}>${icon('add')}Add line</button>
     ${memorizeButton(memorizeDepositFromForm)}
     <span class="spacer"></span>
@@ -129,9 +130,15 @@ export async function memorizeDepositFromForm(): Promise<void> {
   };
   if (lacksSomething(needs)) return;
   const name = field('quickDepositMemo').value.trim() || unnamed;
-  const sources = complete.map((line) =>
-    memorizedLine(lines.fieldsOf(line).account.value, 'credit', lines.centsOf(line), textOf(line)),
-  );
+  const sources = complete.map((line) => {
+    const cents = lines.centsOf(line);
+    return memorizedLine(
+      lines.fieldsOf(line).account.value,
+      cents > 0 ? 'credit' : 'debit',
+      Math.abs(cents),
+      textOf(line),
+    );
+  });
   const entries = [memorizedLine(bankAccount.value, 'debit', sumOf(complete), name), ...sources];
   await memorize({ transaction_type: 'Deposit', description: name, reference: null, entries });
 }
@@ -158,7 +165,7 @@ function begin(): void {
 
 function fillStored(deposit: StoredEntry): void {
   const bankLine = findBankLine(deposit.entries, 'debit')!;
-  const sources = deposit.entries.filter((line) => line !== bankLine);
+  const sources = inWrittenOrder(deposit.entries).filter((line) => line !== bankLine);
   field('depositTicketDate').value = deposit.transaction_date;
   field('quickDepositMemo').value = memoOf(deposit);
   field('depositShowAllAccounts').checked = sources.some((line) => isUnusualAccount(line.account_id));
@@ -183,7 +190,7 @@ function lineOf(line: StoredLine, depositMemo: string): DepositLine {
     memo,
     method,
     check_number: checkNumber,
-    amount: centsToDecimal(toCents(line.credit) ?? 0),
+    amount: centsToDecimal((toCents(line.credit) ?? 0) - (toCents(line.debit) ?? 0)),
   };
 }
 
@@ -198,18 +205,19 @@ const textOf = (line: Element) => writeDepositText(lines.textOf(line), field('qu
 function isComplete(): boolean {
   if (!bankAccount.value) return complainAtPicker(bankAccount, 'Choose the bank account that gets the money');
   for (const [index, line] of lines.lines().entries()) {
-    const { account, amount, payer } = lines.fieldsOf(line);
+    const { account, payer } = lines.fieldsOf(line);
     const cents = lines.centsOf(line);
-    if (cents < 0) return complainAbout(amount, 'Enter an amount above 0');
-    if (cents > 0 && !account.value)
+    if (cents !== 0 && !account.value)
       return complainAtPicker(account, `Line ${index + 1} has an amount but no account. Choose an account for it.`);
     // What customers owe, and what vendors are owed, is kept by name.
-    const kind = cents > 0 ? getAccountAPARType(account.value) : null;
+    const kind = cents !== 0 ? getAccountAPARType(account.value) : null;
     if (kind && !payer.value.startsWith(kind === 'AP' ? 'vendor_' : 'customer_'))
       return complainAtPicker(payer, nameRequirement(account.value)!);
   }
-  if (lines.completeLines().length > 0) return true;
-  return complainAtPicker(lines.fieldsOf(lines.lines()[0]!).account, 'Enter where the money comes from');
+  const [first] = lines.completeLines();
+  if (!first) return complainAtPicker(lines.fieldsOf(lines.lines()[0]!).account, 'Enter where the money comes from');
+  if (sumOf(lines.completeLines()) > 0) return true;
+  return complainAbout(lines.fieldsOf(first).amount, 'Nothing is left to deposit. The lines must come to more than 0.');
 }
 
 async function save(requestKey: string): Promise<boolean> {
@@ -249,12 +257,13 @@ function readLine(line: Element): EntryLine {
   const id = lines.storedLine(line)?.id;
   const stored = edited?.entries.find((each) => each.id === id);
   const text = textOf(line);
+  const cents = lines.centsOf(line);
   return {
     ...(stored && storedFields(stored, edited!)),
     ...readPayer(payer, stored),
     accountId: Number(account.value),
-    debitAmount: 0,
-    creditAmount: centsToNumber(lines.centsOf(line)),
+    debitAmount: centsToNumber(Math.max(-cents, 0)),
+    creditAmount: centsToNumber(Math.max(cents, 0)),
     description: stored && openedTexts.get(stored.id) === text ? stored.memo : text,
   };
 }

@@ -93,9 +93,9 @@ export class DepositLines extends LineTable<DepositLine> {
     return parseAmount(this.fieldsOf(line).amount.value) ?? 0;
   }
 
-  /** Those that are posted. */
+  /** Those that are posted. Below 0 is what didn't reach the bank. */
   completeLines(): Line[] {
-    return this.lines().filter((line) => this.fieldsOf(line).account.value && this.centsOf(line) > 0);
+    return this.lines().filter((line) => this.fieldsOf(line).account.value && this.centsOf(line) !== 0);
   }
 
   sumCents(): number {

@@ -22,7 +22,7 @@ export const entry: AreaEntry = {
     },
     { names: ['toggleDepositCheckNumber'], load: () => import('./deposit-lines.ts') },
   ],
-  quickActions: [{ label: 'Make deposit', run: async () => (await depositForm()).openMakeDepositModal() }],
+  quickActions: [{ label: 'Deposit other money', run: async () => (await depositForm()).openMakeDepositModal() }],
   entryForms: [
     {
       suits: ({ transaction_type: type, entries }: StoredEntry) =>

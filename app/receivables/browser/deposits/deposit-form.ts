@@ -34,7 +34,8 @@ const rememberedAs = 'bankDeposit';
 const modal = mountModal({
   id: modalId,
   formId: 'bankDepositForm',
-  title: 'Bank deposit',
+  title: 'Deposit payments',
+  subtitle: 'Those that wait in Undeposited Funds',
   size: 'large',
   body: html`
     <div class="form-grid">
@@ -99,7 +100,7 @@ async function fill(id: number | null): Promise<void> {
   for (const { key } of deposited) selected.add(key);
   modal.querySelector('.modal-title')!.textContent = deposit
     ? `Bank deposit ${deposit.deposit_number}`
-    : 'Bank deposit';
+    : 'Deposit payments';
   document.getElementById('submitDepositBtnText')!.textContent = deposit ? 'Save Deposit' : 'Create Deposit';
   document.getElementById('deleteDepositBtn')!.classList.toggle('hidden', deposit === null);
   field('depositDate').value = deposit?.deposit_date ?? todayLocal();
