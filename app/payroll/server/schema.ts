@@ -115,12 +115,24 @@ export const schema: SchemaSection[] = [
         sync_status TEXT,
         PRIMARY KEY (employee_id, connection_id)
       );
-      CREATE INDEX IF NOT EXISTS employee_payroll_mapping_by_connection ON employee_payroll_mapping (connection_id);`,
+      CREATE INDEX IF NOT EXISTS employee_payroll_mapping_by_connection ON employee_payroll_mapping (connection_id);
+
+      -- Users who are signing in at a provider. Each state counts once.
+      CREATE TABLE IF NOT EXISTS payroll_oauth_states (
+        state_digest TEXT PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        user_id INTEGER REFERENCES users ON DELETE CASCADE,
+        provider TEXT NOT NULL,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now()
+      );
+      CREATE INDEX IF NOT EXISTS payroll_oauth_states_by_company ON payroll_oauth_states (company_id);
+      CREATE INDEX IF NOT EXISTS payroll_oauth_states_by_user ON payroll_oauth_states (user_id) WHERE user_id IS NOT NULL;`,
     tables: {
       // The connection stays with the books that made it: a copy would push the staff to the same provider.
       payroll_connections: 'not transferable',
       payroll_sync_log: 'not transferable',
       employee_payroll_mapping: 'not transferable',
+      payroll_oauth_states: 'not transferable',
     },
   },
   {
@@ -162,6 +174,10 @@ export const schema: SchemaSection[] = [
         transaction_id INTEGER REFERENCES transactions ON DELETE SET NULL,
         status TEXT NOT NULL DEFAULT 'completed' -- or 'voided'
       );
+      ALTER TABLE payroll_imports ADD COLUMN IF NOT EXISTS external_run_id TEXT; -- the provider's id of the run
+      CREATE UNIQUE INDEX IF NOT EXISTS payroll_imports_of_provider
+        ON payroll_imports (company_id, source_provider, external_run_id)
+        WHERE external_run_id IS NOT NULL AND status = 'completed';
       CREATE INDEX IF NOT EXISTS payroll_imports_by_date ON payroll_imports (company_id, run_date);
       CREATE INDEX IF NOT EXISTS payroll_imports_by_import ON payroll_imports (company_id, import_date);
       CREATE INDEX IF NOT EXISTS payroll_imports_by_entry ON payroll_imports (transaction_id)

@@ -34,6 +34,8 @@ export interface NewPayrollRun {
   source?: {
     source_provider?: string | null;
     source_file_name?: string | null;
+    /** The provider's id of the run, which a company has once. */
+    external_run_id?: string | null;
     notes?: string | null;
     template_id?: number | null;
     pay_period_start?: string | null;
