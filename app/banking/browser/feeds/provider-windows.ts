@@ -39,8 +39,8 @@ interface ProviderPage {
 
 const providers = window as unknown as ProviderPage;
 
-/** Links accounts of a US bank, new ones and those that the bank had ended. True when there are any. */
-export async function linkThroughStripe(): Promise<boolean> {
+/** Links accounts of a US bank, new ones and those that the bank had ended. */
+export async function linkThroughStripe(): Promise<void> {
   showNotice('Starting bank link session...', 'info');
   const session = await request<StripeSession>('POST', '/api/stripe-fc/create-session');
   await loadWindow(session.scriptUrl);
@@ -48,14 +48,13 @@ export async function linkThroughStripe(): Promise<boolean> {
   const { error } = await providers.Stripe(publishableKey).collectFinancialConnectionsAccounts({ clientSecret });
   if (error && (error.type === 'validation_error' || /cancel/i.test(error.message ?? ''))) {
     showNotice('Bank linking cancelled.', 'info');
-    return false;
+    return;
   }
   if (error) throw new Error(error.message || 'The bank could not be linked.');
   const path = `/api/stripe-fc/sessions/${encodeURIComponent(session.sessionId)}/complete`;
   const { savedAccounts } = await request<{ savedAccounts: number }>('POST', path);
   if (savedAccounts > 0) showNotice(`Linked ${savedAccounts} bank account(s) via Stripe!`, 'success');
   else showNotice('No new bank accounts were linked.', 'info');
-  return savedAccounts > 0;
 }
 
 /**

@@ -1,6 +1,7 @@
 // Which ledger account gets the lines of which account at the bank.
 import { confirmDialog } from '../../../../frame/browser/dialogs.ts';
 import { drawInPlace, html } from '../../../../frame/browser/draw.ts';
+import { complainAbout } from '../../../../frame/browser/form.ts';
 import { accountList } from '../../../../frame/browser/lists.ts';
 import { mountModal, openModal } from '../../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../../frame/browser/notice.ts';
@@ -111,10 +112,7 @@ export function filterBankAccountOptions(): void {
 
 async function createBankMapping() {
   const bankAccount = freeBankAccounts().find((each) => each.id === bankAccountChoice.value);
-  if (!bankAccount) {
-    showNotice('Please select a bank account', 'warning');
-    return false;
-  }
+  if (!bankAccount) return complainAbout(bankAccountChoice, 'Please select a bank account');
   await connect(ledgerAccount.id, bankAccount);
   showNotice('Account connected successfully!', 'success');
   void loadBankSyncData();

@@ -6,6 +6,7 @@ import { formatCurrency } from '../../../../frame/browser/format.ts';
 import { icon } from '../../../../frame/browser/icons.ts';
 import { formatDateDisplay } from '../../../../frame/browser/local-dates.ts';
 import { workOnce } from '../../../../frame/browser/records/table-rows.ts';
+import { RequestError } from '../../../../frame/browser/request.ts';
 import type { AvailableAccount, BankConnection, BankMapping, UnmappedAccount } from '../../../common/bank-links.ts';
 import { ago } from '../../../common/feed-rows.ts';
 import {
@@ -76,8 +77,8 @@ function connectedBanks(): TemplateResult {
   return html`<ul class="feeds">${banks.map(bankItem)}</ul>`;
 }
 
-function bankError({ message }: Error): TemplateResult {
-  const isAway = /fetch|network|reached/.test(message);
+function bankError(error: Error): TemplateResult {
+  const isAway = !(error instanceof RequestError) || error.body?.retryable === true;
   const [title, advice] = isAway
     ? ['Bank sync service unavailable', 'Check your internet connection']
     : ['Could not load connected banks', 'Please try again later'];
