@@ -52,6 +52,9 @@ export class BankCloud {
   connections: Fields[] = [];
   readonly tellerLines = new Map<string, TellerLine[]>();
 
+  /** Money that was sent to vendors, by the provider's ids. */
+  readonly transfers = new Map<string, Fields>();
+
   /** What Plaid's window hands over, by its public token, and what then happens on each account. */
   readonly plaidConnections = new Map<string, Fields>();
   readonly plaidChanges = new Map<string, PlaidChange[]>();
@@ -74,7 +77,17 @@ export class BankCloud {
     const [, , family, ...steps] = path.split('/') as string[];
     if (family === 'stripe-fc') return this.stripe(steps.join('/'), body, String(request.headers['idempotency-key']));
     if (steps[0] === 'plaid') return this.plaid(steps.slice(1), body);
+    if (steps[0] === 'transfer')
+      return steps[1]
+        ? { status: 200, body: this.transfers.get(decodeURIComponent(steps[1])) }
+        : this.transfer(body, request.headers);
     return this.teller(request.method!, steps, body);
+  }
+
+  private transfer(body: Fields, { 'idempotency-key': key }: IncomingMessage['headers']) {
+    const id = `transfer_${key}`;
+    if (!this.transfers.has(id)) this.transfers.set(id, { ...body, transfer_id: id, status: 'pending' });
+    return { status: 200, body: this.transfers.get(id) };
   }
 
   /** Cursors are how many lines or changes the caller has seen. */

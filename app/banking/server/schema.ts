@@ -404,5 +404,50 @@ export const schema: SchemaSection[] = [
         file_data BYTEA NOT NULL
       );
       CREATE INDEX IF NOT EXISTS receipt_files_by_company ON receipt_files (company_id);`,
+    tables: { receipts: { calledAs: ['filed receipt'] } },
+  },
+  {
+    name: 'transfers to vendors',
+    run: `
+      CREATE TABLE IF NOT EXISTS bank_transfers (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        vendor_id INTEGER REFERENCES vendors ON DELETE SET NULL,
+        bill_id INTEGER REFERENCES bills ON DELETE SET NULL, -- the first of those that it pays
+        amount DECIMAL(15,2) NOT NULL,
+        payment JSONB NOT NULL, -- the payment form's header, for the entry
+        teller_account_id TEXT NOT NULL,
+        teller_transfer_id TEXT,
+        status TEXT NOT NULL, -- the provider's; 'unclear' as long as nobody knows whether it was sent
+        status_detail TEXT,
+        failure_reason TEXT,
+        request_key TEXT NOT NULL,
+        content_digest TEXT NOT NULL,
+        is_booked BOOLEAN NOT NULL DEFAULT FALSE, -- once, even if somebody deletes the entry later
+        transaction_id INTEGER REFERENCES transactions ON DELETE SET NULL,
+        reversal_transaction_id INTEGER REFERENCES transactions ON DELETE SET NULL, -- took it back after it had failed
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        updated_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        completed_at TIMESTAMPTZ,
+        failed_at TIMESTAMPTZ,
+        UNIQUE (company_id, request_key)
+      );
+      CREATE INDEX IF NOT EXISTS bank_transfers_by_date ON bank_transfers (company_id, created_at);
+      CREATE INDEX IF NOT EXISTS bank_transfers_by_vendor ON bank_transfers (vendor_id) WHERE vendor_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS bank_transfers_by_bill ON bank_transfers (bill_id) WHERE bill_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS bank_transfers_by_entry ON bank_transfers (transaction_id) WHERE transaction_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS bank_transfers_by_reversal ON bank_transfers (reversal_transaction_id)
+        WHERE reversal_transaction_id IS NOT NULL;
+
+      CREATE TABLE IF NOT EXISTS bank_transfer_bills (
+        id SERIAL PRIMARY KEY,
+        transfer_id INTEGER NOT NULL REFERENCES bank_transfers ON DELETE CASCADE,
+        bill_id INTEGER REFERENCES bills ON DELETE SET NULL,
+        amount DECIMAL(15,2) NOT NULL
+      );
+      CREATE INDEX IF NOT EXISTS bank_transfer_bills_by_transfer ON bank_transfer_bills (transfer_id);
+      CREATE INDEX IF NOT EXISTS bank_transfer_bills_by_bill ON bank_transfer_bills (bill_id) WHERE bill_id IS NOT NULL;`,
+    // A copy of the books asks nobody what became of them.
+    tables: { bank_transfers: { inCopies: { teller_transfer_id: 'NULL' } } },
   },
 ];

@@ -50,7 +50,8 @@ async function addParty(type: PartyType, typedName: string, choose: (id: number)
   if (isOpen === false) forget();
 }
 
-function chooseNew(select: HTMLSelectElement, id: number): void {
+/** Chooses a party that has just been added. */
+export function chooseNew(select: HTMLSelectElement, id: number): void {
   // The field shows the name only while nobody is at it.
   (document.activeElement as HTMLElement | null)?.blur();
   select.value = String(id);

@@ -25,6 +25,13 @@ const view: PartyView<VendorBalance> = new PartyView<VendorBalance>(vendorKind, 
     { title: 'Open bills', id: 'vendorOpenBills', count: (balance) => balance.open_bills },
   ],
   tabs: { all: 'All activity', bills: 'Bills', payments: 'Payments', credits: 'Credits', transactions: 'Transactions' },
+  panels: {
+    documents: {
+      id: 'vendorDocumentsTab',
+      title: 'Documents',
+      fill: (id) => publishedFunction('loadVendorDocuments')?.(id),
+    },
+  },
   owedOnly: { id: 'vendorHistoryApOnly', name: 'payables_only', text: 'Payables only' },
   emptyText: 'What this vendor bills you and what you pay will stand here, with the balance after each entry.',
   rowActions: [
@@ -76,6 +83,7 @@ const view: PartyView<VendorBalance> = new PartyView<VendorBalance>(vendorKind, 
       ${icon('payment')}Pay bills</button>
     <button type="button" class="btn btn-primary writes" @click=${() => call('openNewBillModal')(view.current()!.id)}>
       ${icon('add')}New bill</button>`,
+  onShown: ({ id }) => void call('followOpenTransfers')(id),
   edit: async ({ id }) => (await import('./vendor-form.ts')).editVendor(id),
 });
 

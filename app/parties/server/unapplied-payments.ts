@@ -40,6 +40,11 @@ const unappliedSql = (lines: string, used: string, asOf: AsOf = 'NULL') => `
   JOIN transactions entry ON entry.id = waiting.transaction_id
   WHERE NOT entry.is_voided AND COALESCE(entry.transaction_type, '') NOT IN ('Bill', 'Vendor Credit', 'Vendor Refund')
     AND NOT EXISTS (SELECT FROM vendor_credit_applications WHERE transaction_id = entry.id)
+    -- A transfer that came back has paid the vendor nothing.
+    AND NOT EXISTS (
+      SELECT FROM bank_transfers transfer JOIN transactions reversal ON reversal.id = reversal_transaction_id
+      WHERE transfer.transaction_id = entry.id AND (${asOf}::date IS NULL OR reversal.transaction_date <= ${asOf})
+    )
     AND (${asOf}::date IS NULL OR entry.transaction_date <= ${asOf})`;
 
 /** Every unapplied payment of the company, which is $1: one row for each entry and vendor. */

@@ -4,6 +4,7 @@ import type { AreaEntry } from '../../frame/browser/entries.ts';
 const billForm = () => import('./bills/bill-form.ts');
 const billDetail = () => import('./bills/bill-detail.ts');
 const paymentForm = () => import('./payments/payment-form.ts');
+const openTransfers = () => import('./payments/open-transfers.ts');
 const orderForm = () => import('./orders/order-form.ts');
 const creditUses = () => import('./credits/credit-uses.ts');
 const quickBill = () => import('./quick/quick-bill.ts');
@@ -56,6 +57,7 @@ export const entry: AreaEntry = {
     { names: ['viewBillDetail'], load: billDetail },
     { names: ['deleteBill'], load: () => import('./bills/bill-actions.ts') },
     { names: ['openRecordBillPaymentModal', 'selectBillForPayment'], load: paymentForm },
+    { names: ['followOpenTransfers'], load: openTransfers },
     { names: ['openEditBillPaymentModal'], load: paymentEdit },
     {
       names: ['deleteBillPaymentByTransaction', 'removeBillPaymentFromBill'],
@@ -86,6 +88,7 @@ export const entry: AreaEntry = {
   owners: {
     bill: async (id) => (await billDetail()).viewBillDetail(id),
     'bill payment': async (id) => (await paymentEdit()).openEditBillPaymentModal(id),
+    'bank transfer': async (id) => (await openTransfers()).openTransfer(id),
     'vendor credit': async (id) => (await import('./credits/credit-detail.ts')).viewVendorCredit(id),
   },
 };

@@ -37,7 +37,7 @@ export const receiptRoutes: Route[] = [
   {
     method: 'GET',
     path: '/api/receipts',
-    handle: async ({ companyId, query }) => ({ success: true, receipts: await listReceipts(companyId, query) }),
+    handle: async ({ companyId, query }) => ({ success: true, ...(await listReceipts(companyId, query)) }),
   },
   {
     method: 'GET',

@@ -5,9 +5,11 @@ import { requireOwn } from '../../../documents/server/document-header.ts';
 import { type BodyColumns, readColumns, readDate, readDecimal, readText } from '../../../frame/common/body-columns.ts';
 import { isCalendarDate } from '../../../frame/common/dates.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import type { Pagination } from '../../../frame/common/pagination.ts';
 import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import { query, transaction } from '../../../frame/server/database.ts';
 import type { ServedFile } from '../../../frame/server/downloads.ts';
+import { paginationOf } from '../../../frame/server/paging.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { decimalColumn, readId } from '../../../frame/server/routes.ts';
 import { holdRecord, insertRow, updateRow } from '../../../frame/server/rows.ts';
@@ -41,7 +43,7 @@ export async function fileReceipt(
       assigned_vendor_id,
     });
     await insertRow(client, 'receipt_files', companyId, { receipt_id: receipt.id, file_data: file.content });
-    auditChange(client, companyId, actor, 'receipt', receipt.id, 'create', `Receipt filed: ${upload.filename}`);
+    auditChange(client, companyId, actor, 'filed receipt', receipt.id, 'create', `Receipt filed: ${upload.filename}`);
     return receipt.id;
   });
   const extracted = await extractReceiptData(file, receipt_type);
@@ -84,14 +86,21 @@ const receiptSql = `
 
 export async function listReceipts(
   companyId: number,
-  { status, receipt_type: type, limit }: Record<string, string | undefined>,
-): Promise<Receipt[]> {
-  const { rows } = await query<Receipt>(
+  { status, receipt_type: type, limit, page }: Record<string, string | undefined>,
+): Promise<{ receipts: Receipt[]; pagination: Pagination }> {
+  const paging = { page: readId(page) ?? 1, pageSize: readId(limit) ?? 50 };
+  const filters = [companyId, status || null, type || null];
+  const { rows: receipts } = await query<Receipt>(
     `${receiptSql} AND ($2::text IS NULL OR status = $2) AND ($3::text IS NULL OR receipt_type = $3)
-     ORDER BY receipt.created_at DESC, receipt.id DESC LIMIT $4`,
-    [companyId, status || null, type || null, readId(limit) ?? 50],
+     ORDER BY receipt.created_at DESC, receipt.id DESC LIMIT $4 OFFSET $5::bigint * $4`,
+    [...filters, paging.pageSize, paging.page - 1],
   );
-  return rows;
+  const { rows } = await query<{ count: number }>(
+    `SELECT count(*)::integer AS count FROM receipts
+     WHERE company_id = $1 AND ($2::text IS NULL OR status = $2) AND ($3::text IS NULL OR receipt_type = $3)`,
+    filters,
+  );
+  return { receipts, pagination: paginationOf(paging, rows[0]!.count) };
 }
 
 export async function readReceipt(companyId: number, id: number): Promise<Receipt> {
@@ -154,7 +163,7 @@ export function correctReceipt(companyId: number, actor: Actor, id: number, body
     await holdRecord<Receipt & { updated_at: Date }>(client, 'receipts', companyId, id, fields.updated_at, missing);
     await requireOwn(client, companyId, [columns], references);
     const changed = { ...columns, status: 'reviewed', updated_at: new Date() };
-    auditChange(client, companyId, actor, 'receipt', id, 'update', 'Receipt reviewed');
+    auditChange(client, companyId, actor, 'filed receipt', id, 'update', 'Receipt reviewed');
     return (await updateRow<Receipt>(client, 'receipts', companyId, id, changed))!;
   });
 }
@@ -172,7 +181,7 @@ export async function linkReceipt(companyId: number, actor: Actor, id: number, b
     const columns = { linked_bill_id: billId, updated_at: new Date() };
     if (!(await updateRow(client, 'receipts', companyId, id, columns))) throw notFound(missing);
     const summary = billId === null ? 'Receipt removed from its bill' : 'Receipt attached to a bill';
-    auditChange(client, companyId, actor, 'receipt', id, 'update', summary);
+    auditChange(client, companyId, actor, 'filed receipt', id, 'update', summary);
   });
 }
 
@@ -183,6 +192,14 @@ export async function deleteReceipt(companyId: number, actor: Actor, id: number)
       [id, companyId],
     );
     if (!rows[0]) throw notFound(missing);
-    auditChange(client, companyId, actor, 'receipt', id, 'delete', `Receipt deleted: ${rows[0].original_filename}`);
+    auditChange(
+      client,
+      companyId,
+      actor,
+      'filed receipt',
+      id,
+      'delete',
+      `Receipt deleted: ${rows[0].original_filename}`,
+    );
   });
 }

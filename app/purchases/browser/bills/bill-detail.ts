@@ -17,6 +17,7 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { publishedFunction, publishValue } from '../../../frame/browser/publish.ts';
 import { isAborted, request } from '../../../frame/browser/request.ts';
 import type { AttachedReceipt, BillDetail, CreditOfBill, PaymentOfBill } from '../../common/bills.ts';
+import { followOpenTransfers } from '../payments/open-transfers.ts';
 import { removeBillPaymentFromBill } from '../payments/payment-actions.ts';
 import { loadBillUnappliedPayments } from '../payments/unapplied-payments.ts';
 import { deleteBill } from './bill-actions.ts';
@@ -58,6 +59,9 @@ function displayBillDetail(bill: BillDetail): void {
   draw(modal.querySelector('.modal-title')!, html`Bill ${bill.bill_number} ${getBillStatusBadge(bill)}`);
   draw(modal.querySelector('.document-view')!, viewTemplate(bill));
   draw(modal.querySelector('.document-actions')!, actionButtons(actionsOf(bill)));
+  void followOpenTransfers(bill.vendor_id).then((isChanged) => {
+    if (isChanged && currentBillDetail === bill && isModalOpen(modalId)) void viewBillDetail(bill.id);
+  });
   void loadBillUnappliedPayments(bill, () => currentBillDetail === bill);
 }
 
@@ -72,7 +76,7 @@ function viewTemplate(bill: BillDetail): Content {
     ${notes && html`<section><h3>Notes</h3><div class="lines">${notes}</div></section>`}
     ${payments.length + credits.length > 0 ? paidBy(bill) : nothing}
     <div id="billDetailUnappliedPayments"></div>
-    ${receipts.length > 0 ? html`<section><h3>Documents</h3>${receipts.map((each) => receiptRow(bill, each))}</section>` : nothing}`;
+    ${receiptSection(bill, receipts)}`;
 }
 
 const accountOf = ({ account_number: number, account_name: name }: StoredLine) =>
@@ -135,6 +139,14 @@ function creditRow(
   return html`<tr><td class="col-date">${formatDateDisplay(date)}</td>
     <td><button type="button" class="btn-link" @click=${open}>Credit ${number}</button></td>
     <td class="amount">${formatCurrencyWithSymbol(amount, bill.currency)}</td><td></td></tr>`;
+}
+
+function receiptSection(bill: BillDetail, receipts: readonly AttachedReceipt[]): Content {
+  const attach = publishedFunction('openAttachReceipt');
+  if (receipts.length === 0 && !attach) return '';
+  return html`<section><h3>Documents</h3>${receipts.map((each) => receiptRow(bill, each))}
+    ${attach ? html`<button type="button" class="btn btn-small writes" @click=${() => attach(bill.id)}>${icon('attach')}Attach a document</button>` : nothing}
+  </section>`;
 }
 
 /** What other areas add appears as soon as they publish it. */

@@ -1,5 +1,6 @@
 // The form in which a bill is entered, corrected or copied.
 import { DocumentForm, type FormContent } from '../../../documents/browser/document-form.ts';
+import type { DocumentLine } from '../../../documents/browser/document-lines.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { field, readForm } from '../../../frame/browser/form.ts';
 import type { Vendor } from '../../../frame/browser/lists.ts';
@@ -19,6 +20,17 @@ const modalId = 'newBillModal';
 interface BillContent extends FormContent<BillDetail> {
   /** The day of the bill that was entered before this one. */
   date?: string;
+  /** Hears of the bill that comes of it. */
+  onSaved?(billId: number): unknown;
+}
+
+/** What a document that came on paper says. */
+export interface BillDraft {
+  vendor_id: number | null;
+  bill_number: string | null;
+  bill_date: string | null;
+  due_date: string | null;
+  items: DocumentLine[];
 }
 
 const form: DocumentForm<BillDetail, SavedBill, BillContent> = new DocumentForm<BillDetail, SavedBill, BillContent>({
@@ -61,7 +73,8 @@ const form: DocumentForm<BillDetail, SavedBill, BillContent> = new DocumentForm<
     return true;
   },
   send: (send) => releasingMoney(() => sendOnce(send)),
-  async onSaved() {
+  async onSaved(saved) {
+    await hearsOfBill?.(saved.id);
     const date = terms.invoiceDate.value;
     await advanceTemplate(date);
     if (isOneOfMany) form.next = () => form.open({ date });
@@ -76,6 +89,7 @@ const terms = {
 // By this name other screens find the lines.
 form.lines.container.id = 'billItemsTable';
 
+let hearsOfBill: BillContent['onSaved'];
 /** Whether the button or the keys pressed last ask for the next bill afterwards, and whether the save under way does. */
 let opensNext = false;
 let isOneOfMany = false;
@@ -91,6 +105,15 @@ export function openNewBillModal(vendorId?: number | string | null): Promise<boo
 }
 
 export const openBillModal = openNewBillModal;
+
+/** Opens the form with what a document says, for people to check. `onSaved` hears of the bill that comes of it. */
+export async function openDraftedBill(draft: BillDraft, onSaved: (billId: number) => unknown): Promise<void> {
+  const { vendor_id: partyId, bill_date: date, due_date: dueDate, bill_number: number, items } = draft;
+  if (!(await form.open({ partyId, date: date ?? undefined, onSaved }))) return;
+  if (number) field('billNumber').value = number;
+  if (dueDate) terms.dueDate.value = dueDate;
+  form.lines.fill(items);
+}
 
 export const openEditBillModal = (id: number): Promise<boolean> => form.edit(id);
 
@@ -117,8 +140,9 @@ async function showBill(id: number): Promise<void> {
   await (await import('./bill-detail.ts')).viewBillDetail(id);
 }
 
-function fill({ stored, copied, date }: BillContent): void {
+function fill({ stored, copied, date, onSaved }: BillContent): void {
   opensNext = false;
+  hearsOfBill = onSaved;
   field('billMemorizedId').value = '';
   if (stored) form.element.dataset.billId = String(stored.id);
   else delete form.element.dataset.billId;

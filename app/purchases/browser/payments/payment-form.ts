@@ -19,7 +19,16 @@ import { creditUses } from '../../common/bill-allocation.ts';
 import type { SavedBillPayment, UnappliedPayment } from '../../common/bill-payments.ts';
 import type { ListedBill } from '../../common/bills.ts';
 import type { VendorCredit } from '../../common/vendor-credits.ts';
+import {
+  checkVendorHasBankForHint,
+  isTransfer,
+  resetBankTransfer,
+  sendTransfer,
+  transferSection,
+  updateBankTransferPreview,
+} from './bank-transfer.ts';
 import { BillTable, billTableTemplate } from './bill-table.ts';
+import { followOpenTransfers } from './open-transfers.ts';
 import { loadPaymentAccounts, methodOptions } from './payment-fields.ts';
 
 const modalId = 'recordBillPaymentModal';
@@ -38,6 +47,7 @@ const modal = mountModal({
       <label class="field"><span id="billPaymentReferenceLabel">Reference</span>
         <input class="form-input" id="billPaymentReference" maxlength="50" autocomplete="off"></label>
     </div>
+    ${transferSection()}
     <div class="credit-banner hidden" id="billPaymentCreditBanner"></div>
     <p class="credit-banner hidden" id="billPaymentUnapplied"></p>
     ${billTableTemplate('paymentBillsBody')}
@@ -61,7 +71,8 @@ const modal = mountModal({
   footer: html`<button type="button" class="btn btn-quiet" @click=${autoAllocatePayment}>${icon('split')}Pay the oldest first</button>
     <button type="button" class="btn btn-quiet" @click=${clearAllAllocations}>Clear</button>
     <span class="spacer"></span><button type="button" class="btn btn-quiet" data-close>Cancel</button>
-    <button type="submit" class="btn btn-primary" id="btnRecordPayment">Record payment</button>`,
+    <button type="submit" class="btn btn-primary" id="btnRecordPayment">Record payment</button>
+    <button type="submit" class="btn btn-primary hidden" id="btnSendZellePayment">Send payment</button>`,
   onOpen: fill,
   save,
 });
@@ -108,6 +119,7 @@ async function fill(vendorId: number | null, billIds: readonly number[] = []): P
   await accountList.load().catch(() => {});
   LastUsedAccounts.applyToSelect('paymentAccountId', rememberedAs);
   followMethod();
+  resetBankTransfer();
   vendor.set(vendorId, vendorId ? (await readVendor(vendorId)).vendor_name : null);
   await loadVendor(vendorId, billIds);
   if (vendorId) document.querySelector<HTMLElement>('#paymentAccountId + input')?.focus();
@@ -117,6 +129,11 @@ async function fill(vendorId: number | null, billIds: readonly number[] = []): P
 async function loadVendor(vendorId: number | null, billIds: readonly number[] = []): Promise<void> {
   latestVendor += 1;
   const ownTurn = latestVendor;
+  void checkVendorHasBankForHint(vendorId);
+  // Bills whose transfer has come back are open again.
+  void followOpenTransfers(vendorId).then((isChanged) => {
+    if (isChanged && ownTurn === latestVendor) void loadVendor(vendorId, billIds);
+  });
   const [bills, credits, payments] = vendorId
     ? await Promise.all([
         request<ListedBill[]>('GET', `/api/bills?status=open&vendor_id=${vendorId}`),
@@ -219,6 +236,7 @@ function showStatus(): void {
   const badge = document.getElementById('allocationStatusBadge')!;
   badge.className = `payment-status ${look}`;
   draw(badge, html`${sign && icon(sign)}${text}`);
+  updateBankTransferPreview();
 }
 
 function describe(
@@ -254,6 +272,7 @@ async function save(requestKey: string): Promise<boolean> {
   if (paid < allocated) return complainAbout(amount, `${formatMoney(allocated, '')} are put on the bills`);
   if (paid > 0 && !account.value) return complainAbout(account, 'Choose the account that the money comes from');
   if (paid > allocated && !(await mayStay(paid - allocated))) return false;
+  if (isTransfer()) return send(requestKey, paid, credits);
   const isPrinted = field('billPaymentPrintLater').checked && field('billPaymentMethod').value === 'Check';
   const body = { ...readHeader(), ...readAmounts(paid), print_later: isPrinted, request_key: requestKey };
   const saved = await saveToBooks<SavedBillPayment>('POST', '/api/bill-payments/batch', body);
@@ -261,6 +280,15 @@ async function save(requestKey: string): Promise<boolean> {
   if (paid > 0) LastUsedAccounts.remember(rememberedAs, account.value);
   const further = isPrinted ? '. The check waits to be printed.' : '';
   showNotice(paid > 0 ? `Payment recorded${further}` : 'Credits applied', 'success');
+  return true;
+}
+
+async function send(requestKey: string, paidCents: number, creditCents: number): Promise<boolean> {
+  const amount = field('billPaymentAmount');
+  if (creditCents > 0) return complainAbout(amount, 'Apply the credits first, then send what is left');
+  const sent = await sendTransfer({ ...readHeader(), ...readAmounts(paidCents), request_key: requestKey });
+  if (!sent) return false;
+  showNotice(`${formatMoney(paidCents)} sent`, 'success');
   return true;
 }
 

@@ -1,7 +1,7 @@
 // One expense, paid at once from the bank.
 import { html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
-import { readAmountField } from '../../../frame/browser/inputs/amount-field.ts';
+import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
 import { LastUsedAccounts } from '../../../frame/browser/inputs/last-used-accounts.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
@@ -9,7 +9,7 @@ import { requireCompanySelection } from '../../../frame/browser/main-app/company
 import { closeModal, mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { accountPicker } from '../../../frame/browser/picker.ts';
-import { centsToNumber } from '../../../frame/common/money.ts';
+import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { openSavedEntry, saveEntry } from '../../../ledger/browser/journal/journal-lines.ts';
 
 const modalId = 'quickExpenseModal';
@@ -41,6 +41,7 @@ const [category, payer] = ['quickExpenseAccount', 'quickExpensePaymentAccount'].
 ) as [HTMLSelectElement, HTMLSelectElement];
 /** The same when the form is sent again after a lost answer. */
 let reference = '';
+let hearsOfEntry: ((entryId: number) => unknown) | null = null;
 
 accountPicker(category, {
   placeholder: 'Select expense category...',
@@ -55,6 +56,24 @@ export async function openQuickExpenseModal(): Promise<boolean> {
   return requireCompanySelection('expenses') && openModal(modalId);
 }
 
+/** What a receipt says. */
+export interface PaidExpense {
+  account_id: number | null;
+  amount: string | null;
+  date: string | null;
+  description: string | null;
+}
+
+/** Opens the form with what a receipt says, for people to check. `onSaved` hears of the entry that comes of it. */
+export async function openDraftedExpense(paid: PaidExpense, onSaved: (entryId: number) => unknown): Promise<void> {
+  if (!(await openQuickExpenseModal())) return;
+  if (paid.account_id) category.value = String(paid.account_id);
+  writeAmountField(field('quickExpenseAmount'), toCents(paid.amount));
+  if (paid.date) field('quickExpenseDate').value = paid.date;
+  field('quickExpenseDescription').value = paid.description ?? '';
+  hearsOfEntry = onSaved;
+}
+
 /** The name by which the assistant asks for a form for expenses. */
 export { openQuickExpenseModal as openExpenseModal };
 
@@ -63,6 +82,7 @@ export const submitQuickExpense = (): Promise<boolean> => saveModal(modalId);
 
 async function fill(): Promise<void> {
   modal.querySelector('form')!.reset();
+  hearsOfEntry = null;
   for (const select of [category, payer]) select.value = '';
   field('quickExpenseDate').value = todayLocal();
   reference = `QE-${Date.now()}`;
@@ -87,7 +107,9 @@ async function save(requestKey: string): Promise<boolean> {
       { accountId: Number(payer.value), debitAmount: 0, creditAmount: sum },
     ],
   };
-  if (!(await saveEntry(expense, requestKey))) return false;
+  const saved = await saveEntry(expense, requestKey);
+  if (!saved) return false;
+  await hearsOfEntry?.(saved.id);
   LastUsedAccounts.remember(rememberedAs, payer.value);
   showNotice('Expense recorded successfully!', 'success');
   return true;

@@ -1,0 +1,46 @@
+// What filing receipts offers to the page.
+import type { AreaEntry } from '../../../frame/browser/entries.ts';
+
+const scanner = () => import('./receipts.ts');
+const upload = () => import('./receipt-upload.ts');
+const review = () => import('./receipt-review.ts');
+const preview = () => import('./receipt-preview.ts');
+const bills = () => import('./receipt-bills.ts');
+
+export const entry: AreaEntry = {
+  views: [
+    {
+      view: 'receipts',
+      contentId: 'receiptsContent',
+      title: 'Receipt Scanner',
+      icon: 'attach',
+      group: 'Purchases',
+      load: scanner,
+    },
+  ],
+  modals: [
+    { id: 'receiptUploadModal', load: upload },
+    { id: 'receiptReviewModal', load: review },
+    { id: 'receiptPreviewModal', load: preview },
+    { id: 'attachReceiptOverlay', load: bills },
+  ],
+  published: [
+    { names: ['deleteReceipt', 'loadReceipts'], load: scanner },
+    {
+      names: [
+        'closeReceiptUploadModal',
+        'handleReceiptDrop',
+        'openReceiptUploadModal',
+        'openVendorReceiptUpload',
+        'previewReceiptFile',
+        'uploadReceipt',
+      ],
+      load: upload,
+    },
+    { names: ['handleReviewVendorChange', 'openReceiptReview', 'quickCreateVendorFromReceipt'], load: review },
+    { names: ['closeReceiptPreviewModal', 'downloadPreviewedReceipt', 'viewReceiptFile'], load: preview },
+    { names: ['linkReceiptToBill', 'openAttachReceipt', 'unlinkReceiptFromBill'], load: bills },
+    { names: ['loadVendorDocuments'], load: () => import('./vendor-documents.ts') },
+  ],
+  quickActions: [{ label: 'Receipt', run: async () => (await upload()).openReceiptUploadModal('receipt') }],
+};

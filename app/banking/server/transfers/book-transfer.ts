@@ -1,0 +1,116 @@
+// What transfers do to the books: each pays its bills once it is sent, and what comes back is taken off them again.
+import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
+import { actAs, auditChange } from '../../../frame/server/audit.ts';
+import type { Transaction } from '../../../frame/server/database.ts';
+import { Refusal } from '../../../frame/server/refusal.ts';
+import { todayLocal } from '../../../frame/server/today.ts';
+import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
+import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
+import { setEntryOwner } from '../../../ledger/server/journal/entry-owner.ts';
+import { postEntry } from '../../../ledger/server/journal/journal.ts';
+import { headerOf, linesOf } from '../../../ledger/server/journal/stored-entries.ts';
+import { openPostingDate } from '../../../ledger/server/year-end/period-lock.ts';
+import { deleteAllocations, holdPayment } from '../../../purchases/server/payments/bill-payments.ts';
+import { holdPaymentEntry } from '../../../purchases/server/payments/payment-entry.ts';
+import { recordBillPayment } from '../../../purchases/server/payments/payment-form.ts';
+
+export interface StoredTransfer {
+  id: number;
+  vendor_id: number | null;
+  payment: Record<string, unknown> & { payment_date: string; notes: string | null };
+  teller_account_id: string;
+  teller_transfer_id: string | null;
+  status: string;
+  status_detail: string | null;
+  is_booked: boolean;
+  transaction_id: number | null;
+}
+
+/** Books a transfer that was sent, once. */
+export async function bookTransfer(caller: DocumentCaller, id: number): Promise<ReopenedYear[]> {
+  const { id: userId, ip } = caller.actor;
+  // It is too late for questions, even if a fiscal year was closed while the money was sent.
+  const attempt = (paysBills: boolean) =>
+    actAs({ id: userId, ip }, () =>
+      journalTransaction(async (client) => {
+        const transfer = await holdTransfer(client, caller.companyId, id);
+        return transfer && !transfer.is_booked ? record(client, caller, transfer, paysBills) : [];
+      }),
+    );
+  try {
+    return await attempt(true);
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    // Somebody has paid or changed the bills meanwhile. The money has left all the same, and waits as the vendor's.
+    return attempt(false);
+  }
+}
+
+export async function holdTransfer(client: Transaction, companyId: number, id: number): Promise<StoredTransfer | null> {
+  const { rows } = await client.query<StoredTransfer>(
+    'SELECT * FROM bank_transfers WHERE id = $1 AND company_id = $2 FOR NO KEY UPDATE',
+    [id, companyId],
+  );
+  return rows[0] ?? null;
+}
+
+async function record(
+  client: Transaction,
+  caller: DocumentCaller,
+  { id, payment, teller_transfer_id: reference }: StoredTransfer,
+  paysBills: boolean,
+): Promise<ReopenedYear[]> {
+  const { date: payment_date, note } = await openPostingDate(caller.companyId, payment.payment_date, client);
+  const { rows: allocations } = await client.query(
+    'SELECT bill_id, amount FROM bank_transfer_bills WHERE transfer_id = $1 AND $2 ORDER BY id',
+    [id, paysBills],
+  );
+  const notes = [payment.notes, note].filter(Boolean).join('. ') || null;
+  const body = { ...payment, payment_date, notes, reference_number: reference, allocations };
+  const { transaction_id, reopenedYears } = await recordBillPayment(client, caller, body);
+  await client.query('UPDATE bank_transfers SET is_booked = TRUE, transaction_id = $2 WHERE id = $1', [
+    id,
+    transaction_id,
+  ]);
+  return reopenedYears;
+}
+
+/**
+ * Takes a transfer off its bills that failed or came back. Its entry stays, since the bank may show it, and another one takes
+ * it back: on the same day when no money ever left, else today.
+ */
+export async function reverseTransfer(
+  client: Transaction,
+  caller: DocumentCaller,
+  { id, transaction_id: transactionId }: StoredTransfer,
+  status: string,
+): Promise<ReopenedYear[]> {
+  if (transactionId === null) return [];
+  const { companyId, userId, actor } = caller;
+  const entry = await holdPaymentEntry(client, companyId, transactionId);
+  const { rowCount } = await client.query('SELECT FROM bill_payments WHERE transaction_id = $1 LIMIT 1', [entry.id]);
+  if (rowCount > 0) {
+    const { allocations } = await holdPayment(client, companyId, { transactionId });
+    await deleteAllocations(client, companyId, allocations);
+  }
+  if (entry.is_voided) return [];
+  const owner = { type: 'bank transfer', id };
+  await setEntryOwner(client, entry.id, owner);
+  const { date: transaction_date, note } = await openPostingDate(
+    companyId,
+    status === 'failed' ? entry.transaction_date : todayLocal(),
+    client,
+  );
+  const description = [`Transfer ${status}: ${entry.description ?? ''}`, note].filter(Boolean).join('. ');
+  const lines = (await linesOf(client, entry)).map((line) => ({ ...line, debit: line.credit, credit: line.debit }));
+  const reversal = await postEntry(client, {
+    companyId,
+    userId,
+    header: { ...headerOf(entry), transaction_date, description, reference_number: entry.reference_number, owner },
+    lines,
+    takesInactiveAccounts: true,
+  });
+  await client.query('UPDATE bank_transfers SET reversal_transaction_id = $2 WHERE id = $1', [id, reversal.id]);
+  auditChange(client, companyId, actor, 'bank_transfer', id, 'update', `Transfer to a vendor ${status}`);
+  return reversal.reopenedYears;
+}

@@ -1,0 +1,49 @@
+// Transfers to vendors that were still under way when somebody last looked. Nobody tells this program what became of them, so
+// it asks when their vendor or bill opens.
+import { showNotice } from '../../../frame/browser/notice.ts';
+import { publishedFunction } from '../../../frame/browser/publish.ts';
+import { request } from '../../../frame/browser/request.ts';
+import { mayWrite } from '../../../frame/browser/state.ts';
+import { formatMoney, toCents } from '../../../frame/common/money.ts';
+import { booksChanged } from '../../../ledger/browser/journal/closed-year.ts';
+import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
+
+interface Transfer {
+  id: number;
+  vendor_id: number | null;
+  vendor_name: string | null;
+  amount: string;
+  status: string;
+}
+
+const settled = ['completed', 'failed', 'returned', 'unclear'];
+
+/** Says so, and answers true, when one has failed or come back: its bills are open again then. */
+export async function followOpenTransfers(vendorId: number | null): Promise<boolean> {
+  if (!vendorId || !mayWrite()) return false;
+  let isChanged = false;
+  // What can't be found out now is asked for the next time.
+  const transfers = await request<Transfer[]>('GET', `/api/bank-transfers?vendor_id=${vendorId}`).catch(() => []);
+  for (const transfer of transfers.filter(({ status }) => !settled.includes(status))) {
+    const path = `/api/bank-transfers/${transfer.id}/check-status`;
+    const now = await request<{ status: string; reopenedYears?: ReopenedYear[] }>('POST', path, {}).catch(() => null);
+    if (now?.status !== 'failed' && now?.status !== 'returned') continue;
+    const what = now.status === 'failed' ? 'failed' : 'came back';
+    const sum = formatMoney(toCents(transfer.amount) ?? 0);
+    showNotice(
+      `The transfer of ${sum} to ${transfer.vendor_name} ${what}. Its bills are open again.`,
+      'warning',
+      null,
+      15_000,
+    );
+    booksChanged(now);
+    isChanged = true;
+  }
+  return isChanged;
+}
+
+/** Opens the vendor whom the transfer was for. */
+export async function openTransfer(id: number): Promise<void> {
+  const [transfer] = await request<Transfer[]>('GET', `/api/bank-transfers?id=${id}`);
+  if (transfer?.vendor_id) await publishedFunction('viewVendorDetail')?.(transfer.vendor_id);
+}
