@@ -8,7 +8,7 @@ import { fillBooks } from './books.ts';
 import { startProcess } from './processes.ts';
 import { medianMs, report } from './report.ts';
 
-const lineCount = 5000;
+export const lineCount = 5000;
 const acceptedCount = 1000;
 const today = new Date().toISOString().slice(0, 10);
 
@@ -63,7 +63,7 @@ export async function run(): Promise<void> {
 }
 
 /** Half a year of a busy company. One line in ten has an amount that the books are full of. */
-function makeLine(_: unknown, index: number): BankLine {
+export function makeLine(_: unknown, index: number): BankLine {
   const cents = index % 10 === 0 ? -1000 - (index % 90) * 100 : -10_001 - index * 7;
   return { date: addDays(today, -(index % 180)), cents, description: `POS DEBIT SHOP ${index % 250} HARBOUR ${index}` };
 }

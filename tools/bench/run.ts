@@ -16,6 +16,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   ledger: () => import('./ledger.ts'),
   ledgerPages: () => import('./ledger-pages.ts'),
   matching: () => import('./matching.ts'),
+  'matching-pages': () => import('./matching-pages.ts'),
   pages: () => import('./pages.ts'),
   payments: () => import('./payments.ts'),
   payroll: () => import('./payroll.ts'),

@@ -8,7 +8,14 @@ import { isAborted, RequestError, request } from '../../frame/browser/request.ts
 import type { BankLineInReview } from '../common/bank-review.ts';
 import { changeLine, redrawLines, rowOf } from './review-list.ts';
 import { findLine, review } from './review-state.ts';
-import { createAccount, createCustomer, createVendor, populateMatchingDropdowns } from './row-pickers.ts';
+import {
+  createAccount,
+  createCustomer,
+  createVendor,
+  employeeMemo,
+  payeeName,
+  populateMatchingDropdowns,
+} from './row-pickers.ts';
 
 export type Assignment = Partial<
   Pick<BankLineInReview, 'assigned_account_id' | 'assigned_vendor_id' | 'assigned_customer_id' | 'assigned_memo'>
@@ -98,7 +105,8 @@ export async function updateTransactionEntitySelect(id: number | string): Promis
     return createPayeeFor(line, value === createVendor ? 'vendor' : 'customer');
   if (value !== '') return updateTransactionEntity(id, value);
   // An emptied field must not leave a payee behind that nobody sees.
-  if (!(await assignLine(line, { assigned_vendor_id: null, assigned_customer_id: null })))
+  const nobody = line.assigned_memo?.startsWith(employeeMemo) ? { assigned_memo: null } : {};
+  if (!(await assignLine(line, { assigned_vendor_id: null, assigned_customer_id: null, ...nobody })))
     showNotice('Failed to update entity', 'error');
 }
 
@@ -114,7 +122,7 @@ async function createPayeeFor(line: BankLineInReview, type: PartyType): Promise<
 const typedIn = (id: number, kind: 'account' | 'payee') =>
   rowOf(id)?.querySelector<HTMLInputElement>(`[data-kind="${kind}"]`)?.value.trim() ?? '';
 
-/** A payee such as 'customer:7', or a bare id with its type. A line has a vendor or a customer, never both. */
+/** A payee such as 'customer:7', or a bare id with its type. A line has a vendor, a customer or an employee. */
 export async function updateTransactionEntity(id: number | string, payee: string, givenType = 'vendor'): Promise<void> {
   const line = findLine(id);
   if (!line || !payee) return;
@@ -122,6 +130,9 @@ export async function updateTransactionEntity(id: number | string, payee: string
   const assignment = {
     assigned_vendor_id: type === 'vendor' ? Number(partyId) : null,
     assigned_customer_id: type === 'customer' ? Number(partyId) : null,
+    ...(type === 'employee'
+      ? { assigned_memo: `${employeeMemo}${payeeName(String(payee))}` }
+      : line.assigned_memo?.startsWith(employeeMemo) && { assigned_memo: null }),
   };
   if (!(await assignLine(line, assignment))) {
     showNotice('Failed to update entity', 'error');

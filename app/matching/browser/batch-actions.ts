@@ -1,10 +1,12 @@
 // What is done with all ticked lines at once.
+
 import { field } from '../../frame/browser/form.ts';
 import { showFailure, showNotice, showProgress } from '../../frame/browser/notice.ts';
 import { RequestError, request } from '../../frame/browser/request.ts';
 import { booksChanged, changeJournal } from '../../ledger/browser/journal/closed-year.ts';
 import type { ConfirmAnswer, MatchingStats } from '../common/bank-review.ts';
 import { assignmentsSaved } from './assigning.ts';
+import { sayRefused } from './refused.ts';
 import { loadPendingTransactions, redrawLines } from './review-list.ts';
 import { matchingState, shownLines } from './review-state.ts';
 import { isAboutLock, sumOfStats } from './settling.ts';
@@ -114,8 +116,7 @@ async function reloadAfter(failure: string, work: () => Promise<void>): Promise<
   try {
     await work();
   } catch (error) {
-    if (!(error instanceof RequestError)) showFailure(error);
-    else showNotice(failure, 'error');
+    sayRefused(error, failure);
     return;
   }
   matchingState.selectedIds.clear();

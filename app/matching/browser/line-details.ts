@@ -5,7 +5,7 @@ import { icon } from '../../frame/browser/icons.ts';
 import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
 import type { BankLineInReview } from '../common/bank-review.ts';
 import { merchantKey } from '../common/merchants.ts';
-import { activateLine, bankName, neighbourOf, onRowsDrawn, redrawLines } from './review-list.ts';
+import { activateLine, bankName, onRowsDrawn, redrawLines } from './review-list.ts';
 import { findLine, isPending, review } from './review-state.ts';
 import { confirmExistingMatch } from './settling.ts';
 import { alwaysRule, applySimilar, describeChoice, similarTo } from './similar-lines.ts';
@@ -29,9 +29,8 @@ function existingQuestion(line: BankLineInReview): TemplateResult {
   const what = [entry.transaction_type ?? 'Entry', entry.reference_number].filter(Boolean).join(' ');
   const whose = entry.party_name ?? entry.description;
   const reject = async () => {
-    const next = neighbourOf(line.id);
     await confirmExistingMatch(line.id, 'reject');
-    activateLine(findLine(line.id) ? line.id : next);
+    activateLine(review.activeId);
   };
   return html`<span class="clip">In your books already? <strong>${what}</strong> of ${formatDateDisplay(entry.transaction_date)}${
     whose ? html`, <strong>${whose}</strong>` : ''

@@ -111,21 +111,12 @@ test('a month of bank lines is cleared without the mouse', async () => {
   await press('u');
   await notice('Undone');
   await active('COFFEE');
-  await press('Enter');
-  await notice('Accepted “COFFEE CORNER');
-  await active('COFFEE');
-  await press('Enter');
-  await active('CHECK 1042');
-  await press('Enter');
+  // Whoever is faster than the server goes on: both coffees, then the check that was written before.
+  await press('Enter', 'Enter', 'Enter');
   await page.getByText('No bank lines are waiting').waitFor();
   await screenshot('matching-done');
 
-  assert.deepEqual(
-    Object.values(await states()),
-    Array(7)
-      .fill('imported')
-      .slice(0, Object.keys(await states()).length),
-  );
+  assert.deepEqual(new Set(Object.values(await states())), new Set(['imported']));
   assert.deepEqual(await readBalances(companyId), {
     Checking: -3009,
     Savings: 300,
@@ -134,5 +125,123 @@ test('a month of bank lines is cleared without the mouse', async () => {
     Travel: 959,
   });
   await checkReceivables(companyId);
+  await readPayables(companyId);
+});
+
+test('ticked lines are categorized with a rule, a line is split as a journal entry, and accepted ones come back', async () => {
+  const { books, companyId, bring, states } = await openReview(owner);
+  const longName = 'WIRE FROM HARBOUR HOTEL AND CONFERENCE CENTRE PORTLAND WATERFRONT HOLDINGS REF 0029938812';
+  await bring('Checking', [
+    ['2026-12-28', 1_250_000.55, longName],
+    ['2026-12-20', -120, 'WHARF PROPERTIES STORAGE 12'],
+    ['2026-12-19', -130, 'WHARF PROPERTIES STORAGE 11'],
+    ['2026-12-18', -100, 'OFFICE AND TRAVEL'],
+  ]);
+  await signIn(books, '/?view=matching');
+  await active('WIRE FROM');
+  await press('ArrowDown', 'Space', 'j', 'Space');
+  await page.locator('#selectedMatchingCount', { hasText: '2' }).waitFor();
+  await screenshot('matching-ticked');
+  await page.locator('#btnBatchCategorize').click();
+  await opened('batchCategorizeModal');
+  await page.getByRole('combobox', { name: 'Account', exact: true }).fill('Rent');
+  await press('Enter');
+  await page.locator('#batchCreateRule').check();
+  await screenshot('matching-categorize');
+  await page.locator('#batchCategorizeModal').getByRole('button', { name: 'Apply' }).click();
+  await notice('2 transactions categorized and 1 rule created');
+
+  await page.getByRole('button', { name: 'Rules', exact: true }).click();
+  await opened('manageRulesModal');
+  await page.locator('#toggleTemplatesBtn').click();
+  await screenshot('matching-rules');
+  await page.getByRole('button', { name: 'Edit Rule: WHARF PROPERTIES' }).click();
+  await opened('createRuleModal');
+  await page.locator('#newRuleRegex').fill('wharf (');
+  await page.getByText('Invalid regex:').waitFor();
+  await page.locator('#newRuleRegex').fill('wharf');
+  await page.locator('#newRuleEnableSplit').check();
+  for (const [index, name, share] of [
+    [0, 'Rent', '60'],
+    [1, 'Travel', '40'],
+  ] as const) {
+    const row = page.locator('.split-row').nth(index);
+    await row.getByRole('combobox').fill(name);
+    await press('Enter');
+    await row.getByLabel('Percentage').fill(share);
+  }
+  await page.getByText('Total: 100.0%').waitFor();
+  await screenshot('matching-rule');
+  await page.locator('#createRuleModal').getByRole('button', { name: 'Save rule' }).click();
+  await notice('Rule saved');
+  await page.getByRole('button', { name: 'Apply all rules' }).click();
+  await notice('Applied rules:');
+
+  const row = page.locator('.matching-tx-row', { hasText: 'OFFICE AND TRAVEL' });
+  await row.locator('.line-title').click();
+  await press('m', 'ArrowDown', 'Enter');
+  await notice('Seeded from Checking');
+  const line = page.locator('#generalJournalModal .journal-line').nth(1);
+  await line.getByRole('combobox').first().fill('Travel');
+  await press('Enter');
+  await line.locator('.journal-debit').fill('100');
+  await press('Tab');
+  await screenshot('matching-journal');
+  await page.getByRole('button', { name: 'Save Entry' }).click();
+  await row.waitFor({ state: 'detached' });
+  assert.deepEqual(await readBalances(companyId), { Checking: -100, Travel: 100 });
+
+  await page.getByRole('tab', { name: 'Accepted' }).click();
+  await row.waitFor();
+  await row.getByRole('button', { name: 'Undo' }).click();
+  await page.locator('#confirmModal').getByRole('button', { name: 'Undo' }).click();
+  await notice('Transaction undone');
+  assert.deepEqual([(await states())['OFFICE AND TRAVEL'], await readBalances(companyId)], ['needs_review', {}]);
+
+  await page.evaluate(() => document.documentElement.setAttribute('data-theme', 'dark'));
+  await page.getByRole('tab', { name: 'To review' }).click();
+  await row.waitFor();
+  await screenshot('matching-dark');
+  await page.setViewportSize({ width: 390, height: 844 });
+  await screenshot('matching-phone');
+});
+
+test('habits become rules, and charges pay the bills that they name', async () => {
+  await page.setViewportSize({ width: 1280, height: 900 });
+  const { books, companyId, accounts, bring, assign, confirm } = await openReview(owner);
+  const tickets = ['METRO TICKETS 001', 'METRO TICKETS 002', 'METRO TICKETS 003'];
+  await bring(
+    'Checking',
+    tickets.map((ticket) => ['2026-12-01', -10, ticket]),
+  );
+  for (const ticket of tickets) await assign(ticket, 'Travel');
+  await confirm('accept', tickets);
+  const { vendorId: vendor_id } = (await books.post('/api/vendors', { vendorName: 'Paper Mill' })).body;
+  const items = [{ description: 'Paper', quantity: 1, unit_price: 80, account_id: accounts.Rent }];
+  await books.post('/api/bills', { vendor_id, bill_date: '2026-12-01', bill_number: 'PM-2291', items });
+  await bring('Checking', [
+    ['2026-12-11', -80, 'ACH DEBIT PM-2291'],
+    ['2026-12-10', -10, 'METRO TICKETS 004'],
+  ]);
+
+  await signIn(books, '/?view=matching');
+  await active('PM-2291');
+  await page.locator('.content-header').getByRole('button', { name: 'More' }).click();
+  await page.getByRole('menuitem', { name: 'Detect Patterns' }).click();
+  await page.getByRole('button', { name: '1 rule suggestions' }).click();
+  await screenshot('matching-suggestions');
+  await page.getByRole('button', { name: 'Approve' }).click();
+  await notice('1 rules');
+  await press('Escape');
+
+  await page.getByRole('button', { name: 'Match bills' }).click();
+  await opened('bulkBillMatchModal');
+  await page.getByText('1 charge(s) selected').waitFor();
+  await screenshot('matching-bulk-bills');
+  await page.locator('#bulkBillMatchApplyBtn').click();
+  await page.locator('#confirmModal').getByRole('button', { name: 'Apply' }).click();
+  await notice('1 charge(s) applied to bills.');
+  await page.locator('.matching-tx-row', { hasText: 'METRO TICKETS 004' }).getByText('Rule').waitFor();
+  assert.deepEqual(await readBalances(companyId), { Checking: -110, Rent: 80, Travel: 30 });
   await readPayables(companyId);
 });

@@ -5,10 +5,11 @@ import { field } from '../../frame/browser/form.ts';
 import { type IconName, icon } from '../../frame/browser/icons.ts';
 import { onModalClosed } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
+import { placeBelow } from '../../frame/browser/placement.ts';
 import { publish, publishValue } from '../../frame/browser/publish.ts';
 import { openRowMenu } from '../../frame/browser/records/row-menu.ts';
 import { isAborted, request } from '../../frame/browser/request.ts';
-import { onCompanyChanged } from '../../frame/browser/state.ts';
+import { mayWrite, onCompanyChanged } from '../../frame/browser/state.ts';
 import { readStored, writeStored } from '../../frame/browser/storage.ts';
 import { currentView, mountView, registerView, showContent } from '../../frame/browser/view.ts';
 import type { Detection } from '../common/bank-review.ts';
@@ -41,9 +42,9 @@ import {
   review,
   type ShownStage,
   type SortField,
-  shownLines,
 } from './review-state.ts';
 import { attachMatchingKeys, detachMatchingKeys } from './row-keys.ts';
+import { loadNames } from './row-pickers.ts';
 import { analyzePatternsForRules, loadSuggestedRules } from './rule-suggestions.ts';
 import {
   openJournalEntryFromBankLine,
@@ -86,7 +87,7 @@ const section = mountView(view, {
       <span class="spacer"></span>
       <span class="filter-panel hidden" id="suggestedRulesPanel"><button type="button" class="btn btn-quiet writes"
         popovertarget="suggestedRules">${icon('star')}<span id="suggestedRulesCount">0</span> rule suggestions</button>
-        <div popover="auto" id="suggestedRules" role="group" aria-label="Rule suggestions"><div id="suggestedRulesList"></div></div></span>
+        <div popover="auto" id="suggestedRules" @toggle=${placeSuggestions} role="group" aria-label="Rule suggestions"><div id="suggestedRulesList"></div></div></span>
       <div class="progress-field roomy"><progress id="matchingProgressFill" max="1" value="0" aria-label="Lines that are ready"></progress>
         <span><span id="matchingCategorizedCount">0</span> of <span id="matchingTotalCount">0</span> ready</span></div>
     </div>
@@ -139,28 +140,36 @@ onModalClosed(() => {
 });
 
 export const showMatchingWorkflow = (): Promise<void> => showContent(view);
-export const showBankSyncSections = (): Promise<void> => showContent('bankimport');
+export const showBankSyncSections = (): Promise<void> => showContent('bank-feeds');
 
-/** Lines that are in the books already are found first, so that nobody books them again. */
+/** The lines are there at once; those that the books turn out to have already follow. Until then the server refuses them. */
 async function open(_: unknown, place?: Place): Promise<void> {
   sizeMatchingList();
-  await detectExisting();
   await loadPendingTransactions((place?.stage as ShownStage) || 'all');
   if (currentView() !== view) return;
   attachMatchingKeys();
-  const first = shownLines()[0];
-  const isFree = !document.activeElement?.closest('input, select, textarea, .modal');
-  if (first && isFree) activateLine(review.activeId ?? first.id);
+  if (!document.activeElement?.closest('input, select, textarea, .modal')) activateLine(review.activeId);
+  loadNames();
+  if (await detectExisting()) await loadPendingTransactions();
   await loadSuggestedRules();
 }
 
-async function detectExisting(): Promise<void> {
+/** Whether the books were found to have more of the lines than before. */
+async function detectExisting(): Promise<boolean> {
+  if (!mayWrite()) return false;
   try {
     const { matchesFound } = await request<Detection>('POST', '/api/transaction-matching/detect-existing');
     if (matchesFound > 0) showNotice(`Found ${matchesFound} transaction(s) that may already be in your books`, 'info');
+    return matchesFound > 0;
   } catch (error) {
     if (!isAborted(error)) console.warn('The books were not searched for bank lines:', error);
+    return false;
   }
+}
+
+function placeSuggestions({ currentTarget }: Event): void {
+  const panel = currentTarget as HTMLElement;
+  placeBelow(panel, panel.previousElementSibling!, 'right');
 }
 
 function pressInRow({ target }: Event): void {
@@ -208,7 +217,7 @@ function openTools({ currentTarget }: Event): void {
     { text: 'Clean descriptions with AI', icon: 'edit', run: aiCleanDescriptions },
     { text: 'Match with AI', icon: 'assistant', run: aiEnhancedMatch },
     { text: 'Detect Patterns', icon: 'trend', run: analyzePatternsForRules },
-    { text: 'Bank import', icon: 'upload', run: showBankSyncSections },
+    { text: 'Bank feeds', icon: 'link', run: showBankSyncSections },
   ]);
 }
 

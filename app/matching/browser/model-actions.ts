@@ -1,9 +1,11 @@
 // What the matcher and the language model do with the waiting lines on demand. The model only proposes.
+
 import { draw, html } from '../../frame/browser/draw.ts';
 import { icon } from '../../frame/browser/icons.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
-import { RequestError, request } from '../../frame/browser/request.ts';
+import { request } from '../../frame/browser/request.ts';
 import type { MatchingStats } from '../common/bank-review.ts';
+import { sayRefused } from './refused.ts';
 import { loadPendingTransactions } from './review-list.ts';
 import { matchingState } from './review-state.ts';
 import { filterMatchingStage } from './stages.ts';
@@ -20,8 +22,7 @@ export async function runMatchingAlgorithm(): Promise<void> {
       'success',
     );
   } catch (error) {
-    if (!(error instanceof RequestError)) showFailure(error);
-    else showNotice('Failed to run matching algorithm', 'error');
+    sayRefused(error, 'Failed to run matching algorithm');
     return;
   }
   await loadPendingTransactions();

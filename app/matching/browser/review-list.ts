@@ -54,6 +54,7 @@ export async function loadPendingTransactions(stage: ShownStage = matchingState.
   }
   const loaded = new Set(matchingState.transactions.map((line) => line.id));
   matchingState.selectedIds = matchingState.selectedIds.intersection(loaded);
+  if (review.activeId === null || !loaded.has(review.activeId)) review.activeId = shownLines()[0]?.id ?? null;
   redrawLines();
 }
 
@@ -68,6 +69,8 @@ export function removeLine(id: number, to: keyof ReviewCounts): void {
   const line = findLine(id);
   if (!line) return;
   for (const changed of changedDuring) changed.add(id);
+  // Whoever was at the line goes on with the next one.
+  if (review.activeId === id) review.activeId = neighbourOf(id);
   matchingState.transactions = matchingState.transactions.filter((other) => other !== line);
   matchingState.selectedIds.delete(id);
   const { counts } = review;

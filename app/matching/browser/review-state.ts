@@ -61,11 +61,21 @@ export const pageCount = (): number => Math.max(Math.ceil(linesOfAccount().lengt
 
 /** The lines of the page on show, in their order. */
 export function shownLines(): BankLineInReview[] {
-  const { sortField, sortOrder, currentPage, pageSize } = matchingState;
+  const { currentPage, pageSize } = matchingState;
+  return sortedLines().slice((currentPage - 1) * pageSize, currentPage * pageSize);
+}
+
+/** They are asked for several times at each key; thousands of lines are sorted once. */
+let sorted: { by: readonly unknown[]; lines: BankLineInReview[] } = { by: [], lines: [] };
+
+function sortedLines(): BankLineInReview[] {
+  const { transactions, accountFilter, sortField, sortOrder } = matchingState;
+  const by = [transactions, accountFilter, sortField, sortOrder];
+  if (by.every((part, index) => part === sorted.by[index])) return sorted.lines;
   const compare = comparisons[sortField];
   const sign = sortOrder === 'asc' ? 1 : -1;
-  const sorted = linesOfAccount().toSorted((one, other) => sign * (compare(one, other) || one.id - other.id));
-  return sorted.slice((currentPage - 1) * pageSize, currentPage * pageSize);
+  sorted = { by, lines: linesOfAccount().toSorted((one, other) => sign * (compare(one, other) || one.id - other.id)) };
+  return sorted.lines;
 }
 
 const { compare: compareTexts } = new Intl.Collator('en', { sensitivity: 'base', numeric: true });

@@ -27,8 +27,28 @@ function onKey(event: KeyboardEvent): void {
   if (move) move();
   else if (!actions[key] || review.activeId === null) return;
   // A key that is held down must not settle line after line.
-  else if (!event.repeat && mayWrite()) actions[key](review.activeId);
+  else if (!event.repeat && mayWrite()) void work(key);
   event.preventDefault();
+}
+
+/** Keys that are pressed while a line is on its way count for the next one. */
+const waiting: string[] = [];
+let isAtWork = false;
+
+async function work(key: string): Promise<void> {
+  waiting.push(key);
+  if (isAtWork) return;
+  isAtWork = true;
+  try {
+    while (waiting.length > 0) {
+      const action = actions[waiting.shift()!]!;
+      // After a refusal, or in a field, they would mean something else.
+      if (review.activeId === null || (await action(review.activeId)) === false) return;
+    }
+  } finally {
+    waiting.length = 0;
+    isAtWork = false;
+  }
 }
 
 const moves: Record<string, () => void> = {
@@ -38,13 +58,17 @@ const moves: Record<string, () => void> = {
   k: () => moveBy(-1),
 };
 
+/** False ends what was pressed ahead. */
 const actions: Record<string, (id: number) => unknown> = {
   Enter: acceptOrAssign,
   i: (id) => act(id, 'ignore'),
   ' ': tick,
   a: (id) => focusPicker(id, 'account'),
   p: (id) => focusPicker(id, 'payee'),
-  m: (id) => rowOf(id)?.querySelector<HTMLElement>('[data-act="menu"]')?.click(),
+  m: (id) => {
+    rowOf(id)?.querySelector<HTMLElement>('[data-act="menu"]')?.click();
+    return false;
+  },
   u: () => canUndo() && undoLatest(),
 };
 
@@ -61,8 +85,9 @@ function acceptOrAssign(id: number): unknown {
   return line && !isReady(line) && line.status === 'pending' ? focusPicker(id, 'account') : act(id, 'accept');
 }
 
-function focusPicker(id: number, kind: 'account' | 'payee'): void {
+function focusPicker(id: number, kind: 'account' | 'payee'): boolean {
   rowOf(id)?.querySelector<HTMLElement>(`.bm-combo[data-kind="${kind}"]`)?.focus();
+  return false;
 }
 
 function tick(id: number): void {

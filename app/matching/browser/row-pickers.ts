@@ -3,31 +3,57 @@
 import { ComboSelect } from '../../frame/browser/inputs/combo-select.ts';
 import type { Choice } from '../../frame/browser/inputs/option-ranking.ts';
 import { followSelect, offerLongList } from '../../frame/browser/inputs/select-options.ts';
-import { customerList, vendorList } from '../../frame/browser/lists.ts';
+import { accountList, customerList, SharedList, vendorList } from '../../frame/browser/lists.ts';
 import { accountPicker } from '../../frame/browser/picker.ts';
 import { mayWrite } from '../../frame/browser/state.ts';
-import { findLine, isPending, payeeOf, review } from './review-state.ts';
+import type { BankLineInReview } from '../common/bank-review.ts';
+import { isPending, payeeOf, review, shownLines } from './review-state.ts';
 
 export const createAccount = '__create_account__';
 export const createCustomer = '__create_customer__';
 export const createVendor = '__create_vendor__';
 
+/** Rows that are in sight at once; the fields of the others can wait for a moment. */
+const rowsInSight = 20;
+
 /** Has every drawn row show what its line is assigned. */
 export async function populateMatchingDropdowns(): Promise<void> {
-  for (const row of document.querySelectorAll<HTMLElement>('#matchingTransactionList .matching-tx-row')) {
-    const line = findLine(row.dataset.id!);
-    const account = row.querySelector<HTMLSelectElement>('.matching-account-select');
-    const payee = row.querySelector<HTMLSelectElement>('.matching-entity-select');
+  if (fillRows(rowsInSight)) return;
+  await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+  fillRows(Number.POSITIVE_INFINITY);
+}
+
+/** New rows from this place on are left for later. Answers whether all have their fields. */
+function fillRows(newBefore: number): boolean {
+  const lines = new Map(shownLines().map((line) => [String(line.id), line]));
+  let isWhole = true;
+  for (const [place, row] of document.querySelectorAll<HTMLElement>('#matchingRows > tr').entries()) {
+    const line = lines.get(row.dataset.id!);
+    const [account, payee] = row.querySelectorAll('select');
     if (!line || !account || !payee) continue;
-    if (!account.dataset.picker) attachAccounts(account, line.bank_account_id);
-    if (!payee.dataset.payees) attachPayees(payee);
+    if (!account.dataset.picker) {
+      if (place >= newBefore) {
+        isWhole = false;
+        continue;
+      }
+      attachAccounts(account, line.bank_account_id);
+      attachPayees(payee);
+    }
     const isFixed = !isPending(line) || !mayWrite();
     choose(account, String(line.assigned_account_id ?? ''), isFixed);
-    choose(payee, payeeOf(line), isFixed);
+    choose(payee, shownPayee(line), isFixed);
     // The keyboard reaches the fields of the active row; the others are one arrow away.
+    const stop = line.id === review.activeId ? 0 : -1;
     for (const field of row.querySelectorAll<HTMLElement>('.bm-combo'))
-      field.tabIndex = line.id === review.activeId ? 0 : -1;
+      if (field.tabIndex !== stop) field.tabIndex = stop;
   }
+  return isWhole;
+}
+
+/** The names of what lines are assigned already; until they are there the rows say so. */
+export function loadNames(): void {
+  for (const list of [accountList, customerList, vendorList])
+    if (list.current().length === 0) list.load().catch(() => {});
 }
 
 function choose(select: HTMLSelectElement, value: string, isFixed: boolean): void {
@@ -58,13 +84,19 @@ function attachAccounts(select: HTMLSelectElement, bankAccountId: number | null)
   field!.dataset.kind = 'account';
 }
 
+/** Their names are for everybody. */
+const employeeList = new SharedList<{ id: number; employee_name: string }>({
+  path: '/api/employees',
+  member: 'employees',
+});
+
 const kinds = [
   { type: 'customer', group: 'Customers', list: customerList, nameOf: (row: any): string => row.customer_name },
   { type: 'vendor', group: 'Vendors', list: vendorList, nameOf: (row: any): string => row.vendor_name },
+  { type: 'employee', group: 'Employees', list: employeeList, nameOf: (row: any): string => row.employee_name },
 ] as const;
 
 function attachPayees(select: HTMLSelectElement): void {
-  select.dataset.payees = '';
   select.append(new Option('', ''));
   followSelect(select, {
     before(value) {
@@ -80,10 +112,19 @@ function attachPayees(select: HTMLSelectElement): void {
   field!.dataset.kind = 'payee';
 }
 
-const isAway = (list: typeof customerList | typeof vendorList) => list.loading !== null && list.current().length === 0;
+const isAway = (list: (typeof kinds)[number]['list']) => list.loading !== null && list.current().length === 0;
+
+/** Employees are no parties of the books: the line's memo names them. */
+export const employeeMemo = 'Employee: ';
+
+function shownPayee(line: BankLineInReview): string {
+  const memo = line.assigned_memo ?? '';
+  return payeeOf(line) || (memo.startsWith(employeeMemo) ? `employee:${memo.slice(employeeMemo.length)}` : '');
+}
 
 export function payeeName(value: string): string {
   const [type, id] = value.split(':');
+  if (type === 'employee' && Number.isNaN(Number(id))) return id!;
   const kind = kinds.find((each) => each.type === type);
   const row = kind?.list.current().find((each) => each.id === Number(id));
   return row ? kind!.nameOf(row) : 'Loading…';

@@ -1,10 +1,12 @@
 // Rules that the company's own habits suggest: each is made or dismissed with one click.
+
 import { draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { icon } from '../../frame/browser/icons.ts';
-import { showFailure, showNotice } from '../../frame/browser/notice.ts';
-import { isAborted, RequestError, request } from '../../frame/browser/request.ts';
+import { showNotice } from '../../frame/browser/notice.ts';
+import { isAborted, request } from '../../frame/browser/request.ts';
 import type { SuggestedRule } from '../common/matching-rules.ts';
 import { runMatchingAlgorithm } from './model-actions.ts';
+import { tryTo } from './refused.ts';
 
 const path = '/api/suggested-rules';
 const part = (id: string) => document.getElementById(id)!;
@@ -65,13 +67,4 @@ export async function dismissSuggestedRule(id: number): Promise<void> {
     showNotice('Suggestion dismissed', 'info');
     await loadSuggestedRules();
   });
-}
-
-async function tryTo(failure: string, work: () => Promise<void>): Promise<void> {
-  try {
-    await work();
-  } catch (error) {
-    if (!(error instanceof RequestError)) showFailure(error);
-    else showNotice(failure, 'error');
-  }
 }

@@ -1,4 +1,5 @@
 // How single lines leave review and come back: accepted, ignored, tied to an entry that was there already, matched anew.
+
 import { confirmDialog } from '../../frame/browser/dialogs.ts';
 import { field } from '../../frame/browser/form.ts';
 import { onModalClosed } from '../../frame/browser/modal.ts';
@@ -10,6 +11,7 @@ import { confirmReconciledEdit } from '../../ledger/browser/reconciliation/recon
 import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
 import type { BankLineInReview, ConfirmAnswer, JournalSeed, MatchingStats } from '../common/bank-review.ts';
 import { assignmentsSaved } from './assigning.ts';
+import { sayRefused } from './refused.ts';
 import { loadPendingTransactions, removeLine, rowOf } from './review-list.ts';
 import { findLine, payeeOf } from './review-state.ts';
 
@@ -85,8 +87,7 @@ async function ignore(line: BankLineInReview): Promise<Settled | null> {
     showNotice(answer.errors[0]!.error, 'info');
     await loadPendingTransactions();
   } catch (error) {
-    if (!(error instanceof RequestError)) showFailure(error);
-    else showNotice('Failed to ignore transaction', 'error');
+    sayRefused(error, 'Failed to ignore transaction');
   }
   return null;
 }

@@ -1,10 +1,12 @@
 // The stages of review as tabs, each with the number of its lines, and the way from one to another.
+
 import { confirmDialog } from '../../frame/browser/dialogs.ts';
 import { drawInPlace, html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { formatNumber } from '../../frame/browser/format.ts';
-import { showFailure, showNotice } from '../../frame/browser/notice.ts';
-import { RequestError, request } from '../../frame/browser/request.ts';
-import { loadPendingTransactions } from './review-list.ts';
+import { showNotice } from '../../frame/browser/notice.ts';
+import { request } from '../../frame/browser/request.ts';
+import { sayRefused } from './refused.ts';
+import { activateLine, loadPendingTransactions } from './review-list.ts';
 import { matchingState, review, type ShownStage } from './review-state.ts';
 
 const stages: [stage: ShownStage, title: string, counter: string][] = [
@@ -38,8 +40,10 @@ export async function filterMatchingStage(stage: ShownStage): Promise<void> {
   matchingState.selectedIds.clear();
   matchingState.currentPage = 1;
   matchingState.currentStage = stage;
+  review.activeId = null;
   drawStages();
   await loadPendingTransactions(stage);
+  activateLine(review.activeId);
 }
 
 /** Accepted lines leave the list; what they posted stays. */
@@ -60,8 +64,7 @@ export async function clearAcceptedTransactions(): Promise<void> {
     const { clearedCount } = await request('POST', '/api/transaction-matching/clear-accepted');
     showNotice(`Cleared ${clearedCount} accepted transactions`, 'success');
   } catch (error) {
-    if (!(error instanceof RequestError)) showFailure(error);
-    else showNotice('Failed to clear accepted transactions', 'error');
+    sayRefused(error, 'Failed to clear accepted transactions');
     return;
   }
   await loadPendingTransactions();

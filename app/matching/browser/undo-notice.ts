@@ -2,7 +2,7 @@
 import { drawInto, html } from '../../frame/browser/draw.ts';
 import { formatCurrency, truncate } from '../../frame/browser/format.ts';
 import { closeNotice, showFailure, showNotice } from '../../frame/browser/notice.ts';
-import { activateLine, loadPendingTransactions, neighbourOf } from './review-list.ts';
+import { activateLine, loadPendingTransactions } from './review-list.ts';
 import { findLine, isPending, review, titleOf } from './review-state.ts';
 import { type LineAction, relatedSentence, type Settled, settleLine, takeBack } from './settling.ts';
 
@@ -13,28 +13,25 @@ let notice: HTMLElement | null = null;
 /** The line that "Undo" brings back, as long as the notice stands. */
 let latest: Settled | null = null;
 
-/** Settles a waiting line and goes on to the next one. */
-export async function act(id: number | string, action: 'accept' | 'ignore'): Promise<void> {
+/** Settles a waiting line and goes on to the next one. False when it stays. */
+export async function act(id: number | string, action: 'accept' | 'ignore'): Promise<boolean> {
   const line = findLine(id);
-  if (!line || !isPending(line)) return;
-  const next = neighbourOf(line.id);
+  if (!line || !isPending(line)) return false;
   const isBooked = action === 'accept' && line.match_stage === 'matches_existing';
   const settled = await settleLine(line.id, isBooked ? 'confirm' : action);
-  if (!settled) return;
-  // Whoever has gone elsewhere meanwhile stays there.
-  if (review.activeId === null || review.activeId === line.id) activateLine(next, isAtList());
+  if (!settled) return false;
+  if (isAtList()) activateLine(review.activeId);
   offerUndo(settled);
+  return true;
 }
 
+/** Whoever has gone to a field or elsewhere meanwhile stays there. */
 const isAtList = () =>
-  document.activeElement === document.body || Boolean(document.activeElement?.closest('#matchingWorkflowSection'));
+  document.activeElement === document.body || document.activeElement?.closest('.row-actions, .line-details');
 
-export function offerUndo(settled: Settled): void {
+/** One notice at a time, however fast somebody is. */
+export function offerUndo(settled: Settled, sentence = describe(settled)): void {
   notice?.remove();
-  const { line, action } = settled;
-  const title = truncate(titleOf(line).replace(/<[^<>]*>/g, ' '), 40);
-  const related = relatedSentence(settled);
-  const sentence = `${verbs[action]} “${title}” ${formatCurrency(line.source_amount)}${related && ` —${related}`}`;
   const shown = showNotice(sentence, 'success', null, undoMs);
   drawInto(
     shown.querySelector('.notice-text > span')!,
@@ -47,7 +44,14 @@ export function offerUndo(settled: Settled): void {
   }, undoMs);
 }
 
-export function forgetUndo(): void {
+function describe(settled: Settled): string {
+  const { line, action } = settled;
+  const title = truncate(titleOf(line).replace(/<[^<>]*>/g, ' '), 40);
+  const related = relatedSentence(settled);
+  return `${verbs[action]} “${title}” ${formatCurrency(line.source_amount)}${related && ` —${related}`}`;
+}
+
+function forgetUndo(): void {
   notice = null;
   latest = null;
 }

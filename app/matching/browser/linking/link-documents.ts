@@ -9,9 +9,9 @@ import { publish } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { BankLineInReview, BillSuggestion, InvoiceSuggestion } from '../../common/bank-review.ts';
-import { activateLine, neighbourOf } from '../review-list.ts';
 import { findLine } from '../review-state.ts';
 import { settleLine } from '../settling.ts';
+import { offerUndo } from '../undo-notice.ts';
 import styles from './linking.css' with { type: 'text' };
 
 type LinkedType = 'invoice' | 'bill';
@@ -245,10 +245,9 @@ class LinkingDialog {
     }
     const { id } = this.line!;
     await request('POST', `/api/transaction-matching/link-${this.type}s`, { pending_transaction_id: id, allocations });
-    const next = neighbourOf(id);
-    if (!(await settleLine(id, 'accept'))) return false;
-    activateLine(next, false);
-    showNotice(words[this.type].done, 'success');
+    const settled = await settleLine(id, 'accept');
+    if (!settled) return false;
+    offerUndo(settled, words[this.type].done);
     return true;
   }
 }

@@ -35,6 +35,7 @@ addStyles(styles);
 const modal = mountModal({
   id,
   title: 'Matching Rule',
+  size: 'large',
   saveText: 'Save rule',
   body: html`
     <label class="field"><span>Name</span><input class="form-input" id="newRuleName" name="name" maxlength="200" required autocomplete="off"></label>

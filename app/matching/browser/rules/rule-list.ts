@@ -1,15 +1,17 @@
 // The dialog with the company's matching rules: what each looks for, how often it helped, and templates for new ones.
+
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { drawInPlace, html, repeat, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { formatNumber } from '../../../frame/browser/format.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { closeModal, mountModal, openModal } from '../../../frame/browser/modal.ts';
-import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
+import { showNotice } from '../../../frame/browser/notice.ts';
 import { publish } from '../../../frame/browser/publish.ts';
-import { RequestError, request } from '../../../frame/browser/request.ts';
+import { request } from '../../../frame/browser/request.ts';
 import { applySmoothScroll } from '../../../frame/browser/smooth-scroll.ts';
 import { journalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import type { ListedRule } from '../../common/matching-rules.ts';
+import { tryTo } from '../refused.ts';
 import { loadPendingTransactions } from '../review-list.ts';
 import { matchingState } from '../review-state.ts';
 import { openCreateRuleModal, openRule, useRuleTemplate } from './rule-form.ts';
@@ -127,13 +129,4 @@ export async function applyAllRules(): Promise<void> {
     if (matchingState.currentStage) await loadPendingTransactions();
     await closeModal(id);
   });
-}
-
-async function tryTo(failure: string, work: () => Promise<void>): Promise<void> {
-  try {
-    await work();
-  } catch (error) {
-    if (!(error instanceof RequestError)) showFailure(error);
-    else showNotice(failure, 'error');
-  }
 }

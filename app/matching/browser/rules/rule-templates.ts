@@ -50,7 +50,7 @@ export const ruleTemplates: readonly RuleTemplate[] = [
   },
   {
     icon: 'phone',
-    name: 'Phone and internet',
+    name: 'Phone, internet',
     type: 'withdrawal',
     matches: String.raw`\b(telecom|wireless|internet|broadband|mobile)\b`,
     account: /phone|internet|communication/i,
