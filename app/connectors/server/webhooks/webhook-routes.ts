@@ -88,6 +88,7 @@ async function createEndpoint(call: CompanyCall) {
     throw badRequest('Webhook URLs must start with https:// so the payload is encrypted in transit.');
   if (!URL.canParse(url)) throw badRequest('This is not a complete web address.');
   const events = readSubscription(String(fields.subscribed_events ?? allEvents));
+  if (events.length === 0) throw badRequest('Name at least one event, or * for all of them.');
   const unknown = events.filter((type) => type !== allEvents && !SUPPORTED_EVENTS.includes(type));
   if (unknown.length > 0) throw badRequest(`Unknown event(s): ${unknown.join(', ')}`);
   const secret = secretMarker + randomBytes(24).toString('hex');

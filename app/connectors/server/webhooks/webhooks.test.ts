@@ -289,6 +289,8 @@ test('administrators and managers add endpoints of their company', async () => {
   await expectRefusal(books.post(webhooks, {}), 400, httpsOnly);
   const unknown = { url: 'https://shop.example', subscribed_events: 'ping, *,invoice.paid,invoice.lost' };
   await expectRefusal(books.post(webhooks, unknown), 400, 'Unknown event(s): ping, invoice.lost');
+  const none = { url: 'https://shop.example', subscribed_events: ' , ' };
+  await expectRefusal(books.post(webhooks, none), 400, 'Name at least one event, or * for all of them.');
   await expectRefusal(others.delete(`${webhooks}/${endpoint.id}`), 404, 'Webhook endpoint not found');
   await expectRefusal(others.post(`${webhooks}/${endpoint.id}/test`), 404, 'Webhook endpoint not found');
   const accountant = await books.addMember('accountant');
