@@ -116,7 +116,9 @@ export function createEmployee({ companyId, actor }: DocumentCaller, body: unkno
   const columns = readColumns(fields, employeeColumns);
   if (!columns.first_name || !columns.last_name) throw badRequest('First and last name are required');
   const ssn = readIdentityNumber(fields.ssn, null);
-  return saveOnce(companyId, body, async (client) => {
+  // A digest of the request is kept for a week. From one of the whole number somebody could work it out.
+  const asked = { ...fields, ssn: String(fields.ssn ?? '').slice(-4) };
+  return saveOnce(companyId, asked, async (client) => {
     await requireMember(client, companyId, columns);
     const row = { ...columns, ...(ssn !== undefined && { ssn }), is_active: true };
     const employee = await insertRow<EmployeeRow>(client, 'employees', companyId, row);

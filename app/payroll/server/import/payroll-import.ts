@@ -26,7 +26,7 @@ import { PAYROLL_PROVIDERS } from '../../common/payroll-providers.ts';
 import { nameAccounts } from '../runs/pay-accounts.ts';
 import type { PayKey } from '../runs/pay-lines.ts';
 import { postPayrollRun } from '../runs/payroll-run.ts';
-import { describeImbalance, type EmployeePay, entryParts, type PayAmount, sumFigures } from '../runs/run-entry.ts';
+import { describeImbalance, type EmployeePay, entryParts, type PayAmount, totalsOf } from '../runs/run-entry.ts';
 import { linkEmployees } from './employee-links.ts';
 import type { readRegisterFile } from './register-file-worker.ts';
 import { readPay } from './register-pay.ts';
@@ -96,7 +96,7 @@ export function confirmRegister(caller: DocumentCaller, body: unknown): Promise<
       entry: { transaction_type: 'Payroll', description: describeRun(provider, fields) },
     });
     const people = employees.length === 1 ? '1 employee' : `${employees.length} employees`;
-    const gross = formatMoney(employees.reduce((sum, { amounts }) => sum + sumFigures(amounts).gross_wages, 0));
+    const gross = formatMoney(totalsOf(employees).gross);
     const message = `Payroll posted for ${people}, ${gross} gross`;
     return { success: true, message, id, transaction_id: transactionId, reopenedYears };
   });
@@ -163,17 +163,15 @@ function readSummary(given: unknown): EmployeePay {
 }
 
 function summarize(employees: readonly EmployeePay[]): Omit<RegisterPreview['summary'], 'isBalanced'> {
-  const figures = employees.map(({ amounts }) => sumFigures(amounts));
-  const sum = (...columns: (keyof (typeof figures)[number])[]) =>
-    centsToNumber(figures.reduce((total, each) => columns.reduce((cents, column) => cents + each[column], total), 0));
+  const totals = totalsOf(employees);
   const parts = entryParts(employees);
   return {
     employeeCount: employees.length,
-    totalGrossWages: sum('gross_wages'),
-    totalEmployeeTaxes: sum('federal_tax', 'state_tax', 'social_security', 'medicare'),
-    totalBenefitDeductions: sum('health_insurance', 'retirement', 'other_deductions'),
-    totalNetPay: centsToNumber(employees.reduce((total, { netCents }) => total + netCents, 0)),
-    totalEmployerTaxes: sum('employer_taxes'),
+    totalGrossWages: centsToNumber(totals.gross),
+    totalEmployeeTaxes: centsToNumber(totals.employeeTaxes),
+    totalBenefitDeductions: centsToNumber(totals.deductions),
+    totalNetPay: centsToNumber(totals.net),
+    totalEmployerTaxes: centsToNumber(totals.employerTaxes),
     totalDebits: centsToNumber(parts.reduce((total, { cents }) => total + Math.max(cents, 0), 0)),
     totalCredits: centsToNumber(parts.reduce((total, { cents }) => total + Math.max(-cents, 0), 0)),
   };
@@ -186,8 +184,7 @@ async function findSameRun(
   employees: readonly EmployeePay[],
   paymentDate: string | null,
 ): Promise<RegisterPreview['sameRun']> {
-  const gross = employees.reduce((sum, { amounts }) => sum + sumFigures(amounts).gross_wages, 0);
-  const net = employees.reduce((sum, { netCents }) => sum + netCents, 0);
+  const { gross, net } = totalsOf(employees);
   const { rows } = await runner.query<NonNullable<RegisterPreview['sameRun']>>(
     `SELECT id, import_date, payment_date FROM payroll_imports
      WHERE company_id = $1 AND run_date = $2 AND status = 'completed' AND total_gross_wages = $3 AND total_net_pay = $4

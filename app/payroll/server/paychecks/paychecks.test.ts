@@ -144,6 +144,7 @@ test('what cannot be a paycheck leaves nothing behind', async () => {
     [paycheck({ bank_account_id: null }), 400, /Choose the bank account/],
     [paycheck({ bank_account_id: expense }), 400, /must be drawn on a bank account/],
     [paycheck({ tax_expense_account_id: bank }), 400, 'Payroll Taxes must be an expense account'],
+    [paycheck({ tax_expense_account_id: bank, lines: [] }), 400, 'Payroll Taxes must be an expense account'],
     [paycheck({ lines: [withheld('federal', 10, '', expense)] }), 400, /must go to a liability account/],
     [paycheck({ lines: [withheld('federal', -10)] }), 400, /must be an amount of 0 or more/],
   ];

@@ -9,7 +9,7 @@ import { Refusal } from '../../../frame/server/refusal.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { linkEmployees } from '../import/employee-links.ts';
 import { postPayrollRun } from '../runs/payroll-run.ts';
-import { type EmployeePay, entryParts, sumFigures } from '../runs/run-entry.ts';
+import { type EmployeePay, entryParts, totalsOf } from '../runs/run-entry.ts';
 import { GustoProvider } from './gusto.ts';
 import { externalIdOf, listOf, type NamesById, readProviderRun } from './gusto-payroll.ts';
 import {
@@ -67,7 +67,7 @@ export async function createConnection(
     `INSERT INTO payroll_connections (company_id, provider, access_token_encrypted, refresh_token_encrypted, token_expires_at,
        external_company_id)
      VALUES ($1, $2, $3, $4, $5, $6) RETURNING *`,
-    [companyId, provider, encrypt(access_token), encrypt(refresh_token), expires_at, externalCompanyId],
+    [companyId, provider.toLowerCase(), encrypt(access_token), encrypt(refresh_token), expires_at, externalCompanyId],
   );
   return rows[0]!;
 }
@@ -97,9 +97,15 @@ export function syncEmployees(companyId: number): Promise<EmployeeSync> {
     if (!connection) throw providerFailure('No payroll connection found');
     const employees = await findChangedEmployees(connection);
     const provider = PayrollProviderFactory.create(connection.provider, connection);
-    const results = await provider.syncEmployees(employees);
-    await keepResults(connection.id, rows[0]!.started_at, results);
+    const results: PushResult[] = [];
+    for (const employee of employees) {
+      const [result] = await provider.syncEmployees([employee]);
+      await keepMapping(connection.id, rows[0]!.started_at, result!);
+      results.push(result!);
+    }
     const failed = results.filter(({ status }) => status === 'failed').length;
+    await logSync(database, connection.id, 'employees', 'export', results.length - failed, failed);
+    await database.query('UPDATE payroll_connections SET last_synced_at = now() WHERE id = $1', [connection.id]);
     return { success: results.length - failed, failed, results };
   });
 }
@@ -116,19 +122,19 @@ async function findChangedEmployees({ id, company_id }: PayrollConnection): Prom
   return rows;
 }
 
-/** Whoever was changed meanwhile is pushed again: what counts is when the records were read. */
-async function keepResults(connectionId: number, readAt: Date, results: readonly PushResult[]): Promise<void> {
-  const pushed = results.filter(({ status }) => status !== 'failed');
-  const failed = results.length - pushed.length;
+/**
+ * Kept at once: whoever is known there, but not here, would be created again by the next sync. What counts is when the
+ * records were read, so that whoever was changed meanwhile is pushed again.
+ */
+async function keepMapping(connectionId: number, readAt: Date, result: PushResult): Promise<void> {
+  if (result.status === 'failed') return;
   await database.query(
     `INSERT INTO employee_payroll_mapping (employee_id, connection_id, external_employee_id, last_synced_at, sync_status)
-     SELECT employee_id, $1, external_id, $4, 'synced' FROM unnest($2::integer[], $3::text[]) AS pushed (employee_id, external_id)
+     VALUES ($1, $2, $3, $4, 'synced')
      ON CONFLICT (employee_id, connection_id)
        DO UPDATE SET external_employee_id = excluded.external_employee_id, last_synced_at = $4, sync_status = 'synced'`,
-    [connectionId, pushed.map((each) => each.employee_id), pushed.map((each) => each.external_id), readAt],
+    [result.employee_id, connectionId, result.external_id, readAt],
   );
-  await logSync(database, connectionId, 'employees', 'export', pushed.length, failed);
-  await database.query('UPDATE payroll_connections SET last_synced_at = now() WHERE id = $1', [connectionId]);
 }
 
 async function logSync(
@@ -183,15 +189,13 @@ export async function importPayrollRun(caller: DocumentCaller, runId: string): P
 }
 
 function summarize(employees: readonly EmployeePay[]): Omit<ImportedRun, 'transactionId'> {
-  const figures = employees.map(({ amounts }) => sumFigures(amounts));
-  const sum = (...columns: (keyof (typeof figures)[number])[]) =>
-    centsToNumber(figures.reduce((total, each) => columns.reduce((cents, column) => cents + each[column], total), 0));
+  const totals = totalsOf(employees);
   return {
-    totalGrossWages: sum('gross_wages'),
-    employerTaxes: sum('employer_taxes'),
-    employeeTaxWithholdings: sum('federal_tax', 'state_tax', 'social_security', 'medicare'),
-    benefitDeductions: sum('health_insurance', 'retirement', 'other_deductions'),
-    netPay: centsToNumber(employees.reduce((total, { netCents }) => total + netCents, 0)),
+    totalGrossWages: centsToNumber(totals.gross),
+    employerTaxes: centsToNumber(totals.employerTaxes),
+    employeeTaxWithholdings: centsToNumber(totals.employeeTaxes),
+    benefitDeductions: centsToNumber(totals.deductions),
+    netPay: centsToNumber(totals.net),
     entriesCreated: entryParts(employees).length,
   };
 }

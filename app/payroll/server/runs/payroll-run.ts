@@ -14,7 +14,7 @@ import { auditPostings } from '../../../ledger/server/journal/posting-audit.ts';
 import { voidEntry } from '../../../ledger/server/journal/void.ts';
 import type { PaycheckDetail } from '../../common/paychecks.ts';
 import { getPayableAccount, payrollTaxExpense, resolveExpenseAccount, wageExpense } from './pay-accounts.ts';
-import { type PayColumn, payLines, payrollOwner } from './pay-lines.ts';
+import { payLines, payrollOwner } from './pay-lines.ts';
 import {
   accountOf,
   describeImbalance,
@@ -22,8 +22,8 @@ import {
   type EntryPart,
   entryParts,
   type PartAccount,
-  type PayFiguresInCents,
   sumFigures,
+  totalsOf,
 } from './run-entry.ts';
 
 export interface NewPayrollRun {
@@ -71,11 +71,10 @@ export async function postPayrollRun(
   const parts = entryParts(employees);
   if (parts.length === 0) throw badRequest('This payroll has no amounts');
   const accounts = await findAccounts(client, companyId, parts, run.accounts ?? {});
-  const figures = employees.map(({ amounts }) => sumFigures(amounts));
 
   const { id } = await insertRow<{ id: number }>(client, 'payroll_imports', companyId, {
     ...source,
-    ...sumRun(employees, figures),
+    ...totalColumns(employees),
     payment_date: paymentDate,
     run_date: runDate,
     imported_by: userId,
@@ -93,7 +92,7 @@ export async function postPayrollRun(
     })),
   });
   await client.query('UPDATE payroll_imports SET transaction_id = $2 WHERE id = $1', [id, transactionId]);
-  const lineIds = await insertLines(client, companyId, id, run, figures, accounts);
+  const lineIds = await insertLines(client, companyId, id, run, accounts);
   const people = employees.length === 1 ? employees[0]!.employeeName : `${employees.length} employees`;
   auditChange(client, companyId, actor, 'payroll_run', id, 'create', `Payroll of ${runDate} posted for ${people}`);
   return { id, transactionId, lineIds, reopenedYears };
@@ -141,16 +140,17 @@ function partyOf([only, another]: readonly EmployeePay[]) {
 type ChosenAccounts = NonNullable<NewPayrollRun['accounts']>;
 type FoundAccounts = ReadonlyMap<PartAccount, number>;
 
+/** A chosen account has to be of the right kind also where this pay has no amount for it: it is kept for the next one. */
 async function findAccounts(
   client: Transaction,
   companyId: number,
   parts: readonly EntryPart[],
   chosen: ChosenAccounts,
 ): Promise<FoundAccounts> {
+  const expenses = (['wages', 'taxes'] as const).filter((account) => (chosen[account] ?? null) !== null);
   const found = new Map<PartAccount, number>();
-  for (const { account } of parts) {
-    if (!found.has(account)) found.set(account, await findAccount(client, companyId, account, chosen));
-  }
+  for (const account of new Set<PartAccount>([...parts.map((part) => part.account), ...expenses]))
+    found.set(account, await findAccount(client, companyId, account, chosen));
   return found;
 }
 
@@ -168,15 +168,14 @@ async function findAccount(
 }
 
 /** The totals of a run are the sums of its lines, whoever has added them up before. */
-function sumRun(employees: readonly EmployeePay[], figures: readonly PayFiguresInCents[]): Columns {
-  const sum = (...columns: PayColumn[]) =>
-    centsToDecimal(figures.reduce((total, each) => columns.reduce((cents, name) => cents + each[name], total), 0));
+function totalColumns(employees: readonly EmployeePay[]): Columns {
+  const { gross, employeeTaxes, deductions, net, employerTaxes } = totalsOf(employees);
   return {
-    total_gross_wages: sum('gross_wages'),
-    total_employee_taxes: sum('federal_tax', 'state_tax', 'social_security', 'medicare'),
-    total_deductions: sum('health_insurance', 'retirement', 'other_deductions'),
-    total_employer_taxes: sum('employer_taxes'),
-    total_net_pay: centsToDecimal(employees.reduce((cents, { netCents }) => cents + netCents, 0)),
+    total_gross_wages: centsToDecimal(gross),
+    total_employee_taxes: centsToDecimal(employeeTaxes),
+    total_deductions: centsToDecimal(deductions),
+    total_net_pay: centsToDecimal(net),
+    total_employer_taxes: centsToDecimal(employerTaxes),
     employee_count: employees.length,
   };
 }
@@ -185,16 +184,17 @@ async function insertLines(
   client: Transaction,
   companyId: number,
   runId: number,
-  { employees, accounts = {}, keepsDetail }: NewPayrollRun,
-  figures: readonly PayFiguresInCents[],
+  { employees, keepsDetail }: NewPayrollRun,
   found: FoundAccounts,
 ): Promise<number[]> {
-  const lines = employees.map((employee, index) => ({
-    ...Object.fromEntries(Object.entries(figures[index]!).map(([column, cents]) => [column, centsToDecimal(cents)])),
+  const lines = employees.map((employee) => ({
+    ...Object.fromEntries(
+      Object.entries(sumFigures(employee.amounts)).map(([column, cents]) => [column, centsToDecimal(cents)]),
+    ),
     employee_id: employee.employeeId,
     employee_name: employee.employeeName,
     net_pay: centsToDecimal(employee.netCents),
-    paycheck_detail: keepsDetail ? detailOf(employee, accounts, found) : null,
+    paycheck_detail: keepsDetail ? detailOf(employee, found) : null,
   }));
   const { rows } = await client.query<{ id: number }>(
     `INSERT INTO payroll_import_employees (company_id, payroll_import_id, employee_id, employee_name, gross_wages,
@@ -212,7 +212,7 @@ async function insertLines(
 }
 
 /** With the accounts that were posted to, so that the next paycheck offers the same ones. */
-function detailOf({ amounts }: EmployeePay, chosen: ChosenAccounts, found: FoundAccounts): PaycheckDetail {
+function detailOf({ amounts }: EmployeePay, found: FoundAccounts): PaycheckDetail {
   return {
     lines: amounts.map((amount) => ({
       kind: payLines[amount.key].kind,
@@ -221,7 +221,7 @@ function detailOf({ amounts }: EmployeePay, chosen: ChosenAccounts, found: Found
       amount: centsToNumber(amount.cents),
       account_id: found.get(accountOf(amount)) ?? null,
     })),
-    tax_expense_account_id: found.get('taxes') ?? chosen.taxes ?? null,
-    bank_account_id: found.get('paid') ?? chosen.paid ?? null,
+    tax_expense_account_id: found.get('taxes') ?? null,
+    bank_account_id: found.get('paid') ?? null,
   };
 }

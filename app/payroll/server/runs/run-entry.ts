@@ -51,6 +51,26 @@ export function sumFigures(amounts: readonly PayAmount[]): PayFiguresInCents {
   return figures;
 }
 
+export interface RunTotals {
+  gross: number;
+  employeeTaxes: number;
+  deductions: number;
+  net: number;
+  employerTaxes: number;
+}
+
+/** In cents. */
+export function totalsOf(employees: readonly EmployeePay[]): RunTotals {
+  const figures = sumFigures(employees.flatMap(({ amounts }) => amounts));
+  return {
+    gross: figures.gross_wages,
+    employeeTaxes: figures.federal_tax + figures.state_tax + figures.social_security + figures.medicare,
+    deductions: figures.health_insurance + figures.retirement + figures.other_deductions,
+    net: employees.reduce((sum, { netCents }) => sum + netCents, 0),
+    employerTaxes: figures.employer_taxes,
+  };
+}
+
 /** What the amounts leave to be paid out. */
 export function netOf(amounts: readonly PayAmount[]): number {
   const signs: Record<PayLineKind, number> = { earning: 1, withholding: -1, employer: 0 };
