@@ -9,8 +9,9 @@ import { Refusal } from './refusal.ts';
 
 const openLock = 7_301_003;
 const channel = 'work_pauses';
+const asked = 'please';
 /** In the transaction that replaces the data of all companies, so that servers hear of it exactly when it holds. */
-export const announceReplacedData = `NOTIFY ${channel}, 'replaced'`;
+export const announceReplacedData = (byUserId: number) => `NOTIFY ${channel}, '${byUserId}'`;
 
 const patienceMs = 60_000;
 const askEveryMs = 200;
@@ -20,7 +21,7 @@ const reconnectAfterMs = 1000;
 
 let runningCount = 0;
 let askedAt = 0;
-let isReplaced = false;
+let replacedBy: number | null = null;
 /** While this server is closed. */
 let pausing: Promise<void> | null = null;
 
@@ -45,7 +46,7 @@ export async function duringOpening<T>(work: () => Promise<T>): Promise<T> {
  * Takes part in pauses until the answered function is called. `renew` brings the server up to date after all data was
  * replaced, before it opens again. Waits if there is a pause at the moment.
  */
-export async function joinPauses(renew: () => Promise<void>): Promise<() => Promise<void>> {
+export async function joinPauses(renew: (byUserId: number) => Promise<void>): Promise<() => Promise<void>> {
   let isLeaving = false;
   let client: pg.Client;
   const join = async () => {
@@ -55,9 +56,9 @@ export async function joinPauses(renew: () => Promise<void>): Promise<() => Prom
       if (!isLeaving) setTimeout(rejoin, reconnectAfterMs).unref();
     });
     connection.on('notification', ({ payload }) => {
-      if (payload === 'replaced') isReplaced = true;
+      if (payload !== asked) replacedBy = Number(payload);
       else askedAt = performance.now();
-      if (payload === 'replaced' || pausing) return;
+      if (payload !== asked || pausing) return;
       pausing = makeRoom(connection, renew).finally(() => {
         pausing = null;
       });
@@ -76,15 +77,15 @@ export async function joinPauses(renew: () => Promise<void>): Promise<() => Prom
   };
 }
 
-async function makeRoom(client: pg.Client, renew: () => Promise<void>): Promise<void> {
+async function makeRoom(client: pg.Client, renew: (byUserId: number) => Promise<void>): Promise<void> {
   while (runningCount > 0) {
     if (performance.now() - askedAt > givenUpAfterMs) return;
     await delay(20);
   }
-  isReplaced = false;
+  replacedBy = null;
   await client.query('SELECT pg_advisory_unlock_shared($1)', [openLock]);
   await client.query('SELECT pg_advisory_lock_shared($1)', [openLock]);
-  if (isReplaced) await renew();
+  if (replacedBy !== null) await renew(replacedBy);
 }
 
 /** Does the work while no other request or job runs on any server, and comes back when this one is open again. */
@@ -100,7 +101,7 @@ export async function workAlone<T>(work: () => Promise<T>): Promise<T> {
       });
       alone.catch(() => {});
       while (isWaiting) {
-        await query("SELECT pg_notify($1, 'asked')", [channel]);
+        await query('SELECT pg_notify($1, $2)', [channel, asked]);
         await Promise.race([alone.catch(() => {}), delay(askEveryMs)]);
       }
       await alone.catch((error) => {

@@ -100,10 +100,10 @@ async function start(
 }
 
 /** The data may come from an older version, and from another installation with its own key. */
-async function renewAfterRestore(): Promise<void> {
+async function renewAfterRestore(byUserId: number): Promise<void> {
   await runMigrations(registeredSchema());
   await renewEncryptionKey(query);
-  notifyDataReplaced(null, null);
+  notifyDataReplaced(null, byUserId);
 }
 
 async function createApp(areas: readonly Area[], patienceMs: number, pages?: string): Promise<FastifyInstance> {

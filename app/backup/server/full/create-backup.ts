@@ -127,11 +127,13 @@ async function writeBackup(
   fill: (send: (content: Readable) => Promise<void>) => Promise<void>,
 ): Promise<WrittenBackup> {
   let metadata: BackupMetadata;
+  // The long text of the JSON form takes several times as long at the highest level.
+  const level = wanted.endsWith('.json') ? 2 : 9;
   const name = `${wanted}${compress ? '.gz' : ''}${password ? '.enc' : ''}`;
   const path = await writeWholeFile(name, async (draft, path) => {
     const encryption = password ? await startEncryption(password) : null;
     await fill(async (content) => {
-      const steps = [...(compress ? [createGzip({ level: 9 })] : []), ...(encryption ? [encryption.cipher] : [])];
+      const steps = [...(compress ? [createGzip({ level })] : []), ...(encryption ? [encryption.cipher] : [])];
       await pipeline([content, ...steps, createWriteStream(draft, { mode: 0o600, flush: true })]);
     });
     metadata = {

@@ -4,7 +4,6 @@ import { once } from 'node:events';
 import { writeFile } from 'node:fs/promises';
 import { text } from 'node:stream/consumers';
 import { database, query } from '../../../frame/server/database.ts';
-import { announceReplacedData } from '../../../frame/server/pause.ts';
 import type { Catalog } from '../tables/catalog.ts';
 import { isCompanyDataTable } from '../tables/table-registry.ts';
 import { addKeyForNewRows, readForeignKeys } from './foreign-keys.ts';
@@ -28,7 +27,13 @@ export async function restoreArchive(tools: string, path: string, catalog: Catal
   const keysOfKept = keys.filter(({ table, target }) => staying.has(table) && !staying.has(target));
   const settings = await readSettingNames();
 
-  const psql = await startTool(tools, 'psql', ['--no-psqlrc', '--no-password', '--quiet', '--set=ON_ERROR_STOP=1']);
+  const psql = await startTool(tools, 'psql', [
+    '--no-psqlrc',
+    '--no-password',
+    '--quiet',
+    '--set=ON_ERROR_STOP=1',
+    '--set=VERBOSITY=terse',
+  ]);
   const archive = async (section: string) => {
     const options = [
       `--section=${section}`,
@@ -55,7 +60,7 @@ export async function restoreArchive(tools: string, path: string, catalog: Catal
     await run('SET client_min_messages = error', raiseSequences, settling);
     await archive('post-data');
     await run('SET client_min_messages = error', 'DROP SCHEMA held CASCADE', ...keysOfKept.map(addKeyForNewRows));
-    await run('ANALYZE', announceReplacedData, 'COMMIT');
+    await run('ANALYZE', 'COMMIT');
     psql.child.stdin!.end();
   };
   psql.child.stdout!.resume();

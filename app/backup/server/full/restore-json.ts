@@ -1,6 +1,5 @@
 // Puts a backup in the JSON form in place of the companies' data, in one transaction.
 import { transaction } from '../../../frame/server/database.ts';
-import { announceReplacedData } from '../../../frame/server/pause.ts';
 import { openBooks, readBooks } from '../books-file/read-books.ts';
 import { loadDatabase } from '../books-file/whole-database.ts';
 import type { Catalog } from '../tables/catalog.ts';
@@ -26,7 +25,7 @@ export async function restoreJsonFallback(path: string, catalog: Catalog, settli
     const { unknown } = await loadDatabase(client, readBooks(openBooks(path)));
     await run(settling);
     await run(...keys.map((key) => (isCompanyDataTable(key.table) ? addKey(key) : addKeyForNewRows(key))));
-    await run('DROP SCHEMA held CASCADE', 'ANALYZE', announceReplacedData);
+    await run('DROP SCHEMA held CASCADE', 'ANALYZE');
     return unknown;
   });
 }

@@ -4,6 +4,7 @@
 import pg from 'pg';
 import { query } from '../../../frame/server/database.ts';
 import { decrypt, encrypt, exportEncryptionKey, SECRET_NAME } from '../../../frame/server/encryption.ts';
+import { announceReplacedData } from '../../../frame/server/pause.ts';
 import { Refusal } from '../../../frame/server/refusal.ts';
 import { tellsMaker } from '../company/people.ts';
 import { type Catalog, type CatalogTable, childrenFirst, refersTo } from '../tables/catalog.ts';
@@ -43,6 +44,7 @@ export async function planSettling(catalog: Catalog, origin: Origin, administrat
     `INSERT INTO system_settings SELECT * FROM ${before('system_settings')} WHERE key LIKE 'backup_dir_%'`,
     'DELETE FROM backup_origin',
     ...(await settleFieldKey(kept, origin.field_key)),
+    announceReplacedData(administratorId),
   ];
   return {
     sql: statements.filter((statement) => statement !== null).join(';\n'),
