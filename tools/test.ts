@@ -92,7 +92,13 @@ async function canBuildPages(folder: string): Promise<boolean> {
 }
 
 async function runNodeTests(files: string[], settings: Record<string, string>): Promise<boolean> {
-  const options = ['--test', '--test-reporter=spec', '--test-timeout=120000', '--import=./tools/testing/leftovers.ts'];
+  const options = [
+    '--test',
+    '--test-reporter=spec',
+    '--test-timeout=120000',
+    '--import=./tools/testing/leftovers.ts',
+    '--import=./tools/testing/own-computer.ts',
+  ];
   const runner = spawn(process.execPath, [...options, ...files], {
     cwd: root,
     stdio: 'inherit',
