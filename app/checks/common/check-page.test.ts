@@ -106,6 +106,8 @@ test('the face has what the settings ask for, and texts stay texts', () => {
   const page = checkDocument(settings({ font_size: 24 }), [check('x'.repeat(100))]);
   const sizes = [...page.matchAll(/font-size: ([\d.]+)pt/g)].map(([, size]) => Number(size));
   assert.deepEqual(sizes, [22.5, 6.8, 18.7, 13.5], 'Everything stays on the sheet, and the payee before the amount');
+  const noted = checkDocument(settings({}), [{ ...check('Ada'), memo: 'x'.repeat(60) }]);
+  assert.match(noted, /font-size: 8.8pt">x{60}</, 'A memo ends before the signature');
   const signed = settings({ signature_image: 'AAAA', signature_mime_type: 'image/png' });
   assert.match(checkDocument(signed, [check('Ada')]), /<img [^>]*src="data:image\/png;base64,AAAA"[^>]*width: 2.3in/);
   assert.doesNotMatch(checkDocument({ ...signed, print_signature: false }, [check('Ada')]), /<img/);

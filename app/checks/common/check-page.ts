@@ -131,15 +131,20 @@ function placeOf({ x, y }: CheckPosition, top: number): string {
 /** Letters of the check's font are that wide, as a part of their size. */
 const letterWidth = 0.6;
 const rightEdge = sheet.width - 0.2;
-/** Inches between the tops of two fields that stand in one line. */
-const sameLine = 0.2;
+/** Inches between the tops of two fields that stand beside each other. A signature is higher than a line. */
+const besideAmount = 0.2;
+const besideSignature = 0.6;
 
-/** A text that would leave the sheet, or run into the amount beside it, is written in smaller letters. */
+/** A text that would leave the sheet, or run into the amount or signature beside it, is written in smaller letters. */
 function fitted({ positions, font_size }: CheckPrintSettings, name: CheckField, text: string): string {
   const { x, y } = positions[name];
-  const amount = positions.amount_numeric;
-  const isBesideAmount = name !== 'amount_numeric' && amount.x > x && Math.abs(amount.y - y) < sameLine;
-  const room = (isBesideAmount ? amount.x - 0.1 : rightEdge) - x;
+  const endBefore = (neighbour: CheckPosition, height: number) =>
+    neighbour.x > x && Math.abs(neighbour.y - y) < height ? neighbour.x - 0.1 : rightEdge;
+  const end = Math.min(
+    endBefore(positions.amount_numeric, besideAmount),
+    endBefore(positions.signature, besideSignature),
+  );
+  const room = end - x;
   const letters = Math.max(...text.split('\n').map((line) => line.length));
   const size = (room * 72) / (letters * letterWidth);
   return size > 0 && size < font_size ? `; font-size: ${size.toFixed(1)}pt` : '';
