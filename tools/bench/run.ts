@@ -27,6 +27,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   salesPages: () => import('./sales-pages.ts'),
   statements: () => import('./statements.ts'),
   stock: () => import('./stock.ts'),
+  time: () => import('./time.ts'),
   webhooks: () => import('./webhooks.ts'),
 };
 

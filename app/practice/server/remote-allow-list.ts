@@ -31,6 +31,7 @@ const books = [
   ...api('reconciliation-history reconciliation-sessions'),
   // Payroll, without the connection to its provider.
   ...api('employees payroll/overview payroll/paycheck payroll/liabilities payroll/employee-ytd payroll/import'),
+  ...api('time-clock/export-csv time-clock/payroll-files'),
   // Reports and planning.
   ...api('reports memorized-reports dashboard export budgets forecasts forecast-scenarios forecast-adjustments'),
   ...api('consolidation consolidation-groups consolidation-runs cfo boardroom tax tax-codes 1099'),

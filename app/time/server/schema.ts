@@ -237,9 +237,6 @@ export const schema: SchemaSection[] = [
           AND later.timer_start IS NOT NULL AND later.timer_end IS NULL);
       CREATE UNIQUE INDEX IF NOT EXISTS time_entries_one_timer ON time_entries (company_id, user_id)
         WHERE timer_start IS NOT NULL AND timer_end IS NULL;
-      -- Sums by project are read from the index alone.
-      CREATE INDEX IF NOT EXISTS time_entries_of_projects ON time_entries (company_id, project_id)
-        INCLUDE (hours, total_amount, billable, invoiced) WHERE project_id IS NOT NULL;
 
       -- Hours whose line was taken off their invoice can be billed again. Looked at before the commit, when all lines of
       -- the invoice are written.

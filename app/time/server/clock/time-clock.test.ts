@@ -179,6 +179,23 @@ test('approved weeks are split into regular hours and overtime, which correction
   assert.deepEqual(await splitOf(sunday), []);
 });
 
+test('managers who approve the same week at once leave its overtime right', async () => {
+  const people = await Promise.all(['Ines', 'Jan', 'Kim', 'Lea', 'Max', 'Nora'].map((name) => hire(books, name)));
+  const shifts = await Promise.all(
+    people.flatMap((id) => [worked(id, '2026-05-11T08:00:00', 22), worked(id, '2026-05-13T08:00:00', 22)]),
+  );
+  await Promise.all(shifts.map((id) => books.post(`/api/time-clock/punches/${id}/approve`)));
+  const { rows } = await query(
+    `SELECT sum(regular_hours)::float AS regular, sum(overtime_hours)::float AS overtime
+     FROM time_entries WHERE employee_id = ANY ($1) GROUP BY employee_id`,
+    [people],
+  );
+  assert.deepEqual(
+    rows,
+    people.map(() => ({ regular: 40, overtime: 4 })),
+  );
+});
+
 test('ADP gets the numbers of employees, and whoever has none is named', async () => {
   const gina = await hire(books, 'Gina');
   const punch = await worked(gina, '2026-04-06T08:00:00', 7.5);

@@ -111,7 +111,7 @@ const describe = ({ entry_date, description }: TimeEntry): string => {
 function lineOf(entry: TimeEntry) {
   return {
     description: describe(entry),
-    quantity: Number(entry.hours),
+    quantity: Number(Number(entry.hours).toFixed(4)),
     unit_price: entry.hourly_rate ?? 0,
     time_entry_id: entry.id,
   };
