@@ -32,7 +32,15 @@ import {
   aiEnhancedMatch,
   runMatchingAlgorithm,
 } from './model-actions.ts';
-import { activateLine, bankName, loadPendingTransactions, onRowsDrawn, redrawLines, rowOf } from './review-list.ts';
+import {
+  activateLine,
+  bankName,
+  loadPendingTransactions,
+  onRowsDrawn,
+  redrawLines,
+  rowOf,
+  showStage,
+} from './review-list.ts';
 import {
   bankAccountKey,
   findLine,
@@ -145,11 +153,12 @@ export const showBankSyncSections = (): Promise<void> => showContent('bank-feeds
 /** The lines are there at once; those that the books turn out to have already follow. Until then the server refuses them. */
 async function open(_: unknown, place?: Place): Promise<void> {
   sizeMatchingList();
-  await loadPendingTransactions((place?.stage as ShownStage) || 'all');
+  const { whole } = await showStage((place?.stage as ShownStage) || 'all');
   if (currentView() !== view) return;
   attachMatchingKeys();
   if (!document.activeElement?.closest('input, select, textarea, .modal')) activateLine(review.activeId);
   loadNames();
+  await whole;
   if (await detectExisting()) await loadPendingTransactions();
   await loadSuggestedRules();
 }
@@ -252,6 +261,7 @@ export function applyMatchingSort(): void {
 }
 
 function updateProgress(): void {
+  if (review.isPartial) return;
   const pending = matchingState.transactions.filter(isPending);
   const readyCount = pending.filter(isReady).length;
   document.getElementById('matchingCategorizedCount')!.textContent = String(readyCount);

@@ -35,20 +35,35 @@ let latestLoad = 0;
 /** For each load under way, the lines that have changed since it was sent: its answer knows them as they were. */
 const changedDuring = new Set<Set<number>>();
 
+/** Shows a stage: its first page at once, since thousands of lines take their time. `whole` resolves with the rest. */
+export async function showStage(stage: ShownStage): Promise<{ whole: Promise<void> }> {
+  const { sortField, sortOrder, accountFilter, pageSize } = matchingState;
+  const isLatestFirst = sortField === 'date' && sortOrder === 'desc' && accountFilter.has('all');
+  await readStage(stage, isLatestFirst ? pageSize : undefined);
+  return { whole: review.isPartial ? loadPendingTransactions(stage) : Promise.resolve() };
+}
+
 /** Reads the lines of a stage, or of the one on show, and draws them. */
-export async function loadPendingTransactions(stage: ShownStage = matchingState.currentStage ?? 'all'): Promise<void> {
+export const loadPendingTransactions = (stage: ShownStage = matchingState.currentStage ?? 'all'): Promise<void> =>
+  readStage(stage);
+
+async function readStage(stage: ShownStage, limit?: number): Promise<void> {
   latestLoad += 1;
   const load = latestLoad;
   const changed = new Set<number>();
   changedDuring.add(changed);
   matchingState.currentStage = stage;
   try {
-    const answer = await request<BankLineList>('GET', `/api/transaction-matching/pending?stage=${stage}`);
+    const answer = await request<BankLineList>(
+      'GET',
+      `/api/transaction-matching/pending?stage=${stage}${limit ? `&limit=${limit}` : ''}`,
+    );
     if (load !== latestLoad) return;
     matchingState.transactions = answer.transactions.flatMap((line) =>
       changed.has(line.id) ? (findLine(line.id) ?? []) : line,
     );
     if (changed.size === 0) review.counts = answer.counts;
+    review.isPartial = answer.transactions.length === limit;
   } finally {
     changedDuring.delete(changed);
   }
@@ -100,8 +115,9 @@ export function redrawLines(): void {
   if (isEmpty) drawInPlace(part('matchingEmpty'), emptyTemplate());
   drawInPlace(part('matchingRows'), html`${repeat(lines, ({ id }) => id, rowTemplate)}`);
   void populateMatchingDropdowns();
-  const { currentPage: page, pageSize } = matchingState;
-  const pages = { page, pageSize, totalCount: linesOfAccount().length, totalPages: pageCount() };
+  const { currentPage: page, pageSize, currentStage } = matchingState;
+  const totalCount = (review.isPartial && review.counts?.[currentStage ?? 'all']) || linesOfAccount().length;
+  const pages = { page, pageSize, totalCount, totalPages: Math.max(Math.ceil(totalCount / pageSize), 1) };
   drawInPlace(part('matchingPager'), pageControls(pages, showPage));
   for (const listener of drawnListeners) listener();
 }

@@ -26,6 +26,8 @@ export const review = {
   /** The line that was assigned last: the same is offered for its merchant's other lines. */
   offeredId: null as number | null,
   counts: null as ReviewCounts | null,
+  /** The other pages are still on their way. */
+  isPartial: false,
 };
 
 export const findLine = (id: number | string): BankLineInReview | undefined =>

@@ -40,6 +40,7 @@ function fillRows(newBefore: number): boolean {
       attachPayees(payee);
     }
     const isFixed = !isPending(line) || !mayWrite();
+    row.querySelector<HTMLInputElement>('[data-kind="account"]')!.placeholder = accountHint(line);
     choose(account, String(line.assigned_account_id ?? ''), isFixed);
     choose(payee, shownPayee(line), isFixed);
     // The keyboard reaches the fields of the active row; the others are one arrow away.
@@ -48,6 +49,13 @@ function fillRows(newBefore: number): boolean {
       if (field.tabIndex !== stop) field.tabIndex = stop;
   }
   return isWhole;
+}
+
+/** Where the money goes that needs no account. */
+function accountHint(line: BankLineInReview): string {
+  if (line.linked_documents) return `Pays ${line.linked_documents}`;
+  if (line.assigned_split_allocations) return `Split over ${line.assigned_split_allocations.length} accounts`;
+  return isPending(line) && line.match_stage !== 'matches_existing' ? 'Choose account…' : '–';
 }
 
 /** The names of what lines are assigned already; until they are there the rows say so. */
@@ -75,7 +83,6 @@ const combo = (allowClear: boolean) => ({
 function attachAccounts(select: HTMLSelectElement, bankAccountId: number | null): void {
   select.append(new Option('', ''), new Option('+ New account…', createAccount));
   const field = accountPicker(select, {
-    placeholder: 'Choose account…',
     where: (account) => account.id !== bankAccountId,
     waits: true,
     // The line keeps its account until another one is chosen.

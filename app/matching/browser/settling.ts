@@ -185,6 +185,8 @@ async function undo(line: BankLineInReview, action: LineAction, sentence: string
       if (!(await takeBack({ line, action, transactionId: line.imported_transaction_id }))) return;
       removeLine(line.id, 'all');
       showNotice(sentence, 'success');
+      // A transfer's other side has come back with it.
+      if (action === 'accept') await loadPendingTransactions();
     } catch (error) {
       showFailure(error, 'Failed to undo: ');
     }

@@ -6,7 +6,7 @@ import { formatNumber } from '../../frame/browser/format.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
 import { sayRefused } from './refused.ts';
-import { activateLine, loadPendingTransactions } from './review-list.ts';
+import { activateLine, loadPendingTransactions, showStage } from './review-list.ts';
 import { matchingState, review, type ShownStage } from './review-state.ts';
 
 const stages: [stage: ShownStage, title: string, counter: string][] = [
@@ -42,8 +42,9 @@ export async function filterMatchingStage(stage: ShownStage): Promise<void> {
   matchingState.currentStage = stage;
   review.activeId = null;
   drawStages();
-  await loadPendingTransactions(stage);
+  const { whole } = await showStage(stage);
   activateLine(review.activeId);
+  await whole;
 }
 
 /** Accepted lines leave the list; what they posted stays. */

@@ -1,6 +1,7 @@
 // The lines that the review shows, and how many there are in each of its views.
 import { type Runner, readSnapshot } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
+import { readId } from '../../../frame/server/routes.ts';
 import type { BankLineInReview, BankLineList, ReviewCounts, ReviewView } from '../../common/bank-review.ts';
 
 /** All that waits is shown at once; of what has left review, the latest. */
@@ -19,18 +20,23 @@ const noCounts: ReviewCounts = {
   ignored: 0,
 };
 
-/** Without a stage: everything that waits. */
-export function listBankLines(companyId: number, stage: string | undefined): Promise<BankLineList> {
+/** Without a stage: everything that waits. With a limit: the latest lines, for a screen that shows them before the rest. */
+export function listBankLines(companyId: number, stage: string | undefined, limit?: string): Promise<BankLineList> {
   const isView = (view: string): view is ReviewView => Object.hasOwn(noCounts, view) && view !== 'all';
   const view = !stage || stage === 'all' ? null : stage;
   if (view !== null && !isView(view)) throw badRequest('There is no such stage');
   return readSnapshot(async (client) => ({
-    transactions: await readLines(client, companyId, view),
+    transactions: await readLines(client, companyId, view, readId(limit)),
     counts: await countLines(client, companyId),
   }));
 }
 
-async function readLines(client: Runner, companyId: number, view: ReviewView | null): Promise<BankLineInReview[]> {
+async function readLines(
+  client: Runner,
+  companyId: number,
+  view: ReviewView | null,
+  limit: number | null,
+): Promise<BankLineInReview[]> {
   const status = view === 'accepted' ? 'imported' : view === 'ignored' ? 'ignored' : 'pending';
   const isPending = status === 'pending';
   const { rows } = await client.query<BankLineInReview>(
@@ -53,7 +59,7 @@ async function readLines(client: Runner, companyId: number, view: ReviewView | n
        ) linked ON linked.pending_transaction_id = line.id
      WHERE line.company_id = $1 AND status = $2 AND ($3::text IS NULL OR match_stage = $3)
      ORDER BY source_date DESC, line.id DESC LIMIT $4`,
-    [companyId, status, isPending ? view : null, isPending ? null : mostSettledLines],
+    [companyId, status, isPending ? view : null, limit ?? (isPending ? null : mostSettledLines)],
   );
   return rows;
 }

@@ -10,7 +10,7 @@ export const lineRoutes: Route[] = [
   {
     method: 'GET',
     path: '/api/transaction-matching/pending',
-    handle: ({ companyId, query }) => listBankLines(companyId, query.stage),
+    handle: ({ companyId, query }) => listBankLines(companyId, query.stage, query.limit),
   },
   {
     method: 'PATCH',
