@@ -1,6 +1,7 @@
 import { chmodSync, globSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { isRunning } from '../../app/frame/server/private-folders.ts';
 
 const prefix = join(tmpdir(), 'accounting-test-');
 
@@ -22,13 +23,5 @@ export function removeAbandonedFolders(): void {
     } catch {
       // Another user's, who will remove it.
     }
-  }
-}
-
-function isRunning(processId: number): boolean {
-  try {
-    return process.kill(processId, 0);
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
   }
 }

@@ -16,6 +16,7 @@ import { startMemoryMonitor } from './health/memory-monitor.ts';
 import { type Job, startJobs } from './jobs.ts';
 import { configureMail } from './mail.ts';
 import { duringOpening, joinPauses } from './pause.ts';
+import { removeAbandonedFolders } from './private-folders.ts';
 import { badRequest } from './refusal.ts';
 import type { Call, Route, SignedInCall } from './routes.ts';
 import { runMigrations, type SchemaSection } from './schema.ts';
@@ -79,6 +80,7 @@ async function start(
   release: AsyncDisposableStack,
 ): Promise<number> {
   release.defer(captureConsole());
+  await removeAbandonedFolders();
   release.defer(closeDatabase);
   registerSchema(areas.flatMap((area) => area.schema ?? []));
   release.defer(await joinPauses(renewAfterRestore));

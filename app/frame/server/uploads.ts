@@ -1,12 +1,12 @@
 // Files that come with a form. They lie in a private temporary folder until the answer has been sent.
 import { createWriteStream } from 'node:fs';
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { rm } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type {} from '@fastify/multipart';
 import type { FastifyRequest } from 'fastify';
 import { isConnectionError } from './database.ts';
+import { makePrivateFolder } from './private-folders.ts';
 import { badRequest, Refusal } from './refusal.ts';
 
 export interface UploadedFile {
@@ -60,7 +60,7 @@ export async function receiveForm<Sender>(
       if (isDue) sender ??= await admit(fields.token);
       if (part.type === 'field') continue;
       if (rules) refuseFile(rules, part, files.length);
-      folder ??= await mkdtemp(join(tmpdir(), 'upload-'));
+      folder ??= await makePrivateFolder();
       const path = join(folder, String(files.length));
       await pipeline(part.file, createWriteStream(path, { mode: 0o600 }));
       if (part.file.truncated) throw tooLarge(rules && fileSize);

@@ -20,7 +20,7 @@ test('the newest copies of the older database are kept and reported', async () =
   const folder = join('backups', 'automatic');
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'notes.txt'), '');
-  for (let number = 10; number < 40; number++) writeFileSync(join(folder, `auto-backup-20${number}.db`), '');
+  for (let number = 10; number < 40; number++) writeFileSync(join(folder, `auto-backup-19${number}.db`), '');
   const copy = await createAutomaticBackup();
   assert.ok(copy.success);
   assert.match(copy.filename, /^auto-backup-\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-\d{3}Z\.db$/);
@@ -28,5 +28,5 @@ test('the newest copies of the older database are kept and reported', async () =
   assert.deepEqual([totalBackups, lastBackup.filename, lastBackup.size], [30, copy.filename, 5]);
   assert.ok(Date.parse(nextScheduledBackup) > Date.now());
   const names = readdirSync(folder);
-  assert.deepEqual([names.includes('notes.txt'), names.includes('auto-backup-2010.db')], [true, false]);
+  assert.deepEqual([names.includes('notes.txt'), names.includes('auto-backup-1910.db')], [true, false]);
 });

@@ -2,6 +2,7 @@
 // SQL into `psql`, between statements of our own, and COMMIT is only sent when it has come to the archive's end.
 import { once } from 'node:events';
 import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { database, query } from '../../../frame/server/database.ts';
 import type { Catalog } from '../tables/catalog.ts';
@@ -13,9 +14,16 @@ import { type RunningTool, startTool } from './postgres-tools.ts';
 const restoredEntry =
   /^\d+; \d+ \d+ (?:TABLE|TABLE DATA|SEQUENCE|SEQUENCE SET|SEQUENCE OWNED BY|DEFAULT|VIEW|CONSTRAINT|INDEX|TRIGGER|FK CONSTRAINT) public (\S+) /;
 
-export async function restoreArchive(tools: string, path: string, catalog: Catalog, settling: string): Promise<void> {
+/** `folder` takes notes: that of the backup may be read-only. */
+export async function restoreArchive(
+  tools: string,
+  path: string,
+  folder: string,
+  catalog: Catalog,
+  settling: string,
+): Promise<void> {
   const { moving, staying } = await sortRelations(catalog);
-  const listPath = `${path}.list`;
+  const listPath = join(folder, 'entries');
   const { child, ended } = await startTool(tools, 'pg_restore', ['--list', path]);
   const [list] = await Promise.all([text(child.stdout!), ended]);
   const entries = list.split('\n').filter((line) => {

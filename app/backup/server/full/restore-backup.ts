@@ -1,13 +1,13 @@
 // Puts a backup in place of the data of all companies. Users, their passwords and their sessions stay as they are. It is
 // one transaction, so whatever ends it leaves the books as they were.
 import { createReadStream, createWriteStream } from 'node:fs';
-import { mkdtemp, open, readdir, rm, stat } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { createGunzip } from 'node:zlib';
 import { database, withOwnConnection } from '../../../frame/server/database.ts';
 import { workAlone } from '../../../frame/server/pause.ts';
+import { makePrivateFolder } from '../../../frame/server/private-folders.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import { readCatalog } from '../tables/catalog.ts';
 import { type BackupMetadata, findBackup, type ListedBackup } from './backup-files.ts';
@@ -39,8 +39,6 @@ export interface RestoreResult {
 }
 
 const restoreLock = 7_301_005;
-const folderPrefix = 'accounting-restore-';
-const abandonedAfterMs = 24 * 60 * 60 * 1000;
 
 export async function restoreBackup(options: RestoreOptions): Promise<RestoreResult> {
   const backup = await findBackup(options.backupPath);
@@ -48,8 +46,7 @@ export async function restoreBackup(options: RestoreOptions): Promise<RestoreRes
   return withOwnConnection(async (client) => {
     const { rows } = await client.query('SELECT pg_try_advisory_lock($1) AS is_free', [restoreLock]);
     if (!rows[0].is_free) throw new Refusal(409, 'Another backup is being restored at the moment.');
-    await removeAbandoned();
-    const folder = await mkdtemp(join(tmpdir(), folderPrefix));
+    const folder = await makePrivateFolder();
     try {
       return await restoreFrom(backup, folder, options);
     } finally {
@@ -75,7 +72,7 @@ async function restoreFrom(
     const catalog = await readCatalog(database);
     const { sql, strangers } = await planSettling(catalog, origin, administratorId);
     let unknown_tables: string[] = [];
-    if (tools) await restoreArchive(tools, path, catalog, sql);
+    if (tools) await restoreArchive(tools, path, folder, catalog, sql);
     else unknown_tables = await restoreJsonFallback(path, catalog, sql);
     return {
       backup_restored: backup.path,
@@ -115,16 +112,6 @@ async function readBeginning(path: string): Promise<Buffer> {
     return buffer.subarray(0, bytesRead);
   } finally {
     await file.close();
-  }
-}
-
-/** Plain books that a server left which was ended while it restored. */
-async function removeAbandoned(): Promise<void> {
-  for (const name of await readdir(tmpdir())) {
-    const path = join(tmpdir(), name);
-    if (!name.startsWith(folderPrefix)) continue;
-    const { mtimeMs } = await stat(path);
-    if (mtimeMs < Date.now() - abandonedAfterMs) await rm(path, { recursive: true, force: true }).catch(() => {});
   }
 }
 

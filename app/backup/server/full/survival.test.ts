@@ -21,6 +21,8 @@ import { registerSchema } from '../../../frame/server/tables.ts';
 const postgres = await useOwnPostgres();
 registerSchema(areas.flatMap((area) => area.schema ?? []));
 const folder = makeTestFolder();
+/** The computer's temporary folder, as the server sees it. */
+const unpacked = makeTestFolder();
 const port = await freePort();
 let program: ChildProcess;
 releaseAfterTests(() => program.kill('SIGKILL'));
@@ -36,7 +38,7 @@ async function freePort(): Promise<string> {
 
 async function startProgram(settings: NodeJS.ProcessEnv): Promise<void> {
   program = spawn(process.execPath, [join(import.meta.dirname, '../../../main.ts')], {
-    env: { ...process.env, PORT: port, BACKUP_FOLDER: folder, ...settings },
+    env: { ...process.env, PORT: port, BACKUP_FOLDER: folder, TMPDIR: unpacked, ...settings },
     stdio: ['ignore', 'pipe', 'inherit'],
   });
   for await (const line of createInterface(program.stdout!)) if (line.startsWith('Server running')) break;
@@ -81,6 +83,7 @@ test('whatever ends a backup or a restore, the books are those of before or thos
       await end();
       await work;
       if (end === kill) await startProgram(settings);
+      assert.deepEqual(readdirSync(unpacked), [], 'no unpacked books stay behind');
       const books = await readBooks();
       assert.ok(books === present || books === saved, `after ${end.name}, ${afterMs} ms`);
       outcomes.add(books === saved ? 'restored' : 'unchanged');
