@@ -24,25 +24,36 @@ export interface BrowserOptions {
   height?: number;
   /** Lets the page keep its copy for when the server doesn't answer, which takes time. */
   keepsCopy?: boolean;
+  /** Gives pages a camera, which shows a moving test picture, and a position. */
+  hasCamera?: boolean;
 }
+
+const cameraArguments = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'];
+const cameraPermissions = {
+  permissions: ['camera', 'geolocation'],
+  geolocation: { latitude: 40.75, longitude: -73.98 },
+};
 
 /** Opens an empty page of its own storage. An error that the page doesn't catch fails the test that caused it. */
 export async function openBrowser({
   width = 1440,
   height = 900,
   keepsCopy = false,
+  hasCamera = false,
 }: BrowserOptions = {}): Promise<TestPage> {
   const { url } = await startTestServer();
   const browser = await chromium.launch({
     executablePath: process.env.TEST_BROWSER,
     // Chromium's own sandbox doesn't work for root, nor in most containers.
     chromiumSandbox: false,
+    args: hasCamera ? cameraArguments : [],
   });
   releaseAfterTests(() => browser.close());
   const context = await browser.newContext({
     baseURL: url,
     viewport: { width, height },
     serviceWorkers: keepsCopy ? 'allow' : 'block',
+    ...(hasCamera && cameraPermissions),
   });
   const page = await context.newPage();
   failOnPageErrors(page);
