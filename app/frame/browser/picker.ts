@@ -3,7 +3,7 @@
 // focus brings the rest, and `optionsOf` gives the whole list to whoever needs it.
 import { formatCurrency } from './format.ts';
 import { accountLabel, accountsByType } from './inputs/account-order.ts';
-import { type ComboOptions, ComboSelect, redrawOpenList } from './inputs/combo-select.ts';
+import { type ComboOptions, ComboSelect, forgetTyped, redrawOpenList } from './inputs/combo-select.ts';
 import type { Choice } from './inputs/option-ranking.ts';
 import { choicesInPage, followSelect, offerLongList } from './inputs/select-options.ts';
 import {
@@ -174,6 +174,7 @@ class Picker<Row extends { id: number }> {
   }
 
   clear(): void {
+    forgetTyped(this.select);
     this.select.value = '';
   }
 

@@ -28,7 +28,12 @@ export interface ComboOptions {
 }
 
 /** The links by which other code finds the one from the other. */
-type ComboField = HTMLInputElement & { _select: HTMLSelectElement; _options: ComboOptions };
+type ComboField = HTMLInputElement & {
+  _select: HTMLSelectElement;
+  _options: ComboOptions;
+  /** The field was left with this text in it before its list had arrived. */
+  _ahead?: { typed: string; chosen: string };
+};
 type ComboSelectElement = HTMLSelectElement & { _combo?: ComboField };
 
 export const ComboSelect = { attach, sync, close: () => closeList() };
@@ -59,13 +64,16 @@ function attach(
 function sync(select: ComboSelectElement): void {
   const field = select._combo;
   if (!field || document.activeElement === field) return;
-  showChoice(field);
+  // Whoever has chosen something else since then means that.
+  if (field._ahead && field._ahead.chosen !== select.value) forgetTypedAhead(field);
+  if (!field._ahead) showChoice(field);
   field.disabled = select.disabled;
 }
 
-/** For a list that arrives or changes while the user is choosing from it. */
+/** For a list that arrives or changes while the user is choosing from it, or has typed and gone on already. */
 export function redrawOpenList(select: ComboSelectElement): void {
   const field = select._combo;
+  if (field && !isLoading(select)) chooseTypedAhead(field);
   if (field && isListOpen(field)) openFor(field, isBrowsing() ? '' : field.value);
 }
 
@@ -124,13 +132,17 @@ function followResets(form: HTMLFormElement): void {
   // A form is emptied after its reset event, and nothing else tells of it.
   form.addEventListener('reset', () =>
     setTimeout(() => {
-      for (const select of form.querySelectorAll('select')) sync(select);
+      for (const select of form.querySelectorAll<ComboSelectElement>('select')) {
+        forgetTyped(select);
+        sync(select);
+      }
     }),
   );
 }
 
 function listenToField(field: ComboField): void {
   field.addEventListener('focus', () => {
+    forgetTypedAhead(field);
     field.select();
     // Lists that live elsewhere bring themselves up to date.
     field._select.dispatchEvent(new Event('browse'));
@@ -181,8 +193,35 @@ function handleKey(field: ComboField, event: KeyboardEvent): void {
   } else if (event.key === 'Tab') {
     const choice = isListOpen(field) && field.value.trim() !== '' ? highlightedChoice() : undefined;
     if (choice) choose(field, choice.value, true);
+    else if (isLoading(field._select)) keepTypedAhead(field);
     closeList(field);
   }
+}
+
+/** Fast typists are ahead of the list. Until it is there, a form can't be saved without what they chose. */
+function keepTypedAhead(field: ComboField): void {
+  if (field.value.trim() === '' || field.value === displayText(field)) return;
+  field._ahead = { typed: field.value, chosen: field._select.value };
+  field.setCustomValidity('The list is still loading');
+}
+
+function chooseTypedAhead(field: ComboField): void {
+  if (!field._ahead) return;
+  const [best] = rankChoices(optionsOf(field._select), field._ahead.typed);
+  forgetTypedAhead(field);
+  if (best) choose(field, best.value, true);
+  else showChoice(field);
+}
+
+/** For whoever empties the select: what was typed belongs to the form or company before. */
+export function forgetTyped(select: ComboSelectElement): void {
+  if (select._combo) forgetTypedAhead(select._combo);
+}
+
+function forgetTypedAhead(field: ComboField): void {
+  if (!field._ahead) return;
+  delete field._ahead;
+  field.setCustomValidity('');
 }
 
 function takeHighlighted(field: ComboField): void {
@@ -207,7 +246,7 @@ function choose(field: ComboField, value: string, keepFocus: boolean): void {
 }
 
 function leave(field: ComboField): void {
-  if (document.activeElement === field) return;
+  if (document.activeElement === field || field._ahead) return;
   closeList(field);
   const isCleared = field.value.trim() === '' && field._select.value !== '';
   if (isCleared && field._options.allowClear !== false) choose(field, '', true);
