@@ -208,7 +208,9 @@ test('a taxed check opens again as it was posted, and changes without being taxe
     ],
     ['Lee', 3, '', '1001'],
   );
-  await page.locator('.check-split-amount').first().fill('70');
+  // The lines stand as they were written, not by amount.
+  assert.equal(await page.locator('.check-split-amount').first().inputValue(), '40.00');
+  await page.locator('.check-split-amount').first().fill('50');
   await press('Save');
   await page.waitForFunction(() => !(document.getElementById('checkAmount') as HTMLInputElement).validity.valid);
   await page.locator('#checkAmount').fill('123');
