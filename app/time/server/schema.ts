@@ -101,7 +101,7 @@ export const schema: SchemaSection[] = [
       CREATE TABLE IF NOT EXISTS time_clock_pins (
         id SERIAL PRIMARY KEY,
         company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
-        employee_id INTEGER NOT NULL REFERENCES employees ON DELETE CASCADE,
+        employee_id INTEGER NOT NULL REFERENCES employees, -- whose link must end before they can go
         pin_hash TEXT NOT NULL,
         failed_attempts INTEGER NOT NULL DEFAULT 0,
         locked_until TIMESTAMPTZ,
@@ -123,7 +123,7 @@ export const schema: SchemaSection[] = [
       CREATE TABLE IF NOT EXISTS time_clock_ended_links (
         id SERIAL PRIMARY KEY,
         company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
-        employee_id INTEGER NOT NULL REFERENCES employees ON DELETE CASCADE,
+        employee_id INTEGER NOT NULL REFERENCES employees,
         link_token TEXT NOT NULL, -- encrypted
         link_digest TEXT NOT NULL UNIQUE,
         reason TEXT NOT NULL,

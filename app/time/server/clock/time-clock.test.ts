@@ -75,6 +75,7 @@ test('wrong PINs lock the PIN, also when they come all at once', async () => {
   const carl = await hire(books, 'Carl');
   const door = at((await pair()).device_token);
   const { pin } = (await books.post(`/api/employees/${carl}/time-clock-pin`, {})).body;
+  await expectRefusal(books.delete(`/api/employees/${carl}?permanent=true`), 400, /time records/);
   assert.match(pin, /^[1-9]\d{3}$/);
   const guesses = await Promise.all(Array.from({ length: 12 }, () => verify(carl, '00000000', door)));
   assert.equal(guesses.filter(({ status }) => status === 401).length, 5);
