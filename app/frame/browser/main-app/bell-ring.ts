@@ -21,7 +21,6 @@ let hasRungAtLaunch = false;
 let watchingSince = 0;
 let lastSwingAt = Number.NEGATIVE_INFINITY;
 let audio: AudioContext | null = null;
-let isChimeWaiting = false;
 
 /** Watches the bell's badge; called once the header stands. */
 export function watchBell(): void {
@@ -36,7 +35,6 @@ export function watchBell(): void {
     attributes: true,
     attributeFilter: ['style'],
   });
-  for (const gesture of gestures) document.addEventListener(gesture, armAudio, { capture: true, passive: true });
 }
 
 export function setBellRingMuted(muted: boolean): void {
@@ -96,25 +94,29 @@ function ring(withSound: boolean): void {
   void bell().offsetWidth;
   bell().classList.add('bell-ringing');
   setTimeout(() => bell().classList.remove('bell-ringing'), swingMs);
-  if (!withSound || isMuted()) return;
-  if (audio?.state === 'running') chime(audio);
-  else isChimeWaiting = true;
+  if (withSound && !isMuted()) void chimeOnceAllowed();
 }
 
-async function armAudio(): Promise<void> {
+/** The sound is made ready only now: that takes a second on computers without a loudspeaker. */
+async function chimeOnceAllowed(): Promise<void> {
+  if (!navigator.userActivation.hasBeenActive) {
+    for (const gesture of gestures) document.addEventListener(gesture, ringAgain, { capture: true, passive: true });
+    return;
+  }
   try {
     audio ??= new AudioContext();
     if (audio.state === 'suspended') await audio.resume();
+    chime(audio);
   } catch {
     // Without sound the bell still swings.
-    return;
   }
-  if (audio.state !== 'running') return;
-  for (const gesture of gestures) document.removeEventListener(gesture, armAudio, { capture: true });
-  if (!isChimeWaiting) return;
-  isChimeWaiting = false;
+}
+
+function ringAgain(): void {
+  for (const gesture of gestures) document.removeEventListener(gesture, ringAgain, { capture: true });
   lastSwingAt = Number.NEGATIVE_INFINITY;
-  ring(true);
+  // What the user does comes first.
+  setTimeout(() => ring(true), 0);
 }
 
 function chime(context: AudioContext): void {
