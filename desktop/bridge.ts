@@ -15,6 +15,8 @@ export interface MainOperations {
   checkForUpdates(): Promise<UpdateCheck | Failure>;
   downloadUpdate(): Promise<void>;
   getAvailableUpdate(): Promise<AvailableUpdate | null>;
+  /** Off: the program looks for new versions only when it is asked to. */
+  setAutomaticUpdates(enabled: boolean): Promise<void>;
   autoUnstickTrigger(stall: { rafGap?: number; drift?: number }): Promise<UnstickAnswer>;
   preventiveHitTestNudge(occasion: { context?: string }): Promise<UnstickAnswer>;
   getAutoUnstick(): Promise<{ enabled: boolean }>;

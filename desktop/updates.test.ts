@@ -20,6 +20,7 @@ beforeEach(() => writeFileSync(signer, 'Velmora'));
 /** A feed with version 0.2.0 in it. */
 class PlayedUpdates implements UpdateComponent {
   readonly installations: object[] = [];
+  checkCount = 0;
   installerFailure: Error | null = null;
   #listeners: UpdateListeners | null = null;
 
@@ -28,6 +29,7 @@ class PlayedUpdates implements UpdateComponent {
   }
 
   async check() {
+    this.checkCount += 1;
     const update = { version: '0.2.0', releaseDate: '2027-01-15' };
     this.#listeners?.onFound(update);
     return update;
@@ -131,6 +133,20 @@ test('an installer that was exchanged after its download is not started', async 
   await press(program, 'Update Error', 'OK');
   await program.platform.ended;
   deepEqual(program.updates.installations, []);
+});
+
+test('without automatic updates only the user looks for one', async () => {
+  const program = await startWithUpdate();
+  const main = await program.window('Books');
+  await press(program, 'Update Available', 'Later');
+  const { checkCount } = program.updates;
+  await main.evaluate(() =>
+    (window as unknown as { desktopBridge: MainBridge }).desktopBridge.setAutomaticUpdates(false),
+  );
+  await program.shell.updates.check({ background: true });
+  equal(program.updates.checkCount, checkCount);
+  await main.evaluate(() => (window as unknown as { desktopBridge: MainBridge }).desktopBridge.checkForUpdates());
+  equal(program.updates.checkCount, checkCount + 1);
 });
 
 test('the rollout decides who may have an update yet', async () => {

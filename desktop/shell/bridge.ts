@@ -29,6 +29,7 @@ export function mainBridge(shell: Shell): WindowBridge {
     checkForUpdates: () => shell.updates.checkNow(),
     downloadUpdate: () => shell.platform.updates.download(),
     getAvailableUpdate: async () => shell.updates.available,
+    setAutomaticUpdates: async (enabled) => shell.updates.setAutomatic(enabled !== false),
     autoUnstickTrigger: (stall) => shell.unstick.recover(stall?.rafGap),
     preventiveHitTestNudge: (occasion) => shell.unstick.prevent(occasion?.context),
     getAutoUnstick: async () => ({ enabled: shell.unstick.isEnabled() }),

@@ -2,11 +2,13 @@
 // right and after a backup of the books.
 
 import { request } from 'node:http';
+import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { setTimeout } from 'node:timers/promises';
 import semver from 'semver';
 import type { AvailableUpdate, Failure, UpdateCheck } from '../bridge.ts';
 import type { DownloadedUpdate, InstallOptions, UpdateInfo } from '../platform/updates.ts';
+import { readJsonFile, replaceFile } from './files.ts';
 import { askRollout } from './rollout.ts';
 import { messageOf } from './secrets.ts';
 import type { Shell } from './shell.ts';
@@ -17,6 +19,7 @@ const startCheckLimitMs = 15_000;
 
 export class Updates {
   #shell: Shell;
+  #preferences: string;
   /** The last update that the feed reported, offered or not. */
   #pending: UpdateInfo | null = null;
   /** The last update that this installation may have. */
@@ -32,6 +35,7 @@ export class Updates {
 
   constructor(shell: Shell) {
     this.#shell = shell;
+    this.#preferences = join(shell.platform.folders.userData, 'updates.json');
     shell.platform.updates.listen({
       onFound: (update) => shell.inBackground(this.#offer(update)),
       onDownloaded: (update) => shell.inBackground(this.#offerRestart(update)),
@@ -45,6 +49,20 @@ export class Updates {
 
   get isUnderWay(): boolean {
     return this.#pending !== null || this.#downloaded !== null;
+  }
+
+  /** The program looks for new versions by itself unless the user has switched that off. */
+  #isAutomatic(): boolean {
+    try {
+      return readJsonFile(this.#preferences)?.automatic !== false;
+    } catch (error) {
+      this.#shell.log.write(`Failed to load update preferences: ${messageOf(error)}`);
+      return true;
+    }
+  }
+
+  setAutomatic(automatic: boolean): void {
+    replaceFile(this.#preferences, JSON.stringify({ automatic }));
   }
 
   /** Resolves once the feed has answered, or after 15 seconds; true when there is an update. */
@@ -69,6 +87,7 @@ export class Updates {
 
   async check({ background = false } = {}): Promise<void> {
     if (this.#downloaded) return this.#shell.log.write('Skipping update check - update already downloaded');
+    if (!this.#isAutomatic()) return this.#shell.log.write('Skipping update check - automatic updates are off');
     this.#isBackgroundCheck = background;
     this.#shell.log.write(`Initiating update check...${background ? ' (background)' : ''}`);
     try {

@@ -17,6 +17,13 @@ export async function callDesktop<Answer = unknown>(name: string, ...args: unkno
   }
 }
 
+/** For what the user has asked for, who is told why it failed. */
+export async function askDesktop<Answer = unknown>(name: string, ...args: unknown[]): Promise<Answer> {
+  const operation = bridge()?.[name];
+  if (!operation) throw new Error('Not running in desktop app');
+  return (await operation(...args)) as Answer;
+}
+
 function bridge(): Record<string, Operation> | undefined {
   return (window as { desktopBridge?: Record<string, Operation> }).desktopBridge;
 }

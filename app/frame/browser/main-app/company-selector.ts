@@ -17,6 +17,7 @@ import {
 } from './company-list.ts';
 import { selectCompany } from './company-switch.ts';
 import { findDeactivatedCompanies } from './deactivated-companies.ts';
+import { updateBadge } from './update-badge.ts';
 
 /** A list that comes sooner needs no "Loading…", after which the dialog would jump. */
 const patienceMs = 150;
@@ -41,6 +42,7 @@ const modal = mountModal({
   </div>`,
   footer: html`<button type="button" class="btn btn-quiet" id="companySignOut" @click=${logout}>Sign out</button>
     <span class="spacer"></span>
+    ${updateBadge('companyManager')}
     <button type="button" class="btn" id="revealCreateCompany" @click=${revealCreateCompanyForm}>New company</button>
     <button type="button" class="btn" id="cancelCompanySelection" data-close>Cancel</button>`,
   mayClose: () => {

@@ -11,6 +11,7 @@ import { showConnectionInfo } from './connection-status.ts';
 import { closeMenu, toggleMenu } from './header-menu.ts';
 import { navigateView, openCurrentViewInNewWindow, toggleMobileNav } from './navigation.ts';
 import { toggleSidebar } from './sidebar.ts';
+import { updateBadge } from './update-badge.ts';
 
 export const toggleQuickActions = () => toggleMenu('quickActionMenu', 'quickActionWrap');
 export const toggleHeaderOverflow = () => toggleMenu('headerOverflowMenu', 'headerOverflowWrap');
@@ -68,6 +69,7 @@ function drawHeader(): void {
         <span class="visually-hidden">Switch company:</span><span id="currentCompanyName"></span>${icon('down')}
       </button>
       <span class="spacer"></span>
+      ${updateBadge('header')}
       <button type="button" id="connectionStatus" class="header-button connection-status local" title="Connection"
         @click=${showConnectionInfo}><span id="connectionText">Local</span></button>
       ${quickActionMenu()} ${bell()}

@@ -15,6 +15,7 @@ import { initNavBar, renderNavBar } from './nav-bar.ts';
 import { markShownView } from './nav-links.ts';
 import { checkUrlViewParameter, closeMobileNav } from './navigation.ts';
 import { showSidebar } from './sidebar.ts';
+import { initVersionUpdateBadge } from './update-badge.ts';
 import { watchHistory } from './view-history.ts';
 
 addStyles(styles);
@@ -61,6 +62,9 @@ export function initializeUIFromSession(): void {
 export async function openFirstView(): Promise<void> {
   if (!(await checkUrlViewParameter())) await openUsualView();
   markUsable();
+  // Whoever looks after the installation hears of backups that fail.
+  for (const check of ['checkBackupHealth', 'checkBackupLocationReminder'])
+    if (state.user?.isPrimaryAdmin) void publishedFunction(check)?.();
 }
 
 async function openUsualView(): Promise<void> {
@@ -75,6 +79,7 @@ function drawOnce(): void {
   initNavBar();
   watchBell();
   watchHistory();
+  void initVersionUpdateBadge();
   onBrandLoaded(nameWindow);
   onSignedOut(nameWindow);
   drawInto(

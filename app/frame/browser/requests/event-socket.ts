@@ -8,6 +8,9 @@ import { readStored } from '../storage.ts';
 const failuresUntilBanner = 3;
 
 let socket: Socket | null = null;
+/** Started by this window, which hears of their end from the answer to its own request. */
+let ownReplacements = 0;
+let isDataReplaced = false;
 
 /** The connection, or null before it is made and after the session has ended. */
 export function eventSocket(): Socket | null {
@@ -16,6 +19,21 @@ export function eventSocket(): Socket | null {
 
 export function isConnected(): boolean {
   return socket?.connected ?? false;
+}
+
+/** For work that replaces the books: the page stays until it has told how that went. */
+export async function whileReplacingData<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+  ownReplacements += 1;
+  isDataReplaced = false;
+  try {
+    return await work();
+  } catch (error) {
+    // Only the answer was lost.
+    if (isDataReplaced) location.reload();
+    throw error;
+  } finally {
+    ownReplacements -= 1;
+  }
 }
 
 /** Connects as the signed-in user; `onTakenOver` hears when the server ends this session. */
@@ -42,7 +60,9 @@ export async function connectEvents(onTakenOver: (message?: string) => unknown):
   });
   connection.on('session_invalidated', (event?: { message?: string }) => onTakenOver(event?.message));
   connection.on('data_replaced', (event?: { companyId?: number | null }) => {
-    if (!event?.companyId || event.companyId === state.companyId) location.reload();
+    if (event?.companyId && event.companyId !== state.companyId) return;
+    if (ownReplacements > 0) isDataReplaced = true;
+    else location.reload();
   });
 }
 

@@ -1,0 +1,112 @@
+// Brings in a company's file as a new company, or in place of the books of the open one.
+import { draw, html } from '../../frame/browser/draw.ts';
+import { field, readForm } from '../../frame/browser/form.ts';
+import { selectCompany } from '../../frame/browser/main-app/company-switch.ts';
+import { mountModal } from '../../frame/browser/modal.ts';
+import { showNotice } from '../../frame/browser/notice.ts';
+import { request } from '../../frame/browser/request.ts';
+import { state } from '../../frame/browser/state.ts';
+import { confirmReplacement } from './company-files.ts';
+import { importCompany, type Source, tellEmptiedFields } from './import-company.ts';
+import { loadPageAnew } from './refused-work.ts';
+
+interface ListedFile {
+  path: string;
+  name: string;
+}
+
+let listed: ListedFile | null = null;
+/** What follows once the form is closed. */
+let finish: (() => Promise<void>) | null = null;
+/** Made for a file that was then refused: the next attempt uses it, and otherwise it goes again. */
+let emptyCompanyId: number | null = null;
+
+const modal = mountModal({
+  id: 'companyImportModal',
+  title: 'Import a company',
+  size: 'small',
+  saveText: 'Import',
+  body: html`<div class="stack" id="companyImportFields"></div>`,
+  onOpen(file?: ListedFile) {
+    listed = file ?? null;
+    finish = null;
+    drawFields();
+  },
+  onClose() {
+    dropEmptyCompany();
+    void finish?.();
+  },
+  async save(requestKey) {
+    const { destination, company_name: name } = readForm(modal);
+    const file = field('companyImportFile')?.files?.[0];
+    const source: Source = listed ?? { file: file! };
+    if (destination === 'new') return importAsNew(String(name), source, requestKey);
+    if (!(await confirmReplacement(state.company!.name, listed?.name ?? file!.name))) return false;
+    const result = await importCompany(state.companyId!, source);
+    finish = async () => {
+      await tellEmptiedFields(result);
+      loadPageAnew(successOf(result.records_imported));
+    };
+  },
+});
+
+const successOf = (records: number) => `Company imported successfully! (${records} records)`;
+
+function drawFields(): void {
+  draw(
+    document.getElementById('companyImportFields')!,
+    html`${
+      listed
+        ? html`<p>From the file of ${listed.name}.</p>`
+        : html`<label class="field"><span>File of a company</span>
+            <input type="file" class="form-input" id="companyImportFile" accept=".json,application/json" required
+              @change=${suggestName}></label>`
+    }
+      ${
+        listed
+          ? html`<input type="hidden" name="destination" value="new">`
+          : html`<fieldset class="stack"><legend class="visually-hidden">Where it goes</legend>
+              <label class="checkbox"><input type="radio" name="destination" value="new" checked @change=${followDestination}>
+                A new company</label>
+              <label class="checkbox"><input type="radio" name="destination" value="replace" @change=${followDestination}>
+                In place of the books of ${state.company?.name}</label></fieldset>`
+      }
+      <label class="field"><span>Name of the new company</span>
+        <input class="form-input" id="importedCompanyName" name="company_name" maxlength="255" autocomplete="off" required
+          value=${listed?.name ?? ''}></label>`,
+  );
+}
+
+function followDestination(): void {
+  field('importedCompanyName').disabled = readForm(modal).destination !== 'new';
+}
+
+/** Files are named after their company. */
+function suggestName({ target }: Event): void {
+  const name = (target as HTMLInputElement).files?.[0]?.name ?? '';
+  const field = document.getElementById('importedCompanyName') as HTMLInputElement;
+  field.value ||= name
+    .replace(/\.json$/i, '')
+    .replace(/[ _-]?\d{4}-\d\d-\d\d.*$/, '')
+    .replaceAll('_', ' ');
+}
+
+async function importAsNew(name: string, source: Source, request_key: string): Promise<void> {
+  if (emptyCompanyId === null) {
+    const company = { companyName: name, createDefaultAccounts: false, request_key };
+    const created = await request('POST', '/api/companies/create', company);
+    emptyCompanyId = created.companyId as number;
+  } else await request('PUT', `/api/companies/${emptyCompanyId}`, { name });
+  const companyId = emptyCompanyId;
+  const result = await importCompany(companyId, source);
+  emptyCompanyId = null;
+  finish = async () => {
+    await tellEmptiedFields(result);
+    if (await selectCompany(companyId, name)) showNotice(successOf(result.records_imported), 'success');
+  };
+}
+
+function dropEmptyCompany(): void {
+  if (emptyCompanyId !== null) request('PUT', `/api/companies/${emptyCompanyId}/archive`).catch(() => {});
+  emptyCompanyId = null;
+}
