@@ -26,6 +26,8 @@ export function networkAddresses(): string[] {
 export function addressForDevices(call: Call, path: string): string {
   const asked = URL.parse(`http://${call.headers.host}`);
   const isHere = !asked || /^(localhost|127\..*|\[::1\])$/.test(asked.hostname);
+  // Also that of a proxy in front of the server, whose port is its own.
+  if (!isHere && call.raw.protocol === 'https') return `https://${asked.host}${path}`;
   const host = isHere ? (networkAddresses()[0] ?? 'localhost') : asked.hostname;
   if (securePort !== null) return `https://${host}:${securePort}${path}`;
   const port = asked?.port ? `:${asked.port}` : '';
