@@ -398,18 +398,21 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
         key: 'ar-aging-with-payments',
         title: 'Receivables Aging with Payments',
         text: 'What each customer owes, and when they last paid',
-        dates: 'day',
-        read: (query) => paidByNow(query, listReport('ar-aging-with-payments', agingWithPaymentsTable)),
+        dates: 'none',
+        read: listReport('ar-aging-with-payments', agingWithPaymentsTable),
       },
       {
         key: 'undeposited-funds',
         title: 'Undeposited Funds',
-        text: 'Payments that wait to be taken to the bank',
+        text: 'Payments and cash sales that wait to be taken to the bank',
         dates: 'none',
         async read() {
-          const answer = await request('GET', '/api/payments/undeposited');
-          const payments: WaitingPayment[] = Array.isArray(answer) ? answer : (answer?.payments ?? []);
-          return { data: payments, draw: (context) => undepositedTable(payments, todayLocal(), context) };
+          const [payments, receipts] = await Promise.all([
+            request<WaitingPayment[]>('GET', '/api/payments/undeposited'),
+            request<WaitingPayment[]>('GET', '/api/sales-receipts/undeposited'),
+          ]);
+          const data = { payments, receipts };
+          return { data, draw: (context) => undepositedTable(data, todayLocal(), context) };
         },
       },
       {

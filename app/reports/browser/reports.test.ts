@@ -239,6 +239,26 @@ test('trends stand side by side and are told in words', async () => {
   await screenshot('trends');
 });
 
+test('payments and cash sales wait for the bank side by side', async () => {
+  const funds = { accountName: 'Undeposited Funds', accountType: 'Other Current Asset' };
+  await books.post('/api/accounts', funds);
+  const listed = (await books.get('/api/accounts')).body as { id: number; account_name: string }[];
+  const waiting = listed.find((account) => account.account_name === funds.accountName)!.id;
+  const payment = { payment_date: '2026-09-02', payment_amount: 40, deposit_to_account_id: waiting };
+  await books.post(`/api/customers/${customerId}/payments`, payment);
+  const items = [{ unit_price: 12.5 }];
+  const sale = { receipt_date: '2026-09-01', deposit_account_id: waiting, customer_name: 'Ann', items };
+  await books.post('/api/sales-receipts', sale);
+  await signIn(books, '/?view=reports&report=undeposited-funds');
+  await area.locator('.report-result').waitFor();
+  assert.deepEqual(
+    (await rows()).map((row) => row.replace(/ \|.*\| /, ': ')),
+    ['Ann: 12.50', 'Harbour Hotel and Conference Centre: 40.00', 'Total: $52.50'],
+  );
+  await area.getByRole('button', { name: 'Ann' }).click();
+  await page.getByText('SR-0001').first().waitFor();
+});
+
 test('one account, one customer and the other reports open from the list', async () => {
   await signIn(books, `/?view=reports&report=account-detail&${year}&accountId=${accounts.Rent}`);
   await area.getByText('Rent of the oven').waitFor();

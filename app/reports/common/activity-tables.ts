@@ -115,12 +115,22 @@ export function agingWithPaymentsTable(
   };
 }
 
+/** Payments, and sales that were paid at once. */
+export interface UndepositedFunds {
+  payments: readonly WaitingPayment[];
+  receipts: readonly WaitingPayment[];
+}
+
 export function undepositedTable(
-  payments: readonly WaitingPayment[],
+  { payments, receipts }: UndepositedFunds,
   today: string,
   context: TableContext,
 ): ReportTable {
-  const cents = payments.reduce((sum, payment) => sum + toCents(payment.payment_amount)!, 0);
+  const waiting = [
+    ...payments.map((payment) => ({ ...payment, type: 'payment' })),
+    ...receipts.map((receipt) => ({ ...receipt, type: 'sales receipt' })),
+  ].toSorted((a, b) => a.payment_date.localeCompare(b.payment_date));
+  const cents = waiting.reduce((sum, { payment_amount }) => sum + toCents(payment_amount)!, 0);
   return {
     ...headOf('Undeposited Funds', describeDay(today), context),
     labelTitle: 'Customer',
@@ -130,7 +140,7 @@ export function undepositedTable(
       ...columnsOf('amount', 'Amount'),
     ],
     rows: [
-      ...payments.map((each) => {
+      ...waiting.map((each) => {
         const {
           payment_date: date,
           payment_number: number,
@@ -138,7 +148,7 @@ export function undepositedTable(
           reference_number: reference,
         } = each;
         return line(each.customer_name ?? '', [date, number, method, reference, Number(each.payment_amount)], {
-          record: { type: 'payment', id: each.id },
+          record: { type: each.type, id: each.id },
         });
       }),
       grand([null, null, null, null, centsToNumber(cents)]),
