@@ -105,16 +105,18 @@ export function agingSummaryTable(
   };
 }
 
+const entryOf = ({ transactionId }: Pick<AgedInvoice, 'transactionId'>) => (transactionId ? { transactionId } : {});
+
 function readAged(document: AgedInvoice | AgedBill): AgedDocument {
   const { dueDate, daysOverdue, amountDue } = document;
   const rest = { dueDate, daysOverdue, amountDue };
   if ('invoiceId' in document) {
     const { invoiceId, customerId, customerName, invoiceNumber, invoiceDate } = document;
-    const opens = { record: { type: 'invoice', id: invoiceId } };
+    const opens = invoiceId === null ? entryOf(document) : { record: { type: 'invoice', id: invoiceId } };
     return { ...rest, partyId: customerId, party: customerName ?? '', number: invoiceNumber, date: invoiceDate, opens };
   }
   const { billId, transactionId, vendorId, vendorName, billNumber, billDate } = document;
-  const opens = billId === null ? { transactionId: transactionId! } : { record: { type: 'bill', id: billId } };
+  const opens = billId === null ? entryOf({ transactionId }) : { record: { type: 'bill', id: billId } };
   return { ...rest, partyId: vendorId, party: vendorName ?? '', number: billNumber ?? '', date: billDate, opens };
 }
 

@@ -49,7 +49,10 @@ export interface Aging<Document> {
 }
 
 export interface AgedInvoice {
-  invoiceId: number;
+  /** Null for money that pays no invoice yet, whose amount is below 0. */
+  invoiceId: number | null;
+  /** Of such a payment or credit. */
+  transactionId?: number | null;
   customerId: number | null;
   customerName: string | null;
   invoiceNumber: string;

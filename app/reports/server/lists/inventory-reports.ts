@@ -14,17 +14,17 @@ interface ValuedProduct {
   totalValue: number;
 }
 
-/** Today's stock at the products' standard cost, whatever date is sent. */
+/** Today's stock at what it has cost, whatever date is sent: the sum is that of the inventory accounts. */
 export async function inventoryValuationHandler({ companyId, query }: ReportCall) {
   if (!query.asOfDate) throw badRequest('As-of date (asOfDate) is required');
   const { rows } = await database.query<ValuedProduct & { locationId: number; locationName: string }>(
     `SELECT location.id AS "locationId", location_name AS "locationName", product.id AS "productId", name AS "productName", sku,
-       quantity_on_hand::float8 AS quantity, COALESCE(cost, 0)::float8 AS "unitCost",
-       round(quantity_on_hand * COALESCE(cost, 0), 2)::float8 AS "totalValue"
+       quantity_on_hand::float8 AS quantity, round(value_on_hand / quantity_on_hand, 4)::float8 AS "unitCost",
+       value_on_hand::float8 AS "totalValue"
      FROM inventory_stock stock
      JOIN inventory_locations location ON location.id = stock.location_id AND location.is_active
      JOIN products product ON product.id = stock.product_id AND track_inventory
-     WHERE stock.company_id = $1 AND quantity_on_hand > 0
+     WHERE stock.company_id = $1 AND quantity_on_hand <> 0
      ORDER BY location_name, location.id, name, product.id`,
     [companyId],
   );

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { readBalances } from '../../../../tools/testing/books.ts';
 import { runReport } from '../../../../tools/testing/reports.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { addDays } from '../../../frame/common/dates.ts';
@@ -66,8 +67,26 @@ test('what is owed stands in its age, and agrees with the ledger', async () => {
   assert.deepEqual(sales.totals, { totalSales: 220.01, totalPaid: 50, totalOutstanding: 170.01, invoiceCount: 4 });
   const summary = await runReport(companyId, 'payment-summary', { date_from: today, date_to: today });
   assert.deepEqual(summary.byMethod, [{ method: 'Check', count: 1, total: 50 }]);
+  await done(
+    books.post(`/api/customers/${customer_id}/payments`, {
+      payment_date: today,
+      payment_amount: 25,
+      deposit_to_account_id: bank,
+    }),
+  );
+  const credit = { credit_amount: 5, credit_date: today, reason: 'Returned' };
+  await done(books.post(`/api/customers/${customer_id}/credits`, credit));
+  const { agingBuckets, totals } = await runReport(companyId, 'ar-aging');
+  const unused = agingBuckets.current.filter((row: { invoiceId: number | null }) => row.invoiceId === null);
+  assert.deepEqual(
+    unused.map((row: { amountDue: number }) => row.amountDue),
+    [-5, -25],
+  );
+  const { 'Accounts Receivable': inLedger } = await readBalances(companyId);
+  // An invoice over a cent counts as paid.
+  assert.equal(totals.total, inLedger! - 0.01);
   const [owing] = (await runReport(companyId, 'ar-aging-with-payments')).customers;
-  assert.deepEqual([owing.buckets.total, owing.lastPaymentAmount, owing.paidLastYear], [170, 50, 50]);
+  assert.deepEqual([owing.buckets.total, owing.invoiceCount, owing.lastPaymentAmount], [140, 3, 25]);
 });
 
 test('money that pays no bill yet lowers what is owed to vendors', async () => {
@@ -112,14 +131,14 @@ test('stock is counted where it lies, and valued at cost', async () => {
        INSERT INTO products (company_id, name, unit_price, cost, track_inventory, reorder_point)
        VALUES ($1, 'Flour', 5, 2.5, TRUE, 10), ($1, 'Salt', 1, 1, TRUE, 0) RETURNING id, name
      )
-     INSERT INTO inventory_stock (company_id, product_id, location_id, quantity_on_hand)
-     SELECT $1, good.id, place.id, 4 FROM good, place WHERE name = 'Flour' RETURNING location_id`,
+     INSERT INTO inventory_stock (company_id, product_id, location_id, quantity_on_hand, value_on_hand)
+     SELECT $1, good.id, place.id, 4, 9.5 FROM good, place WHERE name = 'Flour' RETURNING location_id`,
     [companyId],
   );
   assert.equal(rows.length, 2);
   const { locations, totalValue } = await runReport(companyId, 'inventory-valuation', { asOfDate: today });
   const cellar = locations.find((location: { locationName: string }) => location.locationName === 'Cellar');
-  assert.deepEqual([locations.length, cellar.subtotal, totalValue], [1, 10, 10]);
+  assert.deepEqual([locations.length, cellar.products[0].unitCost, cellar.subtotal, totalValue], [1, 2.375, 9.5, 9.5]);
   const { products, summary } = await runReport(companyId, 'stock-status', { locationId: String(cellar.locationId) });
   assert.deepEqual(
     products.map((product: { productName: string; quantityOnHand: number }) => [

@@ -38,15 +38,22 @@ export async function openBillsHandler(call: ReportCall) {
   return { asOfDate, bills, totals: totalsOf(bills), summary: { totalBills: bills.length } };
 }
 
-export async function receivablesAgingHandler(call: ReportCall): Promise<Aging<AgedInvoice>> {
+/**
+ * Money that pays nothing yet stands beside the invoices, below 0, and so it does beside the bills: otherwise the sums
+ * aren't what the ledger says.
+ */
+export function receivablesAgingHandler(call: ReportCall): Promise<Aging<AgedInvoice>> {
   const asOfDate = dateOf(call);
-  const invoices = await readInvoices<AgedInvoice>(database, call, asOfDate, agedColumns);
-  // Sorted here, since the database sends each as soon as it is found that way.
-  invoices.sort((one, other) => other.daysOverdue - one.daysOverdue || one.invoiceId - other.invoiceId);
-  return age(asOfDate, invoices);
+  return reportSnapshot(async (client) => {
+    const invoices = await readInvoices<AgedInvoice & { invoiceId: number }>(client, call, asOfDate, agedColumns);
+    // Sorted here, since the database sends each as soon as it is found that way.
+    invoices.sort((one, other) => other.daysOverdue - one.daysOverdue || one.invoiceId - other.invoiceId);
+    const isFiltered = parseReportInvoiceFilters(call).hasFilters;
+    const unused = isFiltered ? [] : await readUnusedMoney(client, call.companyId, asOfDate);
+    return age<AgedInvoice>(asOfDate, [...invoices, ...unused]);
+  });
 }
 
-/** Payments that pay no bill yet stand beside the bills, below 0: otherwise the sum isn't what the ledger says. */
 export function payablesAgingHandler(call: ReportCall): Promise<Aging<AgedBill>> {
   const asOfDate = dateOf(call);
   return reportSnapshot(async (client) => {
@@ -117,6 +124,27 @@ export async function readOpenBills(client: Runner, call: ReportCall, asOfDate: 
      ) open LEFT JOIN vendors ON vendors.id = open."vendorId"
      ORDER BY "dueDate", "vendorName", "billId"`,
     [call.companyId, asOfDate, ...filter.params],
+  );
+  return rows;
+}
+
+/** What customers have paid or were credited, and no invoice has used. */
+export async function readUnusedMoney(client: Runner, companyId: number, asOfDate: string): Promise<AgedInvoice[]> {
+  const { rows } = await client.query<AgedInvoice>(
+    `SELECT NULL AS "invoiceId", money.transaction_id AS "transactionId", customer_id AS "customerId",
+       customer_name AS "customerName", number AS "invoiceNumber", date AS "invoiceDate", NULL AS "dueDate",
+       0 AS "daysOverdue", -unused::float8 AS "amountDue"
+     FROM (
+       SELECT transaction_id, customer_id, 'Unapplied payment ' || payment_number AS number, payment_date AS date,
+         unapplied_amount AS unused
+       FROM customer_payments WHERE company_id = $1 AND unapplied_amount > 0 AND voided_at IS NULL
+       UNION ALL
+       SELECT transaction_id, customer_id, 'Unapplied credit ' || credit_number, credit_date, remaining_balance
+       FROM customer_credits
+       WHERE company_id = $1 AND remaining_balance > 0 AND status IS DISTINCT FROM 'voided'
+     ) money LEFT JOIN customers ON customers.id = customer_id
+     WHERE date <= $2 ORDER BY date, number`,
+    [companyId, asOfDate],
   );
   return rows;
 }

@@ -7,7 +7,7 @@ import { type AgingBucket, agingBuckets, bucketOf } from '../../common/open-docu
 import type { CustomerAging, PaymentSummary, ReceivedPayment } from '../../common/payments.ts';
 import { type ReportCall, readPeriod, readReportDate } from '../engine/report-scope.ts';
 import { reportSnapshot } from '../engine/report-snapshot.ts';
-import { readOpenInvoices } from './open-documents.ts';
+import { readOpenInvoices, readUnusedMoney } from './open-documents.ts';
 
 /** In US dollars: payments of customers, with those of older books, and sales for cash. Without dates it is this month. */
 export async function paymentSummaryHandler(call: ReportCall): Promise<PaymentSummary> {
@@ -43,12 +43,14 @@ export async function paymentSummaryHandler(call: ReportCall): Promise<PaymentSu
   return { dateFrom: from, dateTo: to, payments, byMethod, totals: { count: payments.length, total } };
 }
 
-/** Everybody who owes something, by age, with what they have paid lately. */
+/** Everybody who owes something or has money here that pays nothing yet, by age, with what they have paid lately. */
 export function agingWithPaymentsHandler(call: ReportCall): Promise<CustomerAging> {
   const asOfDate = todayLocal();
   return reportSnapshot(async (client) => {
-    const open = await readOpenInvoices(client, { ...call, query: {}, body: undefined }, asOfDate);
-    const byCustomer = Map.groupBy(open, (invoice) => invoice.customerId);
+    const invoices = await readOpenInvoices(client, { ...call, query: {}, body: undefined }, asOfDate);
+    const unused = await readUnusedMoney(client, call.companyId, asOfDate);
+    const open = [...invoices, ...unused.map((money) => ({ ...money, balanceDue: money.amountDue }))];
+    const byCustomer = Map.groupBy(open, (each) => each.customerId);
     const { rows: paid } = await client.query<{ customer_id: number; last: string; amount: number; year: number }>(
       `SELECT customer_id, max(payment_date) AS last,
          (array_agg(base_currency_amount ORDER BY payment_date DESC, id DESC))[1]::float8 AS amount,
@@ -57,13 +59,13 @@ export function agingWithPaymentsHandler(call: ReportCall): Promise<CustomerAgin
       [call.companyId, [...byCustomer.keys()].filter((id) => id !== null), asOfDate],
     );
     const payments = new Map(paid.map((row) => [row.customer_id, row]));
-    const customers = [...byCustomer].map(([customerId, invoices]) => {
+    const customers = [...byCustomer].map(([customerId, ofCustomer]) => {
       const payment = payments.get(customerId ?? 0);
       return {
         customerId,
-        customerName: invoices[0]!.customerName,
-        invoiceCount: invoices.length,
-        buckets: bucketsOf(invoices),
+        customerName: ofCustomer[0]!.customerName,
+        invoiceCount: ofCustomer.filter((each) => each.invoiceId !== null).length,
+        buckets: bucketsOf(ofCustomer),
         lastPaymentDate: payment?.last ?? null,
         lastPaymentAmount: payment?.amount ?? null,
         paidLastYear: payment?.year ?? 0,
