@@ -14,7 +14,7 @@ export interface RowActions {
 
 export function reportTemplate({ labelTitle, columns, rows }: ReportTable, actions: RowActions): TemplateResult {
   const hasNumbers = rows.some((row) => row.number);
-  return html`<table class="report-table"><thead><tr><th scope="col">${labelTitle}</th>
+  return html`<table class=${`report-table ${labelTitle === 'Date' ? 'by-date' : ''}`}><thead><tr><th scope="col">${labelTitle}</th>
       ${columns.map((column) => html`<th scope="col" class=${classOf(column)}>${column.title}</th>`)}</tr></thead>
     <tbody>${rows.map((row, index) => rowTemplate(row, rows[index - 1], columns, hasNumbers, actions))}</tbody></table>`;
 }

@@ -106,14 +106,17 @@ function layOut(pdf: PdfPaper, table: ReportTable, setting: Setting): Layout {
   const { columns, rows, labelTitle } = table;
   const style = { size: setting.size };
   const sample = rows.filter((row) => row.kind !== 'section').slice(0, measuredRows);
-  const widest = (texts: readonly string[]) => Math.max(...texts.map((text) => pdf.widthOf(text, style))) + columnGap;
+  // Whole points, or the widest text would break where its width was rounded on the way.
+  const widest = (texts: readonly string[]) =>
+    Math.ceil(Math.max(...texts.map((text) => pdf.widthOf(text, style)))) + columnGap;
+  const gapBefore = (index: number) => (index > 0 && isFigure(columns[index - 1]!) ? columnGap : 0);
   const hasNumbers = rows.some((row) => row.number && row.kind !== 'section');
   const natural = columns.map((column, index) => {
     const texts = [column.title, ...sample.map((row) => writeValue(row.values[index] ?? null, column, row.kind))];
     const width = widest(texts);
     return isFigure(column)
       ? Math.max(width, setting[column.type as 'amount' | 'change' | 'count'])
-      : Math.min(width, widestText);
+      : Math.min(width, widestText) + gapBefore(index);
   });
   const labels = widest([labelTitle, ...sample.filter((row) => row.kind !== 'grand').map(writeLabel)]);
   const labelNeeds = Math.min(labels + (hasNumbers ? numberWidth : 0), widestText);
@@ -122,16 +125,17 @@ function layOut(pdf: PdfPaper, table: ReportTable, setting: Setting): Layout {
   const room = pdf.width - 2 * edge - figuresNeed;
   const factor = Math.min(1, room / textsNeed);
   const spare = Math.max(0, room - textsNeed);
-  const hasTexts = textsNeed > labelNeeds;
-  const labelWidth = labelNeeds * factor + (hasTexts ? 0 : spare);
-  // What is left goes to the last text, so that texts stay beside each other.
-  const lastText = columns.findLastIndex((column) => !isFigure(column));
+  // What is left goes to the last text before the figures, so that texts stay beside each other, and figures too.
+  const firstFigure = columns.findIndex(isFigure);
+  const lastText = (firstFigure === -1 ? columns.length : firstFigure) - 1;
+  const labelWidth = labelNeeds * factor + (lastText === -1 ? spare : 0);
   let left = edge + labelWidth;
   const placed = columns.map((column, index) => {
     const figure = isFigure(column);
     const width = figure ? natural[index]! : natural[index]! * factor + (index === lastText ? spare : 0);
     left += width;
-    return { x: figure ? left : left - width, width: width - columnGap, isFigure: figure };
+    const gap = figure ? 0 : gapBefore(index);
+    return { x: figure ? left : left - width + gap, width: width - gap - columnGap, isFigure: figure };
   });
   return { pdf, table, setting, hasNumbers, labelWidth: labelWidth - columnGap, columns: placed };
 }
