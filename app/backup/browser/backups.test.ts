@@ -70,6 +70,12 @@ test('a company leaves as a file, and arrives as a new one', async () => {
   await screenshot('company-exported');
   await button('Close').click();
   await screenshot('company-files');
+  await addCustomer('Came later');
+  await button(/^Restore Harbour Hotel/).click();
+  await button('Replace').click();
+  await notice('Company imported successfully!');
+  assert.deepEqual(await customersOf(books.companyId), ['Anna']);
+  await page.waitForEvent('load');
 
   await button('Import a file').click();
   await page.getByLabel('File of a company').setInputFiles(path);
@@ -110,6 +116,16 @@ test('a backup that failed is told until it is dismissed, and the next failure a
   await banner.getByRole('button', { name: 'Open backups' }).click();
   await button('Back up now').waitFor();
 
+  await page.route('**/api/backup-reminder', (route) => route.fulfill({ json: { show: true } }));
+  await page.goto('/?view=accounts');
+  await page.getByText('Protect your backups').waitFor();
+  await screenshot('backup-reminder');
+  const noted = page.waitForResponse('**/api/user-app-settings');
+  await button('Choose Backup Location').click();
+  assert.equal((await noted).status(), 200);
+  await button('Back up now').waitFor();
+  await page.unroute('**/api/backup-reminder');
+
   await page.setViewportSize({ width: 390, height: 800 });
   await page.evaluate(() => document.documentElement.setAttribute('data-theme', 'dark'));
   await screenshot('backups-phone');
@@ -135,6 +151,8 @@ test('a new version is announced, and downloaded only once a backup was made', a
     Object.assign(window, { calls, desktopBridge });
   });
   await page.goto('/?view=accounts');
+  await button('Update available (v1.1.0)').waitFor();
+  await screenshot('update-badge');
   await button('Update available (v1.1.0)').click();
   await button('Check for updates').click();
   await page.route('**/api/backups/create', (route) =>

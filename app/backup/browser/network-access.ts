@@ -76,12 +76,7 @@ export async function enableNetworkAccess(): Promise<void> {
     tellResult(await request<Enabled>('POST', '/api/admin/enable-network-access'));
   } catch (error) {
     if (error instanceof RequestError) tellResult({ success: false, ...error.body });
-    else
-      showMessage(
-        'enableNetworkResult',
-        html`<strong>Some steps failed.</strong> ${(error as Error).message}`,
-        'warning',
-      );
+    else tellUnanswered(error as Error);
   } finally {
     button.textContent = label;
     button.disabled = false;
@@ -102,6 +97,13 @@ function tellResult({ success, error, details }: Enabled): void {
     )}</ul>`;
   const sentence = html`<p>${error ?? 'Failed to enable network access'}</p>${failed.length > 0 ? list : ''}`;
   showMessage('enableNetworkResult', sentence, 'error');
+}
+
+function tellUnanswered({ message }: Error): void {
+  const isForbidden = /eperm|access|denied/i.test(message);
+  const advice = 'Run as Administrator for automatic setup, or see manual instructions below.';
+  const sentence = html`<strong>Some steps failed.</strong> ${isForbidden ? advice : message}`;
+  showMessage('enableNetworkResult', sentence, 'warning');
 }
 
 function statusOf({ networkEnabled, configStatus = {} }: NetworkInfo): Status {

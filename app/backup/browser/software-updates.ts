@@ -8,7 +8,7 @@ import { type IconName, icon } from '../../frame/browser/icons.ts';
 import { formatDateDisplay, formatMoment } from '../../frame/browser/local-dates.ts';
 import { switchRow } from '../../frame/browser/main-app/setting-row.ts';
 import { showVersionUpdateBadge } from '../../frame/browser/main-app/update-badge.ts';
-import { showNotice } from '../../frame/browser/notice.ts';
+import { showNotice, showProgress } from '../../frame/browser/notice.ts';
 import { readStored, writeStored } from '../../frame/browser/storage.ts';
 import { createPreUpdateBackup } from './create-backup.ts';
 
@@ -122,8 +122,10 @@ function showUpdate({ version = '', releaseDate }: UpdateCheck): void {
 }
 
 export async function downloadUpdateNow(): Promise<void> {
-  showNotice('Creating pre-update backup for safety...', 'info');
-  const saved = await createPreUpdateBackup(element('availableVersionText').textContent!);
+  const saved = await showProgress(
+    'Creating pre-update backup for safety...',
+    createPreUpdateBackup(element('availableVersionText').textContent!),
+  );
   if (!saved.success)
     return void showNotice(`Pre-update backup failed! Update cancelled for safety. Error: ${saved.error}`, 'error');
   showNotice('Pre-update backup created! Downloading update...', 'success');

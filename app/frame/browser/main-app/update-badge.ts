@@ -2,7 +2,7 @@
 // found it.
 import { callDesktop, hasDesktopOperation } from '../desktop-bridge.ts';
 import { html, type TemplateResult } from '../draw.ts';
-import { closeModal } from '../modal.ts';
+import { closeModal, isModalOpen } from '../modal.ts';
 import { showContent } from '../view.ts';
 
 let tooltip = '';
@@ -33,5 +33,7 @@ export function showVersionUpdateBadge(version?: string | null): void {
 }
 
 export async function goToSoftwareUpdates(): Promise<void> {
-  if (await closeModal('companyModal')) await showContent('settings', 'updates');
+  // Whoever has to choose a company first stays there.
+  if (isModalOpen('companyModal') && !(await closeModal('companyModal'))) return;
+  await showContent('settings', 'updates');
 }
