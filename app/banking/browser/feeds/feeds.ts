@@ -12,6 +12,7 @@ import type {
   StripeAccount,
 } from '../../common/bank-feeds.ts';
 import { type FeedRow, feedRows, titleOf } from '../../common/feed-rows.ts';
+import { announceNewLines } from '../review-notice.ts';
 import { feedList } from './feed-list.ts';
 import { linkThroughPlaid, linkThroughStripe } from './provider-windows.ts';
 
@@ -161,10 +162,7 @@ export async function sync(provider: Provider, id: number): Promise<void> {
 
 function announceLines(count: number): void {
   if (count > 0)
-    showNotice(
-      `${count} new ${count === 1 ? 'transaction' : 'transactions'} ready to review in Bank Import.`,
-      'success',
-    );
+    announceNewLines(`${count} new ${count === 1 ? 'transaction' : 'transactions'} ready to review in Bank Import.`);
   else showNotice('Up to date — no new transactions.', 'info');
 }
 

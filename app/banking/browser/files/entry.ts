@@ -12,7 +12,7 @@ export const entry: AreaEntry = {
       view: 'bankimport',
       contentId: 'bankImportContent',
       title: 'Bank Import',
-      icon: 'bank',
+      icon: 'upload',
       group: 'Banking',
       load: imports,
     },

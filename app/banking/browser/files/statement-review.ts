@@ -23,6 +23,7 @@ import type {
   ReadStatementFile,
   StatementFileInfo,
 } from '../../common/files/statements.ts';
+import { announceNewLines } from '../review-notice.ts';
 import { offerStatementAccounts } from './statement-accounts.ts';
 import styles from './statement-review.css' with { type: 'text' };
 
@@ -281,10 +282,11 @@ async function importChosen(): Promise<void> {
   const parts = [
     imported > 0 && `${formatNumber(imported, 0)} posted`,
     staged > 0 && `${formatNumber(staged, 0)} to be matched`,
-    duplicates > 0 && `${formatNumber(duplicates, 0)} were there already`,
+    duplicates > 0 && `${formatNumber(duplicates, 0)} ${duplicates === 1 ? 'was' : 'were'} there already`,
     errors.length > 0 && `${formatNumber(errors.length, 0)} refused`,
   ];
-  showNotice(`Lines of ${filename}: ${parts.filter(Boolean).join(', ')}.`, errors.length > 0 ? 'warning' : 'success');
+  const announce = staged > 0 ? announceNewLines : showNotice;
+  announce(`Lines of ${filename}: ${parts.filter(Boolean).join(', ')}.`, errors.length > 0 ? 'warning' : 'success');
   const problems = new Map(errors.map(({ index, error }) => [chosen[index], error]));
   lines = problems.size > 0 ? chosen.filter((each) => problems.has(each)) : [];
   for (const each of lines) each.problem = problems.get(each)!;
