@@ -100,7 +100,10 @@ test('statements in PDF are checked against their balances, and wait for matchin
   const again = { name: 'february (1).pdf', mimeType: 'application/pdf', buffer: Buffer.from(pdf) };
   await page.locator('#pdfFileInput').setInputFiles([again]);
   await page.getByRole('button', { name: 'Import 4 lines' }).click();
-  await notice('3 lines wait for matching, 1 were there already.');
+  await page.getByText('The lines of february (1).pdf and its balances are $0.50 apart.').waitFor();
+  await screenshot('statement-bucket-doubts');
+  await page.getByRole('button', { name: 'Import as shown' }).click();
+  await notice('3 lines wait for matching, 1 was there already.');
   const { history } = (await books.get('/api/bank-import/history')).body;
   assert.deepEqual(
     history.map((batch: any) => [batch.batch_name, batch.waiting_count]),
@@ -110,4 +113,33 @@ test('statements in PDF are checked against their balances, and wait for matchin
     ],
   );
   assert.equal(await page.evaluate(() => localStorage.getItem('pdfParserTheme')), 'forge');
+  await page.setViewportSize({ width: 1280, height: 900 });
+  await screenshot('bank-import-history');
+  await page.getByRole('button', { name: 'Review bank transactions' }).click();
+  await page.getByRole('heading', { name: 'Bank Transactions' }).waitFor();
+});
+
+test('signs that a statement leaves open are asked about, and a card is read as one whenever it is chosen', async () => {
+  const { body } = await books.post('/api/accounts', { accountName: 'Harbour Card', accountType: 'Credit Card' });
+  await signIn(books, '/?view=bankimport');
+  await page.getByRole('button', { name: 'PDF statements' }).first().click();
+  await opened('statementBucketModal');
+  const pdf = await statementPdf([
+    ['Date', 60, 'Description', 300, 'Amount'],
+    ['03/03/27', 60, 'Hotel', 300, '80.00'],
+    ['03/05/27', 60, 'Payment - thank you', 300, '500.00'],
+  ]);
+  await page.locator('#pdfFileInput').setInputFiles([{ name: 'march.pdf', mimeType: '', buffer: Buffer.from(pdf) }]);
+  const amounts = () =>
+    page.locator('#pdfTransactionRows .amount-field').evaluateAll((all: any[]) => all.map((each) => each.value));
+  await page.getByLabel('Amount of Hotel').waitFor();
+  assert.deepEqual(await amounts(), ['-80.00', '-500.00']);
+  await page.locator('#pdfBankAccount').selectOption(String(body.id));
+  await page.locator('#pdfTransactionRows input[value="500.00"]').waitFor();
+  assert.deepEqual(await amounts(), ['-80.00', '500.00']);
+  await page.getByRole('button', { name: 'Import 2 lines' }).click();
+  await page.getByText("The statement doesn't say of 1 line whether the money came in or went out.").waitFor();
+  await screenshot('statement-bucket-signs');
+  await page.getByRole('button', { name: 'Go back' }).click();
+  await page.getByText('in or out?').waitFor();
 });

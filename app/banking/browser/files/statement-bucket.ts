@@ -1,11 +1,13 @@
 // Statements in PDF, dropped in by the handful: their lines are shown and checked against both balances, and then wait for
 // matching. None is posted from here, since an amount may have been misread.
+import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { addStyles, draw, drawInPlace, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { formatNumber } from '../../../frame/browser/format.ts';
 import { friendlyFetchError } from '../../../frame/browser/health/service-notices.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
+import { accountList } from '../../../frame/browser/lists.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
@@ -16,6 +18,7 @@ import { isCalendarDate } from '../../../frame/common/dates.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { StagingCounts } from '../../common/bank-lines.ts';
 import type { KnownLine, PdfResult, PdfStatement, PdfStatementLine } from '../../common/files/statements.ts';
+import { announceNewLines } from '../review-notice.ts';
 import { knownTheme, PDF_THEME_CONFIG, type PdfThemeName } from './bucket-themes.ts';
 import { offerStatementAccounts } from './statement-accounts.ts';
 import styles from './statement-bucket.css' with { type: 'text' };
@@ -42,6 +45,8 @@ export const pdfParserState = {
   closingBalance: null as number | null,
 };
 
+const filesRead: File[] = [];
+
 /** Rises with each opening: what was read for an earlier one is dropped. */
 let opening = 0;
 
@@ -51,7 +56,7 @@ mountModal({
   size: 'large',
   body: html`<div class="stack">
     <label class="field"><span>Bank account</span><select id="pdfBankAccount" class="form-select" required
-      @change=${findKnown}><option value="">Select bank account...</option></select></label>
+      @change=${chooseAccount}><option value="">Select bank account...</option></select></label>
     <div id="pdfDropZone" @dragover=${handlePdfDragOver} @dragleave=${handlePdfDragLeave} @drop=${handlePdfDrop}>
       <span class="drop-icon"></span>
       <label class="btn"><input type="file" class="visually-hidden" id="pdfFileInput" accept=".pdf,application/pdf" multiple
@@ -81,6 +86,7 @@ mountModal({
     <button type="submit" class="btn btn-primary" id="importPdfBtn" disabled>Import</button>`,
   async onOpen() {
     opening += 1;
+    filesRead.length = 0;
     setPdfTheme(knownTheme(readStored(themeKey)));
     Object.assign(pdfParserState, {
       parsedResults: [],
@@ -155,6 +161,17 @@ export function handlePdfFileSelect({ target }: Event): Promise<void> | undefine
 
 const isPdf = ({ type, name }: File) => type === 'application/pdf' || /\.pdf$/i.test(name);
 
+/** What a card's statement says reads otherwise than a bank's, and who drops a file first hasn't said yet which it is. */
+async function chooseAccount(): Promise<void> {
+  const { value } = accountSelect();
+  const account = (await accountList.load()).find(({ id }) => String(id) === value);
+  const isCard = account?.account_type === 'Credit Card';
+  const wasMistaken = pdfParserState.parsedResults.some((result) => 'isCard' in result && result.isCard !== isCard);
+  if (!account || !wasMistaken) return findKnown();
+  Object.assign(pdfParserState, { parsedResults: [], allTransactions: [] });
+  await processPdfFiles(filesRead.splice(0));
+}
+
 /** Reads the files, ten at a time as the server takes them, and adds their lines to those that are there. */
 async function processPdfFiles(files: readonly File[]): Promise<void> {
   const own = opening;
@@ -170,6 +187,7 @@ async function processPdfFiles(files: readonly File[]): Promise<void> {
       const { results } = await request<{ results: PdfResult[] }>('POST', '/api/bank-import/parse-pdf', form);
       if (own !== opening) return;
       takeResults(results);
+      filesRead.push(...files.slice(start, start + mostFiles));
     }
     say(pdfParserState.allTransactions.length > 0 ? theme().successMessage : theme().dropMessage);
     await findKnown();
@@ -258,7 +276,8 @@ function rowTemplate({ line, isTicked, isKnown }: PdfRow, index: number): Templa
       ?disabled=${!isReadable} @change=${tick}></td>
     <td class="date">${isReadable ? formatDateDisplay(line.date!) : '–'}</td>
     <td class="clip" title=${[line.description, line.memo].filter(Boolean).join('\n')}>${line.description}
-      ${isKnown ? html`<small class="text-muted">· is there already</small>` : nothing}</td>
+      ${isKnown ? html`<small class="text-muted">· is there already</small>` : nothing}
+      ${line.isSignGuessed ? html`<small class="text-warning">· in or out?</small>` : nothing}</td>
     <td class="amount"><input class="form-input amount-field ${signClass(line.amount)}" aria-label="Amount of ${line.description}"
       value=${centsToDecimal(toCents(line.amount) ?? 0)} @change=${({ target }: Event) =>
         updatePdfTransactionAmount(index, target as HTMLInputElement)}></td></tr>`;
@@ -271,6 +290,7 @@ export function updatePdfTransactionAmount(index: number, input: HTMLInputElemen
   const { line } = pdfParserState.allTransactions[index]!;
   const cents = readAmountField(input);
   if (cents !== null) line.amount = cents / 100;
+  if (cents !== null) line.isSignGuessed = false;
   writeAmountField(input, toCents(line.amount));
   input.classList.remove('money-in', 'money-out');
   input.classList.add(signClass(line.amount));
@@ -315,10 +335,38 @@ function updateButton(): void {
   draw(button, count === 0 ? 'Import' : `Import ${formatNumber(count, 0)} ${count === 1 ? 'line' : 'lines'}`);
 }
 
+/** Wrong signs and misread amounts don't reach the books unseen. */
+async function agreesToDoubts(rows: readonly PdfRow[]): Promise<boolean> {
+  const guessed = rows.filter(({ line }) => line.isSignGuessed).length;
+  const unbalanced = [...new Set(rows.map(({ source }) => source))].filter((source) => missingCents(source) !== 0);
+  const doubts = [
+    guessed > 0 &&
+      `The statement doesn't say of ${formatNumber(guessed, 0)} ${guessed === 1 ? 'line' : 'lines'} whether the money came in or went out. They are marked “in or out?”: money out needs a minus.`,
+    ...unbalanced.map(
+      (source) =>
+        `The lines of ${source.filename} and its balances are $${grouped(Math.abs(missingCents(source)))} apart. An amount may be misread, or a line missing.`,
+    ),
+  ].filter(Boolean);
+  if (doubts.length === 0) return true;
+  return confirmDialog({
+    title: 'Check the amounts first',
+    message: doubts.join('\n\n'),
+    confirmText: 'Import as shown',
+    cancelText: 'Go back',
+  });
+}
+
+/** What the lines of a file lack to lead from its one balance to the other; 0 where it doesn't name both. */
+function missingCents(source: PdfResult): number {
+  if ('error' in source || source.openingBalance === null || source.endingBalance === null) return 0;
+  const moved = source.transactions.reduce((sum, line) => sum + (toCents(line.amount) ?? 0), 0);
+  return toCents(source.endingBalance)! - toCents(source.openingBalance)! - moved;
+}
+
 /** Each file is an import of its own: what a second one brings again is known then. */
 async function importRows(): Promise<boolean> {
   const rows = pdfParserState.allTransactions.filter((row) => row.isTicked);
-  if (rows.length === 0) return false;
+  if (rows.length === 0 || !(await agreesToDoubts(rows))) return false;
   const sum = { staged: 0, known: 0 };
   for (const [source, ofFile] of Map.groupBy(rows, (row) => row.source)) {
     const { stagedCount, duplicateCount } = await request<StagingCounts>('POST', '/api/bank-import/stage-teller', {
@@ -335,8 +383,11 @@ async function importRows(): Promise<boolean> {
     sum.staged += stagedCount;
     sum.known += duplicateCount;
   }
-  const known = sum.known > 0 ? `, ${formatNumber(sum.known, 0)} were there already` : '';
-  showNotice(`${formatNumber(sum.staged, 0)} lines wait for matching${known}.`, 'success');
+  const known =
+    sum.known > 0 ? `, ${formatNumber(sum.known, 0)} ${sum.known === 1 ? 'was' : 'were'} there already` : '';
+  const sentence = `${formatNumber(sum.staged, 0)} ${sum.staged === 1 ? 'line waits' : 'lines wait'} for matching${known}.`;
+  if (sum.staged > 0) announceNewLines(sentence);
+  else showNotice(sentence, 'info');
   if (currentView() === 'bankimport') await (await import('./bank-import.ts')).loadImportHistory();
   return true;
 }

@@ -9,12 +9,16 @@ export interface PdfStatementLine {
   /** Numbers of references, a card's second date and the like; empty without any. */
   memo: string;
   amount: number;
+  /** The statement doesn't say whether this money came or went, and its balances leave it open. */
+  isSignGuessed?: boolean;
 }
 
 /** What a statement in PDF says. Balances have the sign of its lines: what is owed on a card is below 0. */
 export interface PdfStatement {
   /** What has read the lines. */
   source: string;
+  /** It was read as that of a card, by which signs are told. */
+  isCard: boolean;
   statementDate: string | null;
   openingBalance: number | null;
   endingBalance: number | null;

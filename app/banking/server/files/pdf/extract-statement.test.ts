@@ -15,10 +15,11 @@ import { extractStatementFromPdf } from './extract-statement.ts';
 const server = await startTestServer();
 const owner = await server.register();
 
-/** 'day amount description (memo)' for each line, then the date and both balances. */
+/** 'day amount description (memo)' for each line, '?' where the sign is a guess, then the date and both balances. */
 function told({ statementDate, openingBalance, endingBalance, transactions }: PdfStatement): string[] {
   const lines = transactions.map(
-    ({ date, amount, description, memo }) => `${date} ${amount.toFixed(2)} ${description}${memo && ` (${memo})`}`,
+    ({ date, amount, description, memo, isSignGuessed }) =>
+      `${date} ${amount.toFixed(2)}${isSignGuessed ? '?' : ''} ${description}${memo && ` (${memo})`}`,
   );
   return [...lines, `${statementDate}: ${openingBalance} → ${endingBalance}`];
 }
@@ -68,7 +69,7 @@ const statements: Record<string, { pdf: StatementText[]; says: string[] }> = {
       '2027-01-04 -4.50 COFFEE',
       '2027-01-04 30.00 E-TRANSFER 10.00',
       '2027-01-29 -300.00 MORTGAGE',
-      '2027-01-31: null → -74.5',
+      '2027-01-31: 200 → -74.5',
     ],
   },
   'checks by their day, balances that nobody moved, and sections that go on': {
@@ -103,9 +104,65 @@ const statements: Record<string, { pdf: StatementText[]; says: string[] }> = {
     says: [
       '2027-01-30 0.40 Interest',
       '2027-01-15 1000.00 Rent received',
-      '2027-01-04 4.50 Coffee',
-      '2027-01-31: 91 → 1095.9',
+      '2027-01-04 -4.50? Coffee',
+      '2027-01-31: null → 1095.9',
     ],
+  },
+  'only deposits are marked, some of them in a column of its own': {
+    pdf: [
+      ['Date', 60, 'Description', 300, 'Amount'],
+      ['01/05/27', 60, 'HARBOUR HOTEL', 300, '500.00 CR'],
+      ['01/06/27', 60, 'HARBOUR HOTEL', 300, '20.00', 350, 'CR'],
+      ['01/07/27', 60, 'DEPOSIT FOR THE FLAT', 300, '300.00'],
+    ],
+    says: [
+      '2027-01-05 500.00 HARBOUR HOTEL',
+      '2027-01-06 20.00 HARBOUR HOTEL',
+      '2027-01-07 -300.00 DEPOSIT FOR THE FLAT',
+      'null: null → null',
+    ],
+  },
+  'payments have a column, a day is printed once, and the account is overdrawn': {
+    pdf: [
+      ['1 January 2027 to 31 January 2027'],
+      ['Date', 60, 'Details', 260, 'Payments', 340, 'Receipts', 430, 'Balance'],
+      ['1 Jan', 60, 'Balance brought forward', 430, '100.00'],
+      [60, 'RENT', 260, '300.00'],
+      [60, 'COFFEE', 260, '4.50', 430, '204.50 OD'],
+      [60, 'CORNER 17'],
+      ['8 Jan', 60, 'HARBOUR HOTEL', 340, '50.00', 430, '154.50 OD'],
+    ],
+    says: [
+      '2027-01-01 -300.00 RENT',
+      '2027-01-01 -4.50 COFFEE (CORNER 17)',
+      '2027-01-08 50.00 HARBOUR HOTEL',
+      '2027-01-31: 100 → -154.5',
+    ],
+  },
+  'a list without signs, which both balances settle': {
+    pdf: [
+      ['Beginning balance on January 1, 2027', 300, '$1,000.00'],
+      ['Ending balance on January 31, 2027', 300, '$1,191.00'],
+      ['01/05', 60, 'HARBOUR HOTEL', 300, '500.00'],
+      ['01/07', 60, 'RENT', 300, '300.00'],
+      ['01/08', 60, 'COFFEE', 300, '4.50'],
+      ['01/08', 60, 'COFFEE', 300, '4.50'],
+    ],
+    says: [
+      '2027-01-05 500.00 HARBOUR HOTEL',
+      '2027-01-07 -300.00 RENT',
+      '2027-01-08 -4.50 COFFEE',
+      '2027-01-08 -4.50 COFFEE',
+      '2027-01-31: 1000 → 1191',
+    ],
+  },
+  'a list without signs or balances, its amounts ahead of the words': {
+    pdf: [
+      ['Date', 60, 'Amount', 160, 'Description'],
+      ['01/05/27', 60, '500.00', 160, 'CUSTOMER DEPOSIT'],
+      ['01/07/27', 60, '300.00', 160, 'HARBOUR HOTEL'],
+    ],
+    says: ['2027-01-05 500.00? CUSTOMER DEPOSIT', '2027-01-07 -300.00? HARBOUR HOTEL', 'null: null → null'],
   },
   'a card, with columns below each other and a reference beside the amount': {
     pdf: [

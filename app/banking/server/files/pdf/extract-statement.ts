@@ -22,16 +22,16 @@ const limits = {
 export async function extractStatementFromPdf(path: string, isCard?: boolean): Promise<PdfStatement> {
   const read = await runInWorker<typeof readStatementPdf>(worker, 'readStatementPdf', { path, isCard }, limits);
   const { source, ...extracted } = (await askModel(read.text)) ?? readByRules(read);
-  const { openingBalance, closingBalance } = read.balances;
   const inBooks = (printed: number | null, scanned: number | null) => {
-    const balance = printed ?? (scanned === null ? null : centsToNumber(scanned));
-    return balance && read.isCard ? -balance : balance;
+    if (printed === null) return scanned === null ? null : centsToNumber(scanned);
+    return printed && read.isCard ? -printed : printed;
   };
   return {
     source,
+    isCard: read.isCard,
     statementDate: extracted.statementDate ?? read.statementDate,
-    openingBalance: inBooks(extracted.openingBalance, openingBalance),
-    endingBalance: inBooks(extracted.endingBalance, closingBalance),
+    openingBalance: inBooks(extracted.openingBalance, read.balances.opening),
+    endingBalance: inBooks(extracted.endingBalance, read.balances.closing),
     transactions: extracted.transactions,
   };
 }
@@ -74,11 +74,12 @@ function readByRules({ statementDate, rows }: ReadStatement): Reading {
     statementDate,
     openingBalance: null,
     endingBalance: null,
-    transactions: rows.map(({ date, description, memo, cents }) => ({
+    transactions: rows.map(({ date, description, memo, cents, isSignGuessed }) => ({
       date,
       description,
       memo,
       amount: centsToNumber(cents),
+      ...(isSignGuessed && { isSignGuessed }),
     })),
   };
 }

@@ -1,8 +1,16 @@
 // Reads the transactions out of a statement's lines without knowing the bank: by the days with which they begin, the
 // columns and sections in which amounts stand, and the running balance.
 import type { PdfLine } from './pdf-lines.ts';
-import { anyAmount, type PrintedAmount, parsePdfAmount, takeAmounts } from './printed-amounts.ts';
+import {
+  anyAmount,
+  type PrintedAmount,
+  parsePdfAmount,
+  readBalance,
+  takeAmounts,
+  takeLeadingAmounts,
+} from './printed-amounts.ts';
 import { anyDate, parsePdfDate, type StatementPeriod } from './statement-dates.ts';
+import { type SignMark, settleSigns } from './statement-signs.ts';
 import {
   type Column,
   isMemoLine,
@@ -19,18 +27,20 @@ export interface PdfStatementRow {
   memo: string;
   /** Above 0 for money into the account, for cards too. */
   cents: number;
-  /** What the account held afterwards, where the line says so. */
+  /** What the account held afterwards, where the line says so; below 0 for what is owed. */
   balance: number | null;
+  /** The statement doesn't say whether this money came or went. */
+  isSignGuessed: boolean;
 }
 
-/** `opening` is the balance before the first transaction, where it is known. */
+/** `opening` and `closing` are the balances around the transactions, where they are known. */
 export function extractTransactionsFromPDF(
   lines: readonly PdfLine[],
   period: StatementPeriod,
-  { isCard, opening }: { isCard: boolean; opening: number | null },
+  balances: { isCard: boolean; opening: number | null; closing: number | null },
 ): PdfStatementRow[] {
-  const rows = new StatementReader(lines, period, isCard).read();
-  return isCard ? rows : signByBalances(rows, opening);
+  const reader = new StatementReader(lines, period, balances.isCard);
+  return settleSigns(reader.read(), reader.marks, balances);
 }
 
 /** Some banks print the columns of a transaction below each other. */
@@ -52,8 +62,11 @@ class StatementReader {
   private readonly period: StatementPeriod;
   private readonly isCard: boolean;
   private readonly rows: PdfStatementRow[] = [];
+  readonly marks = new Set<SignMark>();
   private columns: Column[] = [];
   private section: Side | null = null;
+  /** The latest day that was printed, and where. */
+  private day: { date: string; left: number } | null = null;
   /** Where the transaction above begins, and how many lines have said more about it; null below anything else. */
   private above: { left: number; memoLines: number } | null = null;
 
@@ -79,7 +92,11 @@ class StatementReader {
     if (!found) return null;
     const { days, amounts, last } = found;
     let { text } = found;
-    if (namesBalance(text)) return last;
+    if (namesBalance(text)) {
+      // The day's other transactions may follow below it.
+      this.day = { date: parsePdfDate(days[0]!, this.period)!, left: this.lines[start]!.cells[0]!.left };
+      return last;
+    }
     // Days and amounts alone are balances, or a list of checks.
     if (!/\p{L}/u.test(text.replace(dates, ''))) return null;
     const number = /^check/i.test(text) ? undefined : reference.exec(text)?.slice(1).find(Boolean);
@@ -91,7 +108,9 @@ class StatementReader {
     const date = posted.at(-1)!;
     const memo = [posted[0] === date ? null : posted[0], number].filter(Boolean).join(' | ');
     this.rows.push({ date, description, memo, ...read });
-    this.above = { left: this.lines[start]!.cells[0]!.left, memoLines: 0 };
+    const { left } = this.lines[start]!.cells[0]!;
+    this.above = { left, memoLines: 0 };
+    if (this.leadingDays(this.lines[start]!.text).length > 0) this.day = { date, left };
     return last;
   }
 
@@ -99,8 +118,12 @@ class StatementReader {
   private assembleCardRowFromColumns(start: number) {
     const first = this.lines[start]!;
     const days = this.leadingDays(first.text);
-    if (days.length === 0) return null;
     let { amounts, rest } = takeAmounts(first);
+    if (days.length === 0)
+      return this.day && this.isOfSameDay(first, amounts)
+        ? { days: [this.day.date], amounts, last: start, text: rest }
+        : null;
+    if (amounts.length === 0) ({ amounts, rest } = takeLeadingAmounts(first));
     const texts = [rest.replace(leadingDates, '')];
     if (/^(?:through|thru|to|until|[-–—])(?: |$)/i.test(texts[0]!)) return null;
     let last = start;
@@ -119,6 +142,14 @@ class StatementReader {
     return { days, amounts, last, text: texts.filter(Boolean).join(' ') };
   }
 
+  /** Some banks print the day at its first transaction alone. */
+  private isOfSameDay({ text, cells }: PdfLine, amounts: readonly PrintedAmount[]): boolean {
+    if (this.isCard || amounts.length === 0 || standsAround(text)) return false;
+    const isSetIn = cells[0]!.left > this.day!.left + 5;
+    const isCell = ({ left }: PrintedAmount) => cells.some((cell) => Math.abs(cell.left - left) < 1);
+    return isSetIn && amounts.every(isCell) && this.columns.some(({ kind }) => kind === 'balance');
+  }
+
   private leadingDays(text: string): string[] {
     const [, ...days] = leadingDates.exec(text) ?? [];
     return days.filter((day) => day && parsePdfDate(day, this.period));
@@ -127,7 +158,7 @@ class StatementReader {
   /** `unused` are amounts of the description, such as those in another currency. */
   private readAmounts(
     amounts: readonly PrintedAmount[],
-  ): Pick<PdfStatementRow, 'cents' | 'balance'> & { unused: string[] } {
+  ): Pick<PdfStatementRow, 'cents' | 'balance' | 'isSignGuessed'> & { unused: string[] } {
     const placed = amounts.map((amount) => ({ ...amount, column: nearestColumn(this.columns, amount) }));
     const knowsBalance = this.columns.some((column) => column.kind === 'balance');
     // It stands last, if the line has one.
@@ -135,29 +166,36 @@ class StatementReader {
       index > 0 &&
       index === amounts.length - 1 &&
       (knowsBalance ? column === 'balance' : !this.isCard && this.columns.length === 0);
-    const balance = placed.find(isBalance)?.cents ?? null;
+    const printed = placed.find(isBalance);
+    const held = printed ? readBalance(printed.text, this.isCard) : null;
+    const balance = held && this.isCard ? -held : held;
     const moved = placed.filter((amount, index) => !isBalance(amount, index));
     const amount = moved.findLast(({ cents }) => cents !== 0) ?? moved.at(-1) ?? placed[0]!;
     const unused = moved.slice(0, Math.max(0, moved.indexOf(amount))).filter(({ cents }) => cents !== 0);
-    return { cents: this.sign(amount), balance, unused: unused.map(({ text }) => text) };
+    return { ...this.sign(amount), balance, unused: unused.map(({ text }) => text) };
   }
 
-  private sign({ cents, mark, column }: PrintedAmount & { column: Column['kind'] | null }): number {
+  private sign({
+    cents,
+    mark,
+    column,
+  }: PrintedAmount & { column: Column['kind'] | null }): Pick<PdfStatementRow, 'cents' | 'isSignGuessed'> {
     const size = Math.abs(cents);
-    if (mark) return mark === 'CR' ? size : 0 - size;
     const side = column === 'debits' || column === 'credits' ? column : this.section;
-    if (side === 'credits') return size;
+    if (!side && (mark || cents < 0)) this.marks.add(mark ?? '-');
+    if (mark) return { cents: mark === 'CR' ? size : 0 - size, isSignGuessed: false };
+    if (side === 'credits') return { cents: size, isSignGuessed: false };
     // What is bought with a card is printed as it stands, and what is given back for it with a minus.
-    if (this.isCard) return 0 - cents;
-    return side === 'debits' ? 0 - size : cents;
+    if (this.isCard && (side || cents < 0)) return { cents: 0 - cents, isSignGuessed: false };
+    return { cents: side === 'debits' ? 0 - size : cents, isSignGuessed: !side && cents > 0 };
   }
 
   private isHeading(line: PdfLine): boolean {
-    return readColumnHeadings(line) !== null || isSectionHeader(line.text, this.isCard) !== null;
+    return readColumnHeadings(line, this.isCard) !== null || isSectionHeader(line.text, this.isCard) !== null;
   }
 
   private readHeading(line: PdfLine): boolean {
-    const columns = readColumnHeadings(line);
+    const columns = readColumnHeadings(line, this.isCard);
     const section = columns ? null : isSectionHeader(line.text, this.isCard);
     if (columns) this.columns = columns;
     if (section) this.section = section === 'both' ? null : section;
@@ -175,7 +213,7 @@ class StatementReader {
       const date = parsePdfDate(day, this.period);
       if (!date) return false;
       const cents = 0 - Math.abs(parsePdfAmount(amount).cents);
-      found.push({ date, description: `Check ${number}`, memo: '', cents, balance: null });
+      found.push({ date, description: `Check ${number}`, memo: '', cents, balance: null, isSignGuessed: false });
       rest = rest.slice(match[0].length);
     }
     if (rest || found.length === 0) return false;
@@ -209,15 +247,4 @@ function nearestColumn(columns: readonly Column[], { left, right }: PrintedAmoun
     Math.max(0, column.left - right, left - column.right) + Math.abs(column.left + column.right - left - right) / 1000;
   const [nearest] = columns.toSorted((one, other) => distance(one) - distance(other));
   return nearest && distance(nearest) <= mostBeside ? nearest.kind : null;
-}
-
-/** What the balance did tells for certain whether money came or went. Some statements begin with the newest line. */
-function signByBalances(rows: readonly PdfStatementRow[], opening: number | null): PdfStatementRow[] {
-  const moves = (before: number | null | undefined, { balance, cents }: PdfStatementRow) =>
-    before != null && balance !== null && Math.abs(balance - before) === Math.abs(cents) ? balance - before : null;
-  const downwards = rows.map((row, index) => moves(index === 0 ? opening : rows[index - 1]!.balance, row));
-  const upwards = rows.map((row, index) => moves(index === rows.length - 1 ? opening : rows[index + 1]!.balance, row));
-  const count = (moved: readonly (number | null)[]) => moved.filter((cents) => cents !== null).length;
-  const moved = count(upwards) > count(downwards) ? upwards : downwards;
-  return rows.map((row, index) => ({ ...row, cents: moved[index] ?? row.cents }));
 }

@@ -17,6 +17,8 @@ const debitWords = 'checks?|cheques?|charges|debits|fees|purchases|subtractions|
  */
 export function isSectionHeader(text: string, isCard: boolean): Side | 'both' | null {
   if (text.length > 70 || /\d/.test(text)) return null;
+  const way = /^(?:money|paid|payments) (in|out)\b/i.exec(text)?.[1]?.toLowerCase();
+  if (way && text.length < 30) return way === 'in' ? 'credits' : 'debits';
   const words = text.toLowerCase().match(/[a-z]+/g) ?? [];
   if (words.length === 1 && /^(?:debit|withdrawal)$/.test(words[0]!)) return 'debits';
   if (words.length === 1 && /^(?:credit|deposit)$/.test(words[0]!)) return 'credits';
@@ -39,16 +41,16 @@ const columnWords: [Column['kind'], RegExp][] = [
     'debits',
     /\b(?:withdrawals?|withdrawn|debits?|cheques?|checks?|charges?|paid out|money out|deducted|subtractions?)\b/gi,
   ],
-  ['credits', /\b(?:deposits?|deposited|credits?|paid in|money in|added|additions?)\b/gi],
+  ['credits', /\b(?:deposits?|deposited|credits?|paid in|money in|added|additions?|receipts)\b/gi],
   ['balance', /\bbalance\b/gi],
   ['amount', /\bamount\b/gi],
 ];
 
 /** The columns below this line, or null when it is no heading of a table. */
-export function readColumnHeadings({ text, cells }: PdfLine): Column[] | null {
+export function readColumnHeadings({ text, cells }: PdfLine, isCard: boolean): Column[] | null {
   if (!/\b(?:date|posted|day)\b/i.test(text) || /\d/.test(text) || text.length > 150) return null;
   const columns = cells.flatMap(({ text, left, right }) =>
-    columnWords.flatMap(([kind, words]) =>
+    [...columnWords, [isCard ? 'credits' : 'debits', /\bpayments\b/gi] as const].flatMap(([kind, words]) =>
       Array.from(text.matchAll(words), ({ 0: word, index }) => {
         const letter = (right - left) / text.length;
         return { kind, left: left + index * letter, right: left + (index + word.length) * letter };

@@ -1,6 +1,6 @@
 // Reads a statement in PDF, in a process of its own: a file from anywhere may be built to take all time and memory.
 import { todayLocal } from '../../../../frame/server/today.ts';
-import { type PrintedBalances, scanStatementBalances } from './balance-scan.ts';
+import { scanStatementBalances } from './balance-scan.ts';
 import { readPdfLines } from './pdf-lines.ts';
 import { findPeriod } from './statement-dates.ts';
 import { extractTransactionsFromPDF, type PdfStatementRow } from './statement-reader.ts';
@@ -9,8 +9,8 @@ export interface ReadStatement {
   text: string;
   statementDate: string | null;
   isCard: boolean;
-  /** In cents, as printed. */
-  balances: PrintedBalances;
+  /** In cents, with the sign of the lines. */
+  balances: { opening: number | null; closing: number | null };
   rows: PdfStatementRow[];
 }
 
@@ -18,26 +18,23 @@ export async function readStatementPdf({ path, isCard }: { path: string; isCard?
   const lines = await readPdfLines(path);
   const text = lines.map((line) => line.text).join('\n');
   const period = findPeriod(text, todayLocal());
-  const scanned = scanStatementBalances(text);
   const ofCard = isCard ?? looksLikeCard(text);
-  const rows = extractTransactionsFromPDF(lines, period, { isCard: ofCard, opening: scanned.openingBalance });
+  const inBooks = (printed: number | null) => (printed && ofCard ? -printed : printed);
+  const scanned = scanStatementBalances(text, ofCard);
+  const [opening, closing] = [inBooks(scanned.openingBalance), inBooks(scanned.closingBalance)];
+  const rows = extractTransactionsFromPDF(lines, period, { isCard: ofCard, opening, closing });
   const running = runningBalances(rows);
-  const balances = {
-    openingBalance: scanned.openingBalance ?? running.openingBalance,
-    closingBalance: scanned.closingBalance ?? running.closingBalance,
-  };
+  const balances = { opening: opening ?? running.opening, closing: closing ?? running.closing };
   return { text, statementDate: period.closing, isCard: ofCard, balances, rows };
 }
 
 /** What the lines say of it, where each has the balance after it. */
-function runningBalances(rows: readonly PdfStatementRow[]): PrintedBalances {
+function runningBalances(rows: readonly PdfStatementRow[]): ReadStatement['balances'] {
   const [first, last] = [rows[0], rows.at(-1)];
-  if (!first || !last) return { openingBalance: null, closingBalance: null };
+  if (!first || !last) return { opening: null, closing: null };
   const [oldest, newest] = first.date > last.date ? [last, first] : [first, last];
-  return {
-    openingBalance: oldest.balance === null ? null : oldest.balance - oldest.cents,
-    closingBalance: newest.balance,
-  };
+  const opening = oldest.balance === null || oldest.isSignGuessed ? null : oldest.balance - oldest.cents;
+  return { opening, closing: newest.balance };
 }
 
 const cardWords = [
