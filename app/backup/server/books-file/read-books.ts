@@ -4,6 +4,7 @@ import { getManyValues, isMany, none } from 'stream-chain/core';
 import Assembler from 'stream-json/core/assembler.js';
 import { jsonParser, type Token } from 'stream-json/core/parser.js';
 import { Refusal } from '../../../frame/server/refusal.ts';
+import { ownBeginning } from './write-books.ts';
 
 export type Row = Record<string, unknown>;
 
@@ -14,23 +15,16 @@ export type BooksPart = { metadata: Metadata } | { table: string; rows: Row[] };
 
 /** Refuses a text that is no such file, or that breaks off, as soon as it notices. */
 export async function* readBooks(text: AsyncIterable<string>): AsyncGenerator<BooksPart> {
-  const parse = jsonParser({ streamValues: false, maxDepth: mostLevels });
-  const assembler = new Assembler<Row>();
-  let isStart = true;
+  let read: Reader | undefined;
   for await (const piece of text) {
-    // Editors may have put a byte order mark in front.
-    yield* takeParts(assembler, tokensOf(parse, isStart ? piece.replace(/^\uFEFF/, '') : piece));
-    isStart = false;
+    read ??= piece.startsWith(ownBeginning) ? lineReader() : tokenReader();
+    yield* read(piece);
   }
-  yield* takeParts(assembler, tokensOf(parse, none));
-  const { done, current } = assembler;
-  // The lists are empty by now, if they were lists of rows.
-  const isWhole = done && current?.metadata && current.tables;
-  if (!isWhole || Object.values(current.tables as object).some((list) => list?.length !== 0)) throw invalidFile();
+  yield* (read ?? tokenReader())(none);
 }
 
 /** Small pieces, so that nobody else has to wait long while one is read. */
-export const openBooks = (path: string) => createReadStream(path, { encoding: 'utf8', highWaterMark: 128 * 1024 });
+export const openBooks = (path: string) => createReadStream(path, { encoding: 'utf8', highWaterMark: 256 * 1024 });
 
 /** The metadata alone, which stands at the beginning of every file that this program has written. */
 export async function readMetadata(text: AsyncIterable<string>): Promise<Metadata> {
@@ -39,6 +33,73 @@ export async function readMetadata(text: AsyncIterable<string>): Promise<Metadat
 }
 
 export const invalidFile = () => new Refusal(400, 'Invalid backup file format');
+
+/** Takes the text piece by piece, and `none` at its end. */
+type Reader = (piece: string | typeof none) => Generator<BooksPart>;
+
+/** Files as they were written have each row on a line of its own, which reads several times as fast. */
+function lineReader(): Reader {
+  let rest = '';
+  let table: string | null = null;
+  let isWhole = false;
+  return function* (piece) {
+    const text = piece === none ? '\n' : (piece as string);
+    // A row may hold a whole file, and then come in many pieces.
+    if (!text.includes('\n')) {
+      rest += text;
+      return;
+    }
+    const lines = (rest + text).split('\n');
+    rest = lines.pop()!;
+    let rows: Row[] = [];
+    for (const line of lines) {
+      const opened = table === null && /^"(\w+)":\[$/.exec(line);
+      if (opened) {
+        table = opened[1]!;
+      } else if (table !== null && line.startsWith('{')) {
+        rows.push(parseLine(line));
+      } else if (table !== null && /^\],?$/.test(line)) {
+        if (rows.length > 0) yield { table, rows };
+        rows = [];
+        table = null;
+      } else if (line.startsWith('"metadata":')) {
+        yield { metadata: parseLine(line.slice('"metadata":'.length)) };
+      } else if (line === '}}' && table === null) {
+        isWhole = true;
+      } else if (!['', '{', '"tables":{'].includes(line)) {
+        throw invalidFile();
+      }
+    }
+    if (table !== null && rows.length > 0) yield { table, rows };
+    if (piece === none && !isWhole) throw invalidFile();
+  };
+}
+
+function parseLine(line: string): Row {
+  try {
+    return JSON.parse(line.endsWith(',') ? line.slice(0, -1) : line);
+  } catch {
+    throw invalidFile();
+  }
+}
+
+/** For files that went through other programs. */
+function tokenReader(): Reader {
+  const parse = jsonParser({ streamValues: false, maxDepth: mostLevels });
+  const assembler = new Assembler<Row>();
+  let isStart = true;
+  return function* (piece) {
+    // Editors may have put a byte order mark in front.
+    const text = isStart && piece !== none ? (piece as string).replace(/^\uFEFF/, '') : piece;
+    isStart = false;
+    yield* takeParts(assembler, tokensOf(parse, text));
+    if (piece !== none) return;
+    const { done, current } = assembler;
+    // The lists are empty by now, if they were lists of rows.
+    const isWhole = done && current?.metadata && current.tables;
+    if (!isWhole || Object.values(current.tables as object).some((list) => list?.length !== 0)) throw invalidFile();
+  };
+}
 
 /** Deeper than anything that this program saves. */
 const mostLevels = 60;

@@ -53,10 +53,17 @@ test('whatever is no such file, or breaks off, is refused', async () => {
     { table: 'bills', rows: [{ id: 3 }] },
   ];
   assert.deepEqual(await read(`\uFEFF${file}\n`), expected);
-  for (let cut = 1; cut < file.length; cut++) {
-    await assert.rejects(read(file.slice(0, cut)), /Invalid backup file format/, file.slice(0, cut));
-    const rows = (await read(file.slice(0, cut), file.slice(cut))).flatMap((part) => ('rows' in part ? part.rows : []));
-    assert.deepEqual(rows, [{ id: 1 }, { id: 2 }, { id: 3 }]);
+  const asWritten =
+    '{\n"metadata":{"a":1},\n"tables":{\n"accounts":[\n{"id":1},\n{"id":2}\n],\n"bills":[\n{"id":3}\n]\n}}';
+  assert.deepEqual(await read(`${asWritten}\n`), expected);
+  for (const text of [file, asWritten]) {
+    for (let cut = 1; cut < text.length; cut++) {
+      await assert.rejects(read(text.slice(0, cut)), /Invalid backup file format/, text.slice(0, cut));
+      const rows = (await read(text.slice(0, cut), text.slice(cut))).flatMap((part) =>
+        'rows' in part ? part.rows : [],
+      );
+      assert.deepEqual(rows, [{ id: 1 }, { id: 2 }, { id: 3 }]);
+    }
   }
   for (const other of [
     '',

@@ -36,7 +36,10 @@ export async function loadDatabase(client: Runner, parts: AsyncIterable<BooksPar
   const unknown = new Set<string>();
   let metadata: Metadata | undefined;
   let records = 0;
+  let storing: Promise<unknown> = Promise.resolve();
   for await (const part of parts) {
+    // The database stores one part while the next one is read.
+    await storing;
     if ('metadata' in part) {
       metadata = part.metadata;
       continue;
@@ -44,13 +47,15 @@ export async function loadDatabase(client: Runner, parts: AsyncIterable<BooksPar
     const table = tables.get(part.table);
     if (!table) unknown.add(part.table);
     if (!table || !isCompanyDataTable(table.name)) continue;
-    const { rowCount } = await client.query(
+    storing = client.query(
       `INSERT INTO ${table.name} (${columnList(table)})
        SELECT ${storedValues(table)} FROM json_populate_recordset(NULL::${table.name}, $1)`,
       [JSON.stringify(part.rows)],
     );
-    records += rowCount;
+    storing.catch(() => {});
+    records += part.rows.length;
   }
+  await storing;
   if (!metadata) throw invalidFile();
   for (const { name, columns } of tables.values()) {
     const sequence = columns.find((column) => column.sequence)?.sequence;

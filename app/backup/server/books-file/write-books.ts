@@ -19,6 +19,9 @@ export interface Extent {
 /** Of the file's form: readers also take a file without one. */
 export const backupVersion = '1.0';
 
+/** Tells a file whose lines are as they were written here: each row, and what opens and ends a table, has one. */
+export const ownBeginning = '{\n"metadata":';
+
 /**
  * `{ "metadata": …, "tables": { "accounts": [ … ] } }`, from the one snapshot that the client reads. Tables without rows
  * are left out. `measured` gets to know how much it will be, before anything is written.
@@ -33,13 +36,13 @@ export async function* writeBooks(
   const filled = selections.filter((_, index) => counts[index]! > 0);
   const extent = { table_count: filled.length, total_records: counts.reduce((sum, count) => sum + count, 0) };
   measured(extent);
-  yield `{"metadata":${JSON.stringify({ ...metadata, ...extent, backup_version: backupVersion })},\n"tables":{`;
+  yield `${ownBeginning}${JSON.stringify({ ...metadata, ...extent, backup_version: backupVersion })},\n"tables":{`;
   for (const [index, selection] of filled.entries()) {
     yield `${index > 0 ? ',' : ''}\n"${selection.table.name}":[\n`;
     yield* writeRows(client, selection);
-    yield ']';
+    yield '\n]';
   }
-  yield '}}\n';
+  yield '\n}}\n';
 }
 
 async function countRows(client: Runner, selections: readonly Selection[]): Promise<number[]> {
@@ -55,8 +58,14 @@ async function countRows(client: Runner, selections: readonly Selection[]): Prom
 }
 
 /** What is fetched at once: little enough that nobody else has to wait for it, also where each row holds a file. */
-const pieceLength = 100_000;
-const mostRows = 300;
+const pieceLength = 200_000;
+const mostRows = 600;
+
+/**
+ * Empty columns are half of the text, and readers know them without. Within a text the quotation marks would have another
+ * sign in front, and within JSONB there would be spaces.
+ */
+const emptyColumns = /,"\w+":null/g;
 
 async function* writeRows(client: Runner, { table, condition, params }: Selection): AsyncGenerator<string> {
   const order = table.columns.some(({ name }) => name === 'id') ? 'ORDER BY id' : '';
@@ -69,11 +78,13 @@ async function* writeRows(client: Runner, { table, condition, params }: Selectio
   const fetch = (rowCount: number) => client.query<{ json: string }>(`FETCH ${rowCount} FROM rows_of_books`);
   // The size of one file says nothing of the next one's.
   const most = table.columns.some(({ type }) => type === 'bytea') ? 1 : mostRows;
+  const maySayNull = table.columns.some(({ type }) => type === 'json');
   let separator = '';
   for (let { rows } = await fetch(1); rows.length > 0; ) {
-    const piece = separator + rows.map((row) => row.json).join(',\n');
+    const text = rows.map((row) => row.json).join(',\n');
+    const piece = separator + (maySayNull ? text : text.replaceAll(emptyColumns, ''));
     separator = ',\n';
-    const fitting = Math.floor((pieceLength * rows.length) / piece.length);
+    const fitting = Math.floor((pieceLength * rows.length) / text.length);
     // The database works on the next piece while this one is written.
     const next = fetch(Math.max(1, Math.min(fitting, rows.length * 10, most)));
     next.catch(() => {});
@@ -85,11 +96,14 @@ async function* writeRows(client: Runner, { table, condition, params }: Selectio
 
 /**
  * What JSON would change on the way is written as text: decimals, which become floating-point numbers when they are read,
- * and those JSON values that can't be told from an empty column or from a text.
+ * and those JSON values that can't be told from an empty column or from a text. Lines within other JSON values are joined.
  */
 function exactly({ name, type }: CatalogColumn): string {
   if (/^(numeric|bigint)/.test(type)) return `${name}::text`;
   if (!/^jsonb?$/.test(type)) return name;
-  const [typeOf, toJson] = type === 'json' ? ['json_typeof', 'to_json'] : ['jsonb_typeof', 'to_jsonb'];
-  return `CASE WHEN ${typeOf}(${name}) IN ('null', 'string') THEN ${toJson}(${name}::text) ELSE ${name} END AS ${name}`;
+  const [typeOf, toJson, value] =
+    type === 'json'
+      ? ['json_typeof', 'to_json', `translate(${name}::text, E'\\n', ' ')::json`]
+      : ['jsonb_typeof', 'to_jsonb', name];
+  return `CASE WHEN ${typeOf}(${name}) IN ('null', 'string') THEN ${toJson}(${name}::text) ELSE ${value} END AS ${name}`;
 }

@@ -4,7 +4,7 @@ import { openBooks, readBooks } from '../books-file/read-books.ts';
 import { loadDatabase } from '../books-file/whole-database.ts';
 import type { Catalog } from '../tables/catalog.ts';
 import { isCompanyDataTable } from '../tables/table-registry.ts';
-import { addKey, addKeyForNewRows, dropKey, readForeignKeys } from './foreign-keys.ts';
+import { addKey, addKeyForNewRows, dropKey, readForeignKeys, readIndexes } from './foreign-keys.ts';
 import { comparedTables } from './settling.ts';
 
 /** Answers the tables of the file that this version doesn't have. */
@@ -15,14 +15,17 @@ export async function restoreJsonFallback(path: string, catalog: Catalog, settli
     const keys = (await readForeignKeys(client)).filter(
       ({ table, target }) => isCompanyDataTable(table) || isCompanyDataTable(target),
     );
+    const indexes = (await readIndexes(client)).filter(({ table }) => isCompanyDataTable(table));
     await run(
       'CREATE SCHEMA held',
       ...comparedTables(catalog).map((name) => `CREATE TABLE held.${name} AS TABLE ${name}`),
       // Rows come before those that they name, and checking all at the end is quicker than one by one.
       ...keys.map(dropKey),
+      ...indexes.map(({ name }) => `DROP INDEX ${name}`),
       `TRUNCATE ${data.join(', ')}`,
     );
     const { unknown } = await loadDatabase(client, readBooks(openBooks(path)));
+    await run(...indexes.map(({ definition }) => definition));
     await run(settling);
     await run(...keys.map((key) => (isCompanyDataTable(key.table) ? addKey(key) : addKeyForNewRows(key))));
     await run('DROP SCHEMA held CASCADE', 'ANALYZE');
