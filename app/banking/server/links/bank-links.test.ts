@@ -10,11 +10,12 @@ const server = await startTestServer();
 const cloud = await startBankCloud();
 const owner = await server.register();
 
-const harbourBank = () => ({
+const harbourBank = (...others: string[]) => ({
   id: 7,
   institution_name: 'Harbour Bank',
   status: 'active',
   accounts: [
+    ...others.map((id) => ({ id })),
     { id: 'acc_check', name: 'Checking', type: 'depository', subtype: 'checking', lastFour: '1234' },
     { id: 'acc_card', name: 'Gold', type: 'credit', subtype: 'credit_card', lastFour: '9876' },
     { id: 'acc_free', name: 'Savings', type: 'depository', subtype: 'savings', lastFour: '5555' },
@@ -24,7 +25,7 @@ const harbourBank = () => ({
 /** Maps the bank account to the first ledger account that is still free. */
 async function map(books: CompanySession, tellerAccountId: string, more: object = {}) {
   const [free] = (await books.get('/api/bank-sync/unmapped-local-accounts')).body;
-  const account = harbourBank().accounts.find((each) => each.id === tellerAccountId);
+  const account = harbourBank().accounts.find((each) => each.id === tellerAccountId) as Record<string, string>;
   return books.post('/api/bank-sync/mappings', {
     localAccountId: free.id,
     tellerAccountId,
@@ -35,6 +36,10 @@ async function map(books: CompanySession, tellerAccountId: string, more: object 
     ...more,
   });
 }
+
+/** As a company has it that has mapped an account of the link before. */
+const useLink = (companyId: number) =>
+  query('INSERT INTO bank_sync_connections (company_id, remote_connection_id) VALUES ($1, 7)', [companyId]);
 
 /** What the page does with the answer of a sync. */
 const stage = (books: CompanySession, { transactions, tellerAccountId }: any) =>
@@ -85,7 +90,7 @@ test('a window that closes between sync and staging loses no line', async () => 
 });
 
 test('however windows sync, stage, close and reset side by side, each line arrives once', async () => {
-  cloud.connections = [harbourBank()];
+  cloud.connections = [harbourBank('acc_random')];
   const books = await owner.createCompany();
   const mapping = (await map(books, 'acc_random')).body.id;
   const lines: TellerLine[] = [];
@@ -117,12 +122,19 @@ test('however windows sync, stage, close and reset side by side, each line arriv
   assert.deepEqual((await books.post(`/api/bank-sync/sync/${mapping}`)).body.transactions, []);
 });
 
-test('what a company has mapped is nobody else’s', async () => {
+test('what a company has mapped is nobody else’s, and what nobody has mapped is no stranger’s', async () => {
   cloud.connections = [harbourBank(), { id: 8, institution_name: 'Empty Bank', status: 'active', accounts: [] }];
-  const [one, other] = [await owner.createCompany(), await (await server.register()).createCompany()];
-  await other.post('/api/bank-sync/connections/create-label', { remoteConnectionId: 7, label: ' Theirs ' });
+  const one = await owner.createCompany();
+  const [client, stranger] = [
+    await (await server.register()).createCompany(),
+    await (await server.register()).createCompany(),
+  ];
+  await useLink(client.companyId);
   assert.equal((await map(one, 'acc_check')).status, 201);
-  assert.equal((await map(other, 'acc_check')).status, 409);
+  assert.equal((await map(client, 'acc_check')).status, 404);
+  const label = (books: CompanySession) =>
+    books.post('/api/bank-sync/connections/create-label', { remoteConnectionId: 7, label: ' Theirs ' });
+  assert.deepEqual([(await label(client)).status, (await label(stranger)).status], [200, 404]);
   const seenBy = async (books: CompanySession) =>
     (await books.get('/api/bank-sync/available-accounts')).body.accounts.map((account: any) => [
       account.name,
@@ -135,19 +147,33 @@ test('what a company has mapped is nobody else’s', async () => {
     ['Checking', null, true],
     ['Savings', null, false],
   ]);
-  assert.deepEqual(await remaining(other), [['Savings', 'Theirs', false]]);
-  assert.equal((await other.post('/api/bank-sync/accounts/acc_check/sync')).status, 404);
-  assert.equal((await other.delete('/api/bank-sync/connections/7')).status, 409);
-  assert.equal((await other.delete('/api/bank-sync/reset-all')).status, 200);
+  assert.deepEqual(await remaining(client), [['Savings', 'Theirs', false]]);
+  assert.equal((await client.post('/api/bank-sync/accounts/acc_check/sync')).status, 404);
+  assert.equal((await client.delete('/api/bank-sync/connections/7')).status, 409);
+
+  // Even if the primary administrator was invited there.
+  const [{ rows: roles }, { userId }] = [await query("SELECT id FROM user_roles WHERE role_name = 'admin'"), owner];
+  await query('INSERT INTO company_users (company_id, user_id, role_id) VALUES ($1, $2, $3)', [
+    stranger.companyId,
+    userId,
+    roles[0].id,
+  ]);
+  assert.deepEqual((await stranger.get('/api/bank-sync/connections')).body, []);
+  assert.equal((await map(stranger, 'acc_free')).status, 404);
+  assert.equal((await stranger.post('/api/bank-sync/connections/7/fetch-accounts')).status, 404);
+  assert.equal((await map(client, 'acc_free')).status, 201);
+  await query('DELETE FROM bank_sync_accounts');
+  assert.equal((await stranger.delete('/api/bank-sync/reset-all')).status, 200);
   assert.equal(cloud.connections.length, 2);
   assert.equal((await one.get('/api/bank-sync/connections/8/health')).body.healthy, true);
   assert.equal((await one.get('/api/bank-sync/connections/9/health')).status, 404);
 });
 
 test('a sync of all companies stages by itself, and one that fails holds up no other', async () => {
-  cloud.connections = [harbourBank()];
+  cloud.connections = [harbourBank('acc_shop', 'acc_farm')];
   const user = await server.register();
   const [shop, farm] = [await user.createCompany('Shop'), await user.createCompany('Farm')];
+  for (const { companyId } of [shop, farm]) await useLink(companyId);
   await map(shop, 'acc_shop', { accountType: 'depository' });
   await map(farm, 'acc_farm');
   cloud.tellerLines.set('acc_shop', [{ id: 's1', date: '2027-01-04', description: 'SALE', amount: '10.00' }]);
@@ -158,6 +184,7 @@ test('a sync of all companies stages by itself, and one that fails holds up no o
 });
 
 test('failures tell what the user can do', async () => {
+  cloud.connections = [harbourBank('acc_old')];
   const books = await owner.createCompany();
   const mapping = (await map(books, 'acc_old')).body.id;
   const sync = async (status: number, body: object) => {

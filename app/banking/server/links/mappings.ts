@@ -6,6 +6,7 @@ import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts'
 import { readId } from '../../../frame/server/routes.ts';
 import type { BankMapping, UnmappedAccount } from '../../common/bank-links.ts';
 import { giveLedgerAccount } from '../staging/ledger-accounts.ts';
+import { requireAccount, requireConnection } from './remote-links.ts';
 
 export async function listMappings(companyId: number): Promise<BankMapping[]> {
   const { rows } = await database.query<BankMapping>(
@@ -40,6 +41,7 @@ export async function createMapping(companyId: number, body: unknown): Promise<{
   const tellerId = readText(fields.tellerAccountId);
   if (!accountId || !connectionId || !tellerId)
     throw badRequest('localAccountId, tellerAccountId and connectionId are required');
+  await requireAccount(companyId, connectionId, tellerId);
   return transaction(async (client) => {
     // Companies may want the same account at the same moment.
     await client.query("SELECT pg_advisory_xact_lock(hashtextextended('bank mappings', 0))");
@@ -128,6 +130,7 @@ export async function createLabel(companyId: number, body: unknown): Promise<{ s
   const fields = fieldsOf(body);
   const [remoteId, label] = [readId(fields.remoteConnectionId), readText(fields.label)];
   if (!remoteId || !label) throw badRequest('remoteConnectionId and label are required');
+  await requireConnection(companyId, remoteId);
   await database.query(
     `INSERT INTO bank_sync_connections (company_id, remote_connection_id, institution_name, connection_label)
      VALUES ($1, $2, COALESCE($3, 'Unknown Bank'), $4)

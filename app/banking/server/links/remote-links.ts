@@ -1,5 +1,7 @@
 // The older links as the cloud service holds them, for the whole installation. An account that a company has mapped is that
-// company's: nobody else sees it, and no link goes that others still use.
+// company's: nobody else sees it, and no link goes that others still use. Accounts that nobody has mapped are offered only to
+// companies that use the link already, and to those of the primary administrator: anybody may register here, and whoever maps
+// an account reads its lines and can pay from it.
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import {
   type CloudAnswer,
@@ -20,11 +22,19 @@ export async function listConnections(companyId: number): Promise<BankConnection
   // So it answers installations that never had such links.
   if (answer.status === 401 || answer.status === 404) return [];
   if (!answer.ok || !Array.isArray(answer.body)) throw new Refusal(500, 'Failed to fetch bank connections');
-  const mayShow = await ownAccountFilter(companyId);
+  const sight = await readSight(companyId);
   return (answer.body as BankConnection[]).flatMap((connection) => {
-    const accounts = connection.accounts?.filter(mayShow);
-    return connection.accounts?.length && !accounts?.length ? [] : [{ ...connection, accounts }];
+    const accounts = connection.accounts?.filter((account) => sight.hasAccount(connection.id, account));
+    return accounts?.length || (!connection.accounts?.length && sight.usesLink(connection.id))
+      ? [{ ...connection, accounts }]
+      : [];
   });
+}
+
+/** Refuses an account that the company doesn't see, whatever its ids. */
+export async function requireAccount(companyId: number, connectionId: number, accountId: string): Promise<void> {
+  const connection = (await listConnections(companyId)).find(({ id }) => id === connectionId);
+  if (!connection?.accounts?.some(({ id }) => id === accountId)) throw notFound('Bank account not found');
 }
 
 export async function listAvailableAccounts(
@@ -59,8 +69,8 @@ export async function fetchAccounts(companyId: number, id: number): Promise<{ ac
   await requireConnection(companyId, id);
   const { body } = await ask(`/api/bank/connections/${id}/fetch-accounts`, { method: 'POST' });
   const { accounts } = fieldsOf(body);
-  const mayShow = await ownAccountFilter(companyId);
-  return { accounts: Array.isArray(accounts) ? accounts.filter(mayShow) : [] };
+  const sight = await readSight(companyId);
+  return { accounts: Array.isArray(accounts) ? accounts.filter((account) => sight.hasAccount(id, account)) : [] };
 }
 
 export async function removeConnection(companyId: number, id: number): Promise<void> {
@@ -77,15 +87,18 @@ export async function enrollConnection(body: unknown): Promise<void> {
   await ask('/api/bank/enroll', { method: 'POST', body: { accessToken, enrollmentId, institution, user } });
 }
 
-/** Removes all links of the installation, unless another company still uses one. A service that is away keeps them. */
+/**
+ * Removes all links of the installation, if they are the company's to see and no other one uses them. A service that is away
+ * keeps them.
+ */
 export async function purgeConnections(companyId: number): Promise<void> {
-  if (!(await isKnownToCloud()) || (await isUsedByOthers(companyId))) return;
+  if (!(await isKnownToCloud()) || !(await isOfPrimaryAdmin(companyId)) || (await isUsedByOthers(companyId))) return;
   await callCloud('/api/bank/purge-all', { method: 'DELETE' }).catch((error) => {
     console.warn('The bank links could not be purged:', error.message);
   });
 }
 
-async function requireConnection(companyId: number, id: number): Promise<void> {
+export async function requireConnection(companyId: number, id: number): Promise<void> {
   const connections = await listConnections(companyId);
   if (!connections.some((connection) => connection.id === id)) throw notFound('Connection not found');
 }
@@ -107,14 +120,36 @@ function callBank(path: string, call?: CloudCall): Promise<CloudAnswer> {
 
 export const notKnown = () => badRequest('This installation is not registered with the bank service yet.');
 
-async function ownAccountFilter(companyId: number): Promise<(account: RemoteAccount) => boolean> {
-  const { rows } = await database.query<{ id: string }>(
-    `SELECT teller_account_id AS id FROM bank_sync_accounts WHERE linked_account_id IS NOT NULL
-     GROUP BY teller_account_id HAVING NOT bool_or(company_id = $1)`,
+interface Sight {
+  hasAccount(connectionId: number, account: RemoteAccount): boolean;
+  /** Whether the company sees what nobody has mapped of a link. */
+  usesLink(connectionId: number): boolean;
+}
+
+async function readSight(companyId: number): Promise<Sight> {
+  const { rows: mapped } = await database.query<{ id: string; is_own: boolean }>(
+    `SELECT teller_account_id AS id, bool_or(company_id = $1) AS is_own FROM bank_sync_accounts
+     WHERE linked_account_id IS NOT NULL GROUP BY teller_account_id`,
     [companyId],
   );
-  const foreign = new Set(rows.map((row) => row.id));
-  return (account) => !foreign.has(account.id);
+  const { rows: used } = await database.query<{ id: number }>(
+    'SELECT remote_connection_id AS id FROM bank_sync_connections WHERE company_id = $1',
+    [companyId],
+  );
+  const isOwn = new Map(mapped.map((account) => [account.id, account.is_own]));
+  const usedIds = new Set(used.map((connection) => connection.id));
+  const seesAll = await isOfPrimaryAdmin(companyId);
+  const usesLink = (connectionId: number) => seesAll || usedIds.has(connectionId);
+  return { usesLink, hasAccount: (connectionId, { id }) => isOwn.get(id) ?? usesLink(connectionId) };
+}
+
+/** By who created it: into a company of theirs, strangers may invite whom they like. */
+async function isOfPrimaryAdmin(companyId: number): Promise<boolean> {
+  const { rowCount } = await database.query(
+    'SELECT FROM companies JOIN users ON users.id = created_by AND is_primary_admin WHERE companies.id = $1',
+    [companyId],
+  );
+  return rowCount > 0;
 }
 
 /** Whether another company has mapped an account of this link, or of any. */

@@ -19,6 +19,7 @@ async function prepare() {
   const checking = accounts.find((each: any) => each.account_name === 'Business Checking').id;
   const expense = accounts.find((each: any) => each.account_type === 'Expense').id;
   const mapping = { localAccountId: checking, tellerAccountId: `acc_${books.companyId}`, connectionId: 7 };
+  cloud.connections = [{ id: 7, accounts: [{ id: mapping.tellerAccountId }] }];
   const source_id = (await books.post('/api/bank-sync/mappings', mapping)).body.id;
   const vendor = (await books.post('/api/vendors', { vendorName: 'Oak', zellePhone: '(555) 123-4567' })).body;
   const vendor_id = vendor.vendorId ?? vendor.id;

@@ -13,6 +13,7 @@ test('a bill is paid by Zelle, and is open again when the money comes back', asy
   const accounts = (await books.get('/api/accounts')).body;
   const idOf = (name: string) => accounts.find((each: any) => [each.account_name, each.account_type].includes(name)).id;
   const bank = { institutionName: 'Harbour Bank', lastFour: '1234', connectionId: 7, tellerAccountId: 'acc_1' };
+  cloud.connections = [{ id: 7, accounts: [{ id: 'acc_1' }] }];
   await books.post('/api/bank-sync/mappings', { localAccountId: idOf('Business Checking'), ...bank });
   const vendor = (await books.post('/api/vendors', { vendorName: 'Oak Supply', zelleEmail: 'pay@oak.example' })).body;
   const items = [{ description: 'Wood', quantity: 1, unit_price: 812.4, account_id: idOf('Expense') }];
