@@ -285,7 +285,10 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS bank_sync_history_by_company ON bank_sync_history (company_id);
       CREATE INDEX IF NOT EXISTS bank_sync_history_by_account ON bank_sync_history (account_id)
         WHERE account_id IS NOT NULL;`,
-    tables: { bank_sync_connections: { ids: { remote_connection_id: null }, inCopies: { status: `'disconnected'` } } },
+    tables: {
+      bank_sync_connections: { ids: { remote_connection_id: null }, reaches: ['remote_connection_id'] },
+      bank_sync_accounts: { reaches: ['teller_account_id'] },
+    },
   },
   {
     name: 'bank feeds',
@@ -384,8 +387,8 @@ export const schema: SchemaSection[] = [
         UNIQUE (provider, remote_id)
       );`,
     tables: {
-      plaid_accounts: { inCopies: { status: `'disconnected'` } },
-      stripe_fc_accounts: { inCopies: { status: `'inactive'` } },
+      plaid_accounts: { reaches: ['remote_connection_id', 'plaid_account_id'] },
+      stripe_fc_accounts: { reaches: ['stripe_account_id'] },
       bank_link_sessions: 'installation',
       bank_link_revocations: 'installation',
     },

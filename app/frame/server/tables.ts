@@ -34,6 +34,12 @@ export interface TableFacts {
    */
   inCopies?: Record<string, string>;
   /**
+   * Columns that name something which this installation may reach for whoever has the row, such as an account at a bank. From
+   * the file of a company come only rows that the company has now: anybody could have written a file that names what is
+   * others', or have kept one from before they left.
+   */
+  reaches?: string[];
+  /**
    * For rows that let somebody in, such as keys: which of them do, and how they end, as SQL. What was ended since a backup
    * stays so when that is restored.
    */

@@ -94,6 +94,42 @@ test('a file writes what an export reads, and nothing else', async () => {
   assert.equal(rows[0].reports, 0, "Somebody else's own reports are not for whoever imports.");
 });
 
+test('a file opens no bank account to a company that has not linked it', async () => {
+  const [firm, former] = [await shop(), await shop()];
+  const link = (companyId: number, id: string) =>
+    query(
+      `WITH feed AS (INSERT INTO stripe_fc_accounts (company_id, stripe_account_id) VALUES ($1, $2) RETURNING id),
+         connection AS (
+           INSERT INTO bank_sync_connections (company_id, remote_connection_id) VALUES ($1, $1) RETURNING id
+         ), mapping AS (
+           INSERT INTO bank_sync_accounts (company_id, connection_id, teller_account_id) SELECT $1, id, $2 FROM connection
+         )
+       INSERT INTO stripe_fc_refresh_history (company_id, account_id, refresh_type) SELECT $1, id, 'balance' FROM feed`,
+      [companyId, id],
+    );
+  const linked = async ({ companyId }: CompanySession) =>
+    (
+      await query(
+        `SELECT (SELECT array_agg(stripe_account_id) FROM stripe_fc_accounts WHERE company_id = $1) AS feeds,
+           (SELECT array_agg(teller_account_id) FROM bank_sync_accounts WHERE company_id = $1) AS older`,
+        [companyId],
+      )
+    ).rows[0];
+  await link(firm.books.companyId, 'firm');
+  await link(former.books.companyId, 'own');
+  const [theirs, own] = [await fileOf(firm.books.companyId), await fileOf(former.books.companyId)];
+  // As if it were a file of the company itself.
+  const backupData = { ...theirs, metadata: own.metadata };
+  for (const row of Object.values(backupData.tables).flat())
+    if (row.company_id) row.company_id = own.metadata.company_id;
+  const bring = async (data: object) =>
+    (await former.books.post(importPath(former.books), { backupData: data })).body.error;
+  assert.equal(await bring(own), undefined);
+  assert.deepEqual(await linked(former.books), { feeds: ['own'], older: ['own'] });
+  assert.equal(await bring(backupData), undefined);
+  assert.deepEqual(await linked(former.books), { feeds: null, older: null });
+});
+
 test('a file added to existing books continues their accounts, and keeps to their rules', async () => {
   const [first, second] = [await shop(), await shop()];
   await first.sell('2026-01-05', 100);

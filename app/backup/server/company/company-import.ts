@@ -105,6 +105,7 @@ export async function importCompanyCore(
   const isOwnFile = await holdCompany(client, companyId, incoming);
   await recognizePeople(client, incoming.metadata, actor.id);
   await leavePrivateRowsOut(client, incoming);
+  await leaveStrangeLinksOut(client, incoming, companyId);
   const emptied_fields = await emptySecrets(client, incoming);
   if (isOwnFile) incoming.tables.delete(auditLog);
   else await calmCopy(client, incoming);
@@ -154,6 +155,26 @@ async function leavePrivateRowsOut(client: Runner, { tables }: Incoming): Promis
       if (!isAboutUser && column.name !== facts.private) continue;
       await client.query(
         `DELETE FROM ${incomingName(name)} WHERE ${column.name} NOT IN (SELECT id FROM ${incomingName('people')})`,
+      );
+    }
+  }
+}
+
+/** Links to banks and the like open what is others', unless the company has them now. What belongs to one goes with it. */
+async function leaveStrangeLinksOut(client: Runner, { tables }: Incoming, companyId: number): Promise<void> {
+  for (const { name, facts } of tables.values()) {
+    if (!facts.reaches) continue;
+    const reached = (row: string) => `(${facts.reaches!.map((column) => `${row}.${column}`).join(', ')})`;
+    await client.query(
+      `DELETE FROM ${incomingName(name)} theirs WHERE NOT EXISTS (
+         SELECT FROM ${name} mine WHERE company_id = $1 AND ${reached('mine')} IS NOT DISTINCT FROM ${reached('theirs')})`,
+      [companyId],
+    );
+    for (const part of tables.values()) {
+      const owner = part.columns.find((column) => column.isRequired && refersTo(column, name));
+      if (!owner) continue;
+      await client.query(
+        `DELETE FROM ${incomingName(part.name)} WHERE ${owner.name} NOT IN (SELECT id FROM ${incomingName(name)})`,
       );
     }
   }

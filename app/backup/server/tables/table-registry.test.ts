@@ -50,7 +50,12 @@ test('what areas say of tables is true of the database', async () => {
   for (const [name, facts] of registeredTables()) {
     const columns = catalog.tables.get(name)?.columns.map((column) => column.name) ?? [];
     const named = [facts.ids, facts.inCopies].flatMap((each) => Object.keys(each ?? {}));
-    const all = [...named, ...(facts.encrypted ?? []), ...(facts.private ? [facts.private] : [])];
+    const all = [
+      ...named,
+      ...(facts.encrypted ?? []),
+      ...(facts.reaches ?? []),
+      ...(facts.private ? [facts.private] : []),
+    ];
     wrong.push(...all.filter((column) => !columns.includes(column)).map((column) => `${name}.${column} is missing`));
     for (const [column, sql] of Object.entries(facts.inCopies ?? {})) {
       await query(`SELECT ${sql} AS ${column} FROM ${name} LIMIT 0`);
