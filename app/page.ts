@@ -10,6 +10,7 @@ import { entry as inventory } from './inventory/browser/entry.ts';
 import { entries as ledger } from './ledger/browser/entry.ts';
 import { entry as matching } from './matching/browser/entry.ts';
 import { entry as parties } from './parties/browser/entry.ts';
+import { entry as payroll } from './payroll/browser/entry.ts';
 import { entry as purchases } from './purchases/browser/entry.ts';
 import { entry as receivables } from './receivables/browser/entry.ts';
 import { entry as reconciliation } from './reconciliation/browser/entry.ts';
@@ -32,5 +33,6 @@ startPage([
   reconciliation,
   reports,
   backup,
+  payroll,
   admin,
 ]);

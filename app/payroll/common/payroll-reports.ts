@@ -1,4 +1,5 @@
 // What the payroll screens read, as the server answers it. Sums arrive as decimal texts, totals as numbers.
+import type { PrintedCheck } from '../../checks/common/check-page.ts';
 import type { PayrollRun } from './payroll-import.ts';
 
 export interface PayFigures<Amount = string> {
@@ -122,4 +123,12 @@ export interface MispostedLine {
   credit: string;
   memo: string | null;
   is_reconciled: number;
+}
+
+/** `GET /api/payroll/import/:id` */
+export interface PayrollRunDetail {
+  run: PayrollRun & { run_date: string };
+  employees: RegisterLine[];
+  /** Of a paycheck that can be printed again. */
+  check: PrintedCheck | null;
 }

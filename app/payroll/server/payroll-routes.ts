@@ -17,6 +17,7 @@ import { payLiabilities, readLiabilities } from './reports/liabilities.ts';
 import { findMisposting, repairMisposting } from './reports/misposting.ts';
 import { readHistory, readOverview, readRecentRuns } from './reports/overview.ts';
 import { readRegister, readYearToDate, summarizePayroll } from './reports/payroll-reports.ts';
+import { readRunDetail } from './reports/run-detail.ts';
 import { voidPayrollRun } from './runs/payroll-run.ts';
 
 /** A register of thousands of employees with all of its columns. */
@@ -149,6 +150,12 @@ export const payrollRoutes: Route[] = (
         await deleteTemplate(call.companyId, pathId(call, missingTemplate));
         return { success: true, message: 'Template deleted' };
       },
+    },
+    {
+      method: 'GET',
+      path: '/api/payroll/import/:id',
+      failure: 'Failed to read the payroll run',
+      handle: (call) => readRunDetail(call.companyId, pathId(call, 'Payroll run not found')),
     },
     {
       method: 'GET',

@@ -2,6 +2,8 @@
 import type { TemplateResult } from '../../frame/browser/draw.ts';
 import { todayLocal } from '../../frame/browser/local-dates.ts';
 import { request } from '../../frame/browser/request.ts';
+import type { PayrollSummary } from '../../payroll/common/payroll-reports.ts';
+import { describeCoverage, payrollRegisterTable, payrollSummaryTable } from '../../payroll/common/payroll-tables.ts';
 import type { WaitingPayment } from '../../receivables/common/deposits.ts';
 import {
   accountDetailTable,
@@ -527,6 +529,28 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
         text: 'What is left of each loan',
         dates: 'none',
         read: listReport('loan-summary', today(loansTable)),
+      },
+    ],
+  },
+  {
+    title: 'Payroll',
+    kinds: [
+      {
+        key: 'payroll-register',
+        title: 'Payroll Register',
+        text: 'Every payroll run with what each employee got',
+        dates: 'period',
+        read: listReport('payroll-register', payrollRegisterTable),
+      },
+      {
+        key: 'payroll-summary',
+        title: 'Payroll Wage & Tax Summary',
+        text: 'What each employee has earned, and what was withheld',
+        dates: 'period',
+        async read(query) {
+          const data = await get<PayrollSummary>('payroll-summary', query);
+          return { data, draw: (context) => payrollSummaryTable(data, context), note: describeCoverage(data) };
+        },
       },
     ],
   },

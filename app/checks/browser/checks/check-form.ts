@@ -32,12 +32,12 @@ import {
 } from '../../../ledger/browser/journal/journal-lines.ts';
 import { getAccountAPARType, nameRequirement } from '../../../ledger/browser/journal/line-names.ts';
 import { loadTaxCodes, populateTaxCodeSelects, taxCodesCache } from '../../../tax/browser/tax-codes.ts';
-import { checkDocument, type PrintedCheck } from '../../common/check-page.ts';
+import type { PrintedCheck } from '../../common/check-page.ts';
 import { inWrittenOrder } from '../../common/entry-shape.ts';
 import { bankAccountPicker, chooseBankAccount, complainAtPicker } from '../bank-account-field.ts';
 import { memorizeButton } from '../memorizing.ts';
-import { findStartSlot, openCheckPaper } from '../printing/check-print.ts';
-import { currentCheckSettings, prepareCheckSettings } from '../printing/check-settings.ts';
+import { saveAndPrintCheck } from '../printing/check-print.ts';
+import { prepareCheckSettings } from '../printing/check-settings.ts';
 import {
   followCheckLines,
   getCheckActiveTaxCode,
@@ -199,16 +199,10 @@ async function saveAndPrint(): Promise<void> {
     return;
   }
   if (!checkAmounts(modal) || !modal.querySelector('form')!.reportValidity() || !isComplete()) return;
-  const startSlot = await findStartSlot();
-  const settings = currentCheckSettings();
-  const paper = startSlot !== null && settings && openCheckPaper();
-  if (!paper) {
-    if (!settings) showNotice('Check print settings not loaded yet. Try again in a moment.', 'error');
-    return;
-  }
-  const page = checkDocument(settings, [readPrintedCheck()], startSlot);
-  if (await saveCheck()) await paper.print(page);
-  else paper.close();
+  await saveAndPrintCheck(async () => {
+    const check = readPrintedCheck();
+    return (await saveCheck()) ? check : null;
+  });
 }
 
 async function fill(check?: StoredEntry): Promise<void> {

@@ -10,6 +10,7 @@ import { currentCheckSettings, prepareCheckSettings } from './check-settings.ts'
 import { printViaRoute } from './print-routing.ts';
 
 const blocked = 'Pop-up blocked. Allow pop-ups to print checks.';
+const notReady = 'Check print settings not loaded yet. Try again in a moment.';
 
 /**
  * Prints one check. Answers the window that it was printed from, which stays open; null when a printer took it, or when it
@@ -21,11 +22,28 @@ export async function buildCheckPrintWindow({
 }: PrintedCheck & { startSlot?: StartSlot }): Promise<Window | null> {
   const settings = currentCheckSettings();
   if (!settings) {
-    showNotice('Check print settings not loaded yet. Try again in a moment.', 'error');
+    showNotice(notReady, 'error');
     void prepareCheckSettings();
     return null;
   }
   return (await openCheckPaper())?.print(checkDocument(settings, [check], startSlot)) ?? null;
+}
+
+/**
+ * Prints what `save` has stored; null when nothing was. What can't be printed is not saved either, which the user has been
+ * told.
+ */
+export async function saveAndPrintCheck(save: () => Promise<PrintedCheck | null>): Promise<void> {
+  const startSlot = await findStartSlot();
+  const settings = currentCheckSettings();
+  const paper = startSlot !== null && settings && openCheckPaper();
+  if (!paper) {
+    if (!settings) showNotice(notReady, 'error');
+    return;
+  }
+  const check = await save();
+  if (check) await paper.print(checkDocument(settings, [check], startSlot));
+  else paper.close();
 }
 
 interface CheckPaper {

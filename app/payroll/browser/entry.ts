@@ -1,0 +1,145 @@
+// What the records of the staff and the payroll offer to the page.
+import type { AreaEntry } from '../../frame/browser/entries.ts';
+
+const employees = () => import('./employees/employees.ts');
+const employee = () => import('./employees/employee.ts');
+const employeeForm = () => import('./employees/employee-form.ts');
+const employeeNotes = () => import('./employees/employee-notes.ts');
+const payrollImport = () => import('./import/payroll-import.ts');
+const columnTemplates = () => import('./import/column-templates.ts');
+const payroll = () => import('./reports/payroll.ts');
+const payrollRun = () => import('./reports/payroll-run.ts');
+const payLiabilities = () => import('./reports/pay-liabilities.ts');
+const providerCard = () => import('./reports/provider-card.ts');
+const connection = () => import('./reports/connection-settings.ts');
+const paycheckForm = () => import('./paychecks/paycheck-form.ts');
+
+export const entry: AreaEntry = {
+  views: [
+    { view: 'payroll', contentId: 'payroll', title: 'Payroll', icon: 'cash', group: 'Payroll', load: payroll },
+    {
+      view: 'payroll-import',
+      contentId: 'payroll-import',
+      title: 'Import payroll',
+      icon: 'upload',
+      load: payrollImport,
+    },
+    {
+      view: 'employees',
+      contentId: 'employees',
+      title: 'Employees',
+      icon: 'people',
+      group: 'Payroll',
+      load: employees,
+    },
+    { view: 'employee', contentId: 'employeeDetailView', title: 'Employee', icon: 'people', load: employee },
+  ],
+  modals: [
+    { id: 'employeeModal', load: employeeForm },
+    { id: 'emergencyContactModal', load: employeeNotes },
+    { id: 'payChangeModal', load: employeeNotes },
+    { id: 'writePaycheckModal', load: paycheckForm },
+    { id: 'payrollRunModal', load: payrollRun },
+    { id: 'payLiabilitiesModal', load: payLiabilities },
+  ],
+  published: [
+    { names: ['exportEmployees', 'filterEmployees', 'loadEmployees', 'toggleInactiveEmployees'], load: employees },
+    {
+      names: [
+        'closeEmployeeDetail',
+        'deleteEmergencyContact',
+        'deleteEmployeeDocument',
+        'downloadEmployeeDocument',
+        'editCurrentEmployee',
+        'switchEmployee',
+        'uploadEmployeeDocument',
+        'viewEmployeeDetail',
+      ],
+      load: employee,
+    },
+    {
+      names: [
+        'closeEmployeeModal',
+        'editEmployee',
+        'openNewEmployeeModal',
+        'populateEmpLinkedUsers',
+        'switchEmployeeModalTab',
+        'toggleEmployeeStatus',
+      ],
+      load: employeeForm,
+    },
+    { names: ['submitEmergencyContact', 'submitPayChange'], load: employeeNotes },
+    {
+      names: [
+        'addPaycheckDeductionRow',
+        'closeWritePaycheck',
+        'matchPaycheckEmployerFica',
+        'openWritePaycheck',
+        'prefillPaycheckFromLast',
+        'recalcPaycheck',
+        'submitPaycheck',
+        'suggestPaycheckNumber',
+        'togglePaycheckPrintLater',
+      ],
+      load: paycheckForm,
+    },
+    {
+      names: [
+        'confirmPayrollImport',
+        'handlePayrollFileDrop',
+        'initPayrollImport',
+        'loadPayrollHistory',
+        'parsePayrollFile',
+        'previewPayrollImport',
+        'showPayrollFileName',
+        'showPayrollHistory',
+        'showPayrollStep',
+      ],
+      load: payrollImport,
+    },
+    {
+      names: [
+        'buildMappingUI',
+        'getCurrentMapping',
+        'loadPayrollTemplate',
+        'loadPayrollTemplates',
+        'populatePayrollTemplateDropdown',
+        'savePayrollTemplate',
+        'selectPayrollProvider',
+      ],
+      load: columnTemplates,
+    },
+    { names: ['renderPayrollOverview', 'showPayrollOverview', 'showPayrollReport'], load: payroll },
+    { names: ['openPayrollRun'], load: payrollRun },
+    {
+      names: ['closePayLiabilitiesModal', 'openPayLiabilitiesModal', 'recalcPayLiabTotal', 'submitPayLiabilities'],
+      load: payLiabilities,
+    },
+    {
+      names: [
+        'launchPayrollProvider',
+        'loadPayrollHub',
+        'loadPayrollQuickReimport',
+        'quickReimportPayroll',
+        'savePayrollProvider',
+        'updatePayrollRunCard',
+      ],
+      load: providerCard,
+    },
+    {
+      names: ['checkPayrollMisposting', 'repairPayrollMisposting'],
+      load: () => import('./reports/misposting.ts'),
+    },
+    { names: ['connectPayrollProvider', 'loadPayrollConnection'], load: connection },
+  ],
+  owners: { 'payroll run': async (id) => (await payrollRun()).openPayrollRun(id) },
+  settings: [
+    {
+      section: 'preferences',
+      title: 'Payroll provider',
+      onlyWrites: true,
+      show: async (container) => (await connection()).showPayrollConnection(container),
+    },
+  ],
+  quickActions: [{ label: 'Paycheck', run: async () => (await paycheckForm()).openWritePaycheck() }],
+};
