@@ -8,7 +8,7 @@ import { formatMoney, toCents } from '../../frame/common/money.ts';
 import { openAccountRegister } from '../../ledger/browser/register/register.ts';
 import { editTransaction } from '../../ledger/browser/transactions/transaction-editing.ts';
 import { isDebitIncreaseType, isIncomeStatementType } from '../../ledger/common/account-types.ts';
-import type { LedgerLine, LedgerLinePage } from '../common/ledgers.ts';
+import type { CountedLines, LedgerLine, LedgerLinePage } from '../common/ledgers.ts';
 import type { FigureSpan } from './report-kinds.ts';
 
 export interface Figure {
@@ -24,7 +24,7 @@ export interface Figure {
 }
 
 interface Entries {
-  lines: (LedgerLine & { cents: number })[];
+  lines: (Omit<LedgerLine, 'balance'> & { cents: number })[];
   /** What stood on the accounts before the first line, for balances. */
   openingCents: number | null;
   isWhole: boolean;
@@ -58,10 +58,10 @@ async function readEntries(figure: Figure): Promise<Entries> {
   const from = span.from ?? `${span.to.slice(0, 4)}-01-01`;
   const filters = ledgerFilters.flatMap((name) => (query.has(name) ? [[name, query.get(name)!]] : []));
   const parameters = { dateFrom: from, dateTo: span.to, limit: String(mostLines), ...span.only };
-  const parts: LedgerLinePage[] = [];
+  const parts: (CountedLines & { openingBalance: number })[] = [];
   for (const accountId of accountIds) {
     const all = new URLSearchParams([...filters, ...Object.entries(parameters), ['accountId', String(accountId)]]);
-    parts.push(await request<LedgerLinePage>('GET', `/api/reports/general-ledger/lines?${all}`));
+    parts.push(isPartlyCounted(figure) ? await readCounted(all) : await readPosted(all));
   }
   const lines = parts.flatMap(({ account, lines }) => {
     const sign = signOf(figure, account.accountType);
@@ -78,9 +78,22 @@ async function readEntries(figure: Figure): Promise<Entries> {
   return {
     lines: lines.sort((one, other) => other.date.localeCompare(one.date) || other.id - one.id),
     openingCents: span.from === null ? opening : null,
-    isWhole: parts.every((part) => part.next === null),
+    isWhole: parts.every((part) => !part.isCut),
   };
 }
+
+async function readPosted(query: URLSearchParams) {
+  const page = await request<LedgerLinePage>('GET', `/api/reports/general-ledger/lines?${query}`);
+  return { ...page, isCut: page.next !== null };
+}
+
+async function readCounted(query: URLSearchParams) {
+  const counted = await request<CountedLines>('GET', `/api/reports/general-ledger/cash-lines?${query}`);
+  return { ...counted, openingBalance: 0 };
+}
+
+/** On the cash basis balances are as posted; income and expenses aren't. */
+const isPartlyCounted = ({ isCash, span }: Figure): boolean => isCash && span.from !== null;
 
 function signOf({ countsUp }: Figure, accountType: string): 1 | -1 {
   return (countsUp ?? (isDebitIncreaseType(accountType) ? 'debit' : 'credit')) === 'debit' ? 1 : -1;
@@ -109,7 +122,7 @@ function entriesTemplate(figure: Figure, { lines, openingCents, isWhole }: Entri
         ? html`<strong>${count}</strong><strong class="amount">${formatMoney(total)}</strong>`
         : html`<span>These are the first ${mostLines} entries of an account. Its register has all of them.</span>`
     }</footer>
-    ${figure.isCash ? html`<p class="text-muted">On the cash basis, invoices and bills count as far as they are paid.</p>` : nothing}
+    ${isPartlyCounted(figure) ? html`<p class="text-muted">On the cash basis, invoices and bills count as far as they were paid in these days.</p>` : nothing}
     <button type="button" class="btn btn-quiet" @click=${openRegister}>${icon('accounts')}Open the register</button>`;
 }
 

@@ -68,7 +68,8 @@ function toneOf({ isCost }: ReportRow, growth: unknown): string {
   return (isCost ? growth <= 0 : growth >= 0) ? 'text-success' : 'text-danger';
 }
 
-function classOf({ type }: ReportColumn): string {
+function classOf({ type, title }: ReportColumn): string {
+  if (title === 'Number') return 'report-text report-number';
   if (type === 'change') return 'amount change';
   return type === 'amount' || type === 'count' ? `amount ${type === 'count' ? 'count-figure' : ''}` : 'report-text';
 }

@@ -39,6 +39,15 @@ export interface LedgerLinePage {
   next: string | null;
 }
 
+/** What makes up a figure of the cash basis. */
+export interface CountedLines {
+  account: LedgerAccount;
+  /** With as much of their amounts as counts, the newest first. */
+  lines: Omit<LedgerLine, 'balance'>[];
+  /** There are more. */
+  isCut: boolean;
+}
+
 export interface LedgerLine {
   id: number;
   transactionId: number;

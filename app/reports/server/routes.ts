@@ -9,7 +9,7 @@ import { exportRoutes } from './exports/export-routes.ts';
 import { ledgerFileRoutes } from './exports/ledger-files.ts';
 import { customReportHandler } from './ledger/custom-report.ts';
 import { balanceDiagnosticsHandler } from './ledger/diagnostics.ts';
-import { generalLedgerHandler, ledgerLinesHandler } from './ledger/general-ledger.ts';
+import { countedLinesHandler, generalLedgerHandler, ledgerLinesHandler } from './ledger/general-ledger.ts';
 import { journalHandler } from './ledger/journal.ts';
 import { trialBalanceHandler } from './ledger/trial-balance.ts';
 import { inventoryActivityHandler, inventoryValuationHandler, stockStatusHandler } from './lists/inventory-reports.ts';
@@ -52,6 +52,7 @@ const reports: Record<string, ReportHandler> = {
   'balance-diagnostics': balanceDiagnosticsHandler,
   'general-ledger': generalLedgerHandler,
   'general-ledger/lines': ledgerLinesHandler,
+  'general-ledger/cash-lines': countedLinesHandler,
   journal: journalHandler,
   'ar-aging': receivablesAgingHandler,
   'ap-aging': payablesAgingHandler,

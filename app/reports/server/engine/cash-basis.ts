@@ -1,8 +1,11 @@
 // The cash basis: what invoices, bills and credit memos bring to income and expenses counts as far as they are paid. It
 // is the accrual basis less the unpaid part of each of their lines at a day. Entries of nobody count on their day.
+import { addDays } from '../../../frame/common/dates.ts';
 import { toCents } from '../../../frame/common/money.ts';
 import type { Runner } from '../../../frame/server/database.ts';
 import { incomeStatementTypes } from '../../../ledger/common/account-types.ts';
+import { partyNameSql } from '../../../ledger/server/transactions/journal-read.ts';
+import type { LedgerLine } from '../../common/ledgers.ts';
 import type { ReportScope } from './report-scope.ts';
 
 /**
@@ -40,6 +43,48 @@ export async function readUnpaid(
     for (let day = place; day < days.length; day += 1) ofAccount[day]! += toCents(amount)!;
   }
   return unpaid;
+}
+
+export interface CountedLine extends Omit<LedgerLine, 'debit' | 'credit' | 'balance'> {
+  /** Debits less credits. */
+  amount: string;
+}
+
+/**
+ * The lines of an income or expense account that count in these days, each with as much of it as does, the newest
+ * first. Their own day may lie before: then it is their payment that counts.
+ */
+export async function readCountedLines(
+  client: Runner,
+  scope: ReportScope,
+  accountId: number,
+  { from, to }: { from: string; to: string },
+  count: number,
+): Promise<CountedLine[]> {
+  const before = addDays(from, -1);
+  const filter = scope.filterFrom(7);
+  await client.query("SELECT set_config('max_parallel_workers_per_gather', '0', TRUE)");
+  const { rows } = await client.query<CountedLine>(
+    `WITH ${unpaidDocuments}, counted AS (
+       SELECT line.id, line.debit - line.credit AS amount FROM transaction_entries line
+       WHERE line.account_id = $5 AND line.transaction_date > $3 AND line.transaction_date <= $4 ${filter.sql}
+       UNION ALL
+       SELECT line.id, ${unpaidPart('before')} - ${unpaidPart('after')}
+       FROM change
+       JOIN transactions entry ON entry.owner_id = change.id AND entry.owner_type = change.type AND NOT entry.is_voided
+       JOIN transaction_entries line ON line.transaction_id = entry.id AND line.account_id = $5
+       WHERE entry.company_id = $1 AND place = 1 ${filter.sql}
+     )
+     SELECT line.id, line.transaction_id AS "transactionId", line.transaction_date AS date, entry.transaction_type AS type,
+       entry.reference_number AS number, COALESCE(line.entity_name, ${partyNameSql}) AS name,
+       COALESCE(line.memo, entry.description) AS memo, part.amount
+     FROM (SELECT id, sum(amount) AS amount FROM counted GROUP BY id HAVING sum(amount) <> 0) part
+     JOIN transaction_entries line ON line.id = part.id
+     JOIN transactions entry ON entry.id = line.transaction_id
+     ORDER BY line.transaction_date DESC, line.id DESC LIMIT $6`,
+    [scope.companyId, [before, to], before, to, accountId, count, ...filter.params],
+  );
+  return rows;
 }
 
 /** Of a line, when so much of its document is unpaid. What is paid is rounded, so that the whole counts to the cent. */

@@ -9,6 +9,7 @@ import { readId } from '../../../frame/server/routes.ts';
 import { isDebitIncreaseType } from '../../../ledger/common/account-types.ts';
 import { partyNameSql } from '../../../ledger/server/transactions/journal-read.ts';
 import type {
+  CountedLines,
   GeneralLedger,
   GeneralLedgerAccount,
   LedgerAccount,
@@ -16,6 +17,7 @@ import type {
   LedgerLinePage,
 } from '../../common/ledgers.ts';
 import { sumAccounts, sumDebits } from '../engine/account-sums.ts';
+import { readCountedLines } from '../engine/cash-basis.ts';
 import { readReportAccounts } from '../engine/report-accounts.ts';
 import { cachedReport } from '../engine/report-cache.ts';
 import { type ReportCall, type ReportPeriod, type ReportScope, readPeriod, readScope } from '../engine/report-scope.ts';
@@ -85,6 +87,22 @@ export function ledgerLinesHandler(call: ReportCall): Promise<LedgerLinePage> {
   return reportSnapshot((client) =>
     readLinePage(client, scope, accountId, readPeriod(call), readPlace(query.after), limit),
   );
+}
+
+/** The same for a figure of the cash basis: lines count as far as they were paid in the period. */
+export function countedLinesHandler(call: ReportCall): Promise<CountedLines> {
+  const accountId = readId(call.query.accountId);
+  if (accountId === null) throw badRequest('accountId is required');
+  const limit = Math.min(readId(call.query.limit) ?? usualPartSize, largestPartSize);
+  return reportSnapshot(async (client) => {
+    const account = await findAccount(client, call.companyId, accountId);
+    const rows = await readCountedLines(client, readScope(call, 'cash'), accountId, readPeriod(call), limit + 1);
+    const lines = rows.slice(0, limit).map(({ amount, ...line }) => {
+      const cents = toCents(amount)!;
+      return { ...line, debit: centsToNumber(Math.max(cents, 0)), credit: centsToNumber(Math.max(-cents, 0)) };
+    });
+    return { account, lines, isCut: rows.length > limit };
+  });
 }
 
 /** Where a part ended: the day and the id of its last line. */

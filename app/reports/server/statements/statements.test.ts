@@ -139,6 +139,21 @@ test('on the cash basis, invoices, bills and credits count as far as they are pa
   assert.deepEqual(await totalsOf('2026-01-01', '2026-12-31', 'cash'), [200, 0, 200]);
   assert.deepEqual(await totalsOf('2025-12-01', '2026-12-31', 'cash'), [300, 30, 270], 'Periods add up to the cent');
 
+  // What stands behind a figure comes to the figure, whenever its documents were written.
+  const { income } = await read('2025-12-01', '2025-12-31', 'cash');
+  const sales = income.find((account: { periodActivity: number }) => account.periodActivity > 0);
+  const period = { dateFrom: '2025-12-01', dateTo: '2025-12-31', accountId: String(sales.id) };
+  const { lines } = await runReport(books.companyId, 'general-ledger/cash-lines', period);
+  assert.deepEqual(
+    lines.map((line: { date: string; credit: number }) => [line.date, line.credit]),
+    [
+      ['2025-12-10', 50],
+      ['2025-11-10', 66.67],
+      ['2025-11-10', 33.33],
+    ],
+  );
+  assert.equal(sales.periodActivity, 150);
+
   for (const asOfDate of ['2025-11-30', '2025-12-31', '2026-01-31']) {
     await readStatement(books.companyId, 'balance-sheet', { asOfDate });
     await readStatement(books.companyId, 'balance-sheet', { asOfDate, accountingMethod: 'cash' });
