@@ -70,6 +70,15 @@ test('a Canadian account: linked, mapped, followed through corrections, signed i
     '2027-01-06 500.00 PAY',
   ]);
 
+  // Mapped to the wrong account at first: what still waits follows.
+  const other = (await linkable(books)).find((each: any) => each.id !== account.id);
+  await books.post(`/api/plaid/accounts/${feed.id}/map`, { localAccountId: other.id });
+  const { rows: places } = await query(
+    'SELECT DISTINCT bank_account_id AS id FROM pending_transactions WHERE company_id = $1',
+    [books.companyId],
+  );
+  assert.deepEqual(places, [{ id: other.id }]);
+
   cloud.planned.push({ path: '/transactions/sync', status: 400, body: { error: 'reauth_required' } });
   const refusal = await sync();
   assert.deepEqual([refusal.status, refusal.body.error], [409, 'reauth_required']);

@@ -7,6 +7,7 @@ import { paymentServices } from '../../../frame/server/payment-services.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { nameOfFeed, type PlaidAccount } from '../../common/bank-feeds.ts';
+import { giveLedgerAccount } from '../staging/ledger-accounts.ts';
 import { matchNewLines } from '../staging/new-lines.ts';
 import { withdrawLines } from '../staging/remove-lines.ts';
 import { stageBankLines } from '../staging/stage-lines.ts';
@@ -88,11 +89,10 @@ export async function mapPlaidAccount(companyId: number, id: number, body: unkno
     const message = `This bank account is in ${bankCurrency} but "${account.account_name}" is a ${accountCurrency} account. Importing ${bankCurrency} transactions into a ${accountCurrency} account will make the balance wrong.`;
     throw new Refusal(409, 'currency_mismatch', { bankCurrency, accountCurrency, message });
   }
-  await database.query('UPDATE plaid_accounts SET linked_account_id = $3 WHERE id = $1 AND company_id = $2', [
-    id,
-    companyId,
-    account.id,
-  ]);
+  await transaction(async (client) => {
+    await client.query('UPDATE plaid_accounts SET linked_account_id = $2 WHERE id = $1', [id, account.id]);
+    await giveLedgerAccount(client, companyId, feed.plaid_account_id, account.id);
+  });
   return { success: true };
 }
 
