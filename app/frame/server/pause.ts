@@ -22,6 +22,8 @@ const reconnectAfterMs = 1000;
 let runningCount = 0;
 let askedAt = 0;
 let replacedBy: number | null = null;
+/** The file in which the database keeps the companies, which is another one after each restore. */
+let companiesFile: string | null = null;
 /** While this server is closed. */
 let pausing: Promise<void> | null = null;
 
@@ -46,7 +48,7 @@ export async function duringOpening<T>(work: () => Promise<T>): Promise<T> {
  * Takes part in pauses until the answered function is called. `renew` brings the server up to date after all data was
  * replaced, before it opens again. Waits if there is a pause at the moment.
  */
-export async function joinPauses(renew: (byUserId: number) => Promise<void>): Promise<() => Promise<void>> {
+export async function joinPauses(renew: (byUserId: number | null) => Promise<void>): Promise<() => Promise<void>> {
   let isLeaving = false;
   let client: pg.Client;
   const join = async () => {
@@ -66,6 +68,10 @@ export async function joinPauses(renew: (byUserId: number) => Promise<void>): Pr
     });
     await connection.query(`LISTEN ${channel}`);
     await connection.query('SELECT pg_advisory_lock_shared($1)', [openLock]);
+    // A restore may have ended while nobody could tell this server.
+    const before = companiesFile;
+    await noteCompaniesFile(connection);
+    if (before !== null && before !== companiesFile) await renew(null);
   };
   const rejoin = () => {
     if (!isLeaving) join().catch(() => setTimeout(rejoin, reconnectAfterMs).unref());
@@ -77,7 +83,12 @@ export async function joinPauses(renew: (byUserId: number) => Promise<void>): Pr
   };
 }
 
-async function makeRoom(client: pg.Client, renew: (byUserId: number) => Promise<void>): Promise<void> {
+async function noteCompaniesFile(client: pg.Client): Promise<void> {
+  const { rows } = await client.query("SELECT pg_relation_filenode(to_regclass('companies'))::text AS file");
+  companiesFile = rows[0].file;
+}
+
+async function makeRoom(client: pg.Client, renew: (byUserId: number | null) => Promise<void>): Promise<void> {
   while (runningCount > 0) {
     if (performance.now() - askedAt > givenUpAfterMs) return;
     await delay(20);
@@ -85,7 +96,9 @@ async function makeRoom(client: pg.Client, renew: (byUserId: number) => Promise<
   replacedBy = null;
   await client.query('SELECT pg_advisory_unlock_shared($1)', [openLock]);
   await client.query('SELECT pg_advisory_lock_shared($1)', [openLock]);
-  if (replacedBy !== null) await renew(replacedBy);
+  if (replacedBy === null) return;
+  await renew(replacedBy);
+  await noteCompaniesFile(client);
 }
 
 /** Does the work while no other request or job runs on any server, and comes back when this one is open again. */

@@ -102,7 +102,7 @@ async function start(
 }
 
 /** The data may come from an older version, and from another installation with its own key. */
-async function renewAfterRestore(byUserId: number): Promise<void> {
+async function renewAfterRestore(byUserId: number | null): Promise<void> {
   await runMigrations(registeredSchema());
   await renewEncryptionKey(query);
   notifyDataReplaced(null, byUserId);

@@ -41,6 +41,8 @@ export interface ListedBackup {
 }
 
 const RETENTION_DAYS = 30;
+/** Stay however old they are: after a long holiday, or when the clock was wrong, there would be no others. */
+const keptCount = 3;
 const dayMs = 24 * 60 * 60 * 1000;
 
 const backupName = /(\.backup|^corvanta_(daily|manual|pre_update)_.*(?<!\.meta)\.json)(\.gz)?(\.enc)?$/;
@@ -76,6 +78,12 @@ export async function listBackups(): Promise<ListedBackup[]> {
     console.error('Error listing backups:', error);
     return [];
   }
+}
+
+/** Those of the future come from a clock that was wrong, and say nothing about today. */
+export async function findNewestBackup(): Promise<ListedBackup | undefined> {
+  const backups = await listBackups();
+  return backups.find(({ created }) => created.getTime() <= Date.now());
 }
 
 /**
@@ -118,11 +126,14 @@ export async function cleanupOldBackups(retentionDays = RETENTION_DAYS): Promise
   const folders = new Set([dir, second].filter((folder) => folder !== null).map((folder) => resolve(folder)));
   for (const folder of folders) {
     try {
-      for (const name of await readdir(folder)) {
-        const path = join(folder, name);
-        if (!passingName.test(name) || (await stat(path)).mtimeMs >= Date.now() - retentionDays * dayMs) continue;
+      const passing = (await scanBackupDirectory(folder, 'primary')).filter(({ filename }) =>
+        passingName.test(filename),
+      );
+      passing.sort((left, right) => right.created.getTime() - left.created.getTime());
+      for (const { path, filename, created } of passing.slice(keptCount)) {
+        if (created.getTime() >= Date.now() - retentionDays * dayMs) continue;
         await removeBackup(path);
-        console.log(`Old backup deleted: ${name}`);
+        console.log(`Old backup deleted: ${filename}`);
       }
     } catch (error) {
       console.error(`Error cleaning up old backups in ${folder}:`, (error as Error).message);

@@ -100,7 +100,7 @@ export async function resolveCompanyBackupsBase(): Promise<string | null> {
 export async function validateBackupDir(dir: string): Promise<string | null> {
   if (!isAbsolute(dir)) return 'Please enter a full folder path (e.g. D:\\Corvanta Backups)';
   try {
-    await tryFolder(dir);
+    await tryFolder(dir, { create: true });
     return null;
   } catch (error) {
     const { code, message } = error as NodeJS.ErrnoException;
@@ -149,8 +149,8 @@ interface Trial {
 const trials = new Map<string, Trial>();
 const timedOut = 'ETIMEDOUT';
 
-async function tryFolder(dir: string): Promise<void> {
-  const trial = trials.get(dir) ?? startTrial(dir);
+async function tryFolder(dir: string, { create = false } = {}): Promise<void> {
+  const trial = trials.get(dir) ?? startTrial(dir, create);
   const isRemote = await isNetworkPath(dir);
   const limit = new AbortController();
   const tooLong = delay(isRemote ? NETWORK_PROBE_TIMEOUT_MS : LOCAL_PROBE_TIMEOUT_MS, null, limit).then(() => {
@@ -160,10 +160,14 @@ async function tryFolder(dir: string): Promise<void> {
   await Promise.race([trial.end, tooLong]).finally(() => limit.abort());
 }
 
-function startTrial(dir: string): Trial {
+/**
+ * A folder is created when it is chosen, and never later: where its disk isn't there, the copies would go to the disk of
+ * the books, and nobody would know.
+ */
+function startTrial(dir: string, create: boolean): Trial {
   const trial: Trial = { step: 'Creating folder', end: Promise.resolve() };
   const work = async () => {
-    await mkdir(dir, { recursive: true });
+    if (create) await mkdir(dir, { recursive: true });
     trial.step = 'Writing to folder';
     const file = join(dir, `.write-test-${process.pid}`);
     await writeFile(file, 'ok');

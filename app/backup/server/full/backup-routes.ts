@@ -9,7 +9,7 @@ import { badRequest, forbidden, Refusal } from '../../../frame/server/refusal.ts
 import type { Call, Route } from '../../../frame/server/routes.ts';
 import { isDemoMode } from '../../../frame/server/settings.ts';
 import { getDefaultCompanyBackupsBase } from '../company/company-folders.ts';
-import { type BackupType, deleteBackup, listBackups } from './backup-files.ts';
+import { type BackupType, deleteBackup, findNewestBackup, listBackups } from './backup-files.ts';
 import {
   type BackupDirs,
   defaultFullBackupsDir,
@@ -235,7 +235,7 @@ async function describeDisk() {
 async function readHealth() {
   const status = (await readBackupStatus()) ?? {};
   const { last_failure = null, last_mirror_failure = null, last_degraded = null } = status;
-  const newestAt = (await listBackups())[0]?.created.toISOString() ?? status.last_success_at ?? null;
+  const newestAt = (await findNewestBackup())?.created.toISOString() ?? status.last_success_at ?? null;
   const age = newestAt === null ? null : Math.floor((Date.now() - Date.parse(newestAt)) / dayMs);
   const isError = last_failure !== null || age === null || age > staleAfterDays;
   const isWarning = last_mirror_failure !== null || last_degraded !== null;

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, rmdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { test } from 'node:test';
 import { makeTestFolder } from '../../../../tools/testing/folder.ts';
@@ -49,6 +49,14 @@ test('backups go to the chosen folder and to the second one, or to the usual one
   assert.equal((await validate(join(second, names[0]!))).body.validation.valid, true);
   assert.equal((await validate('/etc/passwd')).status, 404);
 
+  // The disk of the second folder is away: the copy doesn't go where its folder would be.
+  const away = join(second, 'disk', 'books');
+  assert.equal((await save({ full_backup_dir_secondary: away })).status, 200);
+  rmdirSync(away);
+  await owner.post('/api/backups/create', {});
+  assert.deepEqual([(await health()).mirror_failure.dir, existsSync(away)], [away, false]);
+  await save(folders);
+
   const blocked = join(plant(makeTestFolder(), 'file'), 'folder');
   await query("UPDATE system_settings SET value = $1 WHERE key IN ('backup_dir_full', 'backup_dir_full_secondary')", [
     blocked,
@@ -63,7 +71,9 @@ test('backups go to the chosen folder and to the second one, or to the usual one
   assert.equal((await owner.delete('/api/backups/other')).status, 404);
 });
 
-test('old backups go, those before an update stay', async () => {
+test('old backups go, those before an update and the last ones stay', async () => {
+  const left = () => readdirSync(usual).filter((name) => name.startsWith('corvanta_') && !name.endsWith('.meta.json'));
+  for (const name of left()) rmSync(join(usual, name));
   const names = [
     'corvanta_daily_a.backup.gz',
     'corvanta_manual_b.json.gz.enc',
@@ -71,10 +81,12 @@ test('old backups go, those before an update stay', async () => {
     'mine.backup',
   ];
   for (const name of names) plant(usual, name, 31);
-  plant(usual, 'corvanta_daily_new.backup', 29);
   await cleanupOldBackups();
-  const left = readdirSync(usual).filter((name) => !name.endsWith('.meta.json'));
-  assert.deepEqual(left.sort(), ['corvanta_daily_new.backup', 'corvanta_pre_update_v1_c.backup', 'mine.backup']);
+  assert.equal(left().length, 3);
+  const later = [27, 28, 29].map((daysAgo) => basename(plant(usual, `corvanta_daily_${daysAgo}.backup`, daysAgo)));
+  await cleanupOldBackups();
+  assert.deepEqual(left().sort(), [...later, 'corvanta_pre_update_v1_c.backup']);
+  assert.ok(existsSync(join(usual, 'mine.backup')));
 });
 
 test('a night that the computer slept through is made up for, once', async () => {
@@ -82,6 +94,8 @@ test('a night that the computer slept through is made up for, once', async () =>
   assert.deepEqual(lastBackupTime(new Date(2027, 0, 5, 2, 0)), new Date(2027, 0, 5, 2));
   process.env.NIGHTLY_BACKUPS = 'on';
   const count = async () => (await owner.get('/api/backups')).body.count;
+  // Its clock was wrong for a while, and so were the moments of what it saved.
+  plant(usual, 'corvanta_daily_2040.backup', -5000);
   const before = await count();
   await backupJob.run();
   await backupJob.run();

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
 import { openBooks, readBalances } from '../../../../tools/testing/books.ts';
 import { readCompanyData } from '../../../../tools/testing/company-data.ts';
 import { makeTestFolder } from '../../../../tools/testing/folder.ts';
@@ -50,6 +51,19 @@ const create = async (options = {}) => {
   return body;
 };
 const restore = (backupPath: string, options = {}) => owner.post('/api/backups/restore', { backupPath, ...options });
+
+test('a server that was cut off while others restored goes on with the restored key', async () => {
+  const { key } = exportEncryptionKey();
+  await query("UPDATE app_secrets SET secret_value = repeat('cd', 32) WHERE secret_name = 'payroll_encryption_key'");
+  // As a restore does, it gives the table another file.
+  await query('VACUUM FULL companies');
+  await query(
+    `SELECT pg_terminate_backend(pid) FROM pg_stat_activity
+     WHERE datname = current_database() AND query LIKE '%pg_relation_filenode%' AND pid <> pg_backend_pid()`,
+  );
+  while (exportEncryptionKey().key === key) await delay(50);
+  assert.equal(exportEncryptionKey().key, 'cd'.repeat(32));
+});
 
 for (const form of forms) {
   test(`everything comes back as it was, and keys and people stay as they are now (${form})`, async () => {

@@ -2,7 +2,7 @@
 // night makes it up, and one that failed is tried again an hour later.
 import type { Job } from '../../../frame/server/jobs.ts';
 import { isDemoMode } from '../../../frame/server/settings.ts';
-import { listBackups } from './backup-files.ts';
+import { findNewestBackup, listBackups } from './backup-files.ts';
 import { isInstalledCopy, resolveFullBackupsDir } from './backup-folders.ts';
 import { createRecordedBackup, notifyBackupFailure, readBackupStatus, writeLog } from './outcomes.ts';
 
@@ -16,7 +16,7 @@ export const backupJob: Job = {
   schedule: '0 * * * *',
   run: async () => {
     if (isDemoMode() || process.env.NIGHTLY_BACKUPS === 'off') return;
-    const [newest] = await listBackups();
+    const newest = await findNewestBackup();
     if (!newest || newest.created < lastBackupTime(new Date())) await performDailyBackup();
   },
 };
