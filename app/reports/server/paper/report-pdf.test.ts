@@ -50,7 +50,7 @@ test('a ledger repeats its heads and the account on the next page, and loses no 
   };
   const lines = Array.from({ length: 80 }, (_, index): ReportRow => {
     const memo = 'Two trays returned by the school kitchen of the Deering district, to be baked again';
-    const line = { id: index, transactionId: index, date: '2027-06-01', type: 'Payment', number: `N${index}` };
+    const line = { id: index, transactionId: index, date: '2027-06-01', type: 'Customer Payment', number: `N${index}` };
     return ledgerLineRow({ ...line, name: 'Harbour Hotel', memo, debit: 1, credit: 0, balance: 101 + index });
   });
   const report = {
@@ -69,5 +69,7 @@ test('a ledger repeats its heads and the account on the next page, and loses no 
     pages.join('\n').match(/\bN\d+\b/g),
     lines.map((_, index) => `N${index}`),
   );
+  // Long texts take no room from dates, which would break.
+  assert.equal(pages.join('\n').match(/^06\/01\/2027 /gm)?.length, lines.length);
   assert.match(pages.at(-1)!, /Total 1010 Checking 80.00 0.00 180.00/);
 });

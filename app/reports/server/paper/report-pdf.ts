@@ -30,6 +30,8 @@ const numberWidth = 34;
 const columnGap = 9;
 /** Columns of texts take what their texts need, as long as the others have room. */
 const widestText = 230;
+/** Longer words may break. */
+const widestWord = 90;
 /** Enough to know how wide the texts of a long report are. */
 const measuredRows = 400;
 
@@ -104,40 +106,65 @@ const isFigure = ({ type }: ReportColumn): boolean => type === 'amount' || type 
 /** Figures end at the right edge of the paper; texts share what these leave. */
 function layOut(pdf: PdfPaper, table: ReportTable, setting: Setting): Layout {
   const { columns, rows, labelTitle } = table;
-  const style = { size: setting.size };
   const sample = rows.filter((row) => row.kind !== 'section').slice(0, measuredRows);
   // Whole points, or the widest text would break where its width was rounded on the way.
-  const widest = (texts: readonly string[]) =>
-    Math.ceil(Math.max(...texts.map((text) => pdf.widthOf(text, style)))) + columnGap;
-  const gapBefore = (index: number) => (index > 0 && isFigure(columns[index - 1]!) ? columnGap : 0);
+  const widest = (texts: Iterable<string>) =>
+    Math.ceil(Math.max(...Array.from(texts, (text) => pdf.widthOf(text, { size: setting.size })))) + columnGap;
+  const needsOf = (texts: readonly string[], more: number): TextNeeds => {
+    const words = new Set(texts.flatMap((text) => text.split(' ')));
+    return { natural: Math.min(widest(texts), widestText) + more, least: Math.min(widest(words), widestWord) + more };
+  };
   const hasNumbers = rows.some((row) => row.number && row.kind !== 'section');
-  const natural = columns.map((column, index) => {
-    const texts = [column.title, ...sample.map((row) => writeValue(row.values[index] ?? null, column, row.kind))];
-    const width = widest(texts);
-    return isFigure(column)
-      ? Math.max(width, setting[column.type as 'amount' | 'change' | 'count'])
-      : Math.min(width, widestText) + gapBefore(index);
-  });
-  const labels = widest([labelTitle, ...sample.filter((row) => row.kind !== 'grand').map(writeLabel)]);
-  const labelNeeds = Math.min(labels + (hasNumbers ? numberWidth : 0), widestText);
-  const figuresNeed = natural.reduce((sum, width, index) => sum + (isFigure(columns[index]!) ? width : 0), 0);
-  const textsNeed = natural.reduce((sum, width) => sum + width, 0) - figuresNeed + labelNeeds;
-  const room = pdf.width - 2 * edge - figuresNeed;
-  const factor = Math.min(1, room / textsNeed);
-  const spare = Math.max(0, room - textsNeed);
+  const labels = [labelTitle, ...sample.filter((row) => row.kind !== 'grand').map(writeLabel)];
+  const textsOf = (index: number) => {
+    const column = columns[index]!;
+    return [column.title, ...sample.map((row) => writeValue(row.values[index] ?? null, column, row.kind))];
+  };
+  const figureWidths = columns.map((column, index) =>
+    isFigure(column) ? Math.max(widest(textsOf(index)), setting[column.type as 'amount' | 'change' | 'count']) : 0,
+  );
+  // A text beside a figure on its left needs a gap of its own.
+  const gapBefore = (index: number) => (index > 0 && isFigure(columns[index - 1]!) ? columnGap : 0);
+  const textColumns = [...columns.keys()].filter((index) => !isFigure(columns[index]!));
+  const room = pdf.width - 2 * edge - figureWidths.reduce((sum, width) => sum + width, 0);
+  const [labelNeeds, ...textWidths] = shareRoom(
+    [
+      needsOf(labels, hasNumbers ? numberWidth : 0),
+      ...textColumns.map((index) => needsOf(textsOf(index), gapBefore(index))),
+    ],
+    room,
+  );
+  const spare = Math.max(0, room - textWidths.reduce((sum, width) => sum + width, labelNeeds!));
   // What is left goes to the last text before the figures, so that texts stay beside each other, and figures too.
   const firstFigure = columns.findIndex(isFigure);
   const lastText = (firstFigure === -1 ? columns.length : firstFigure) - 1;
-  const labelWidth = labelNeeds * factor + (lastText === -1 ? spare : 0);
+  const labelWidth = labelNeeds! + (lastText === -1 ? spare : 0);
   let left = edge + labelWidth;
   const placed = columns.map((column, index) => {
     const figure = isFigure(column);
-    const width = figure ? natural[index]! : natural[index]! * factor + (index === lastText ? spare : 0);
-    left += width;
+    const needed = figure ? figureWidths[index]! : textWidths[textColumns.indexOf(index)]!;
+    const width = needed + (index === lastText ? spare : 0);
     const gap = figure ? 0 : gapBefore(index);
+    left += width;
     return { x: figure ? left : left - width + gap, width: width - gap - columnGap, isFigure: figure };
   });
   return { pdf, table, setting, hasNumbers, labelWidth: labelWidth - columnGap, columns: placed };
+}
+
+interface TextNeeds {
+  /** On one line. */
+  natural: number;
+  /** With every word whole, so that no date breaks. */
+  least: number;
+}
+
+/** Where there is too little, texts of several words give way first. */
+function shareRoom(needs: readonly TextNeeds[], room: number): number[] {
+  const least = needs.reduce((sum, each) => sum + each.least, 0);
+  const loose = needs.reduce((sum, each) => sum + each.natural, 0) - least;
+  const share = loose > 0 ? Math.min(1, Math.max(0, (room - least) / loose)) : 0;
+  const squeeze = Math.min(1, room / least);
+  return needs.map((each) => squeeze * (each.least + share * (each.natural - each.least)));
 }
 
 const headHeight = ({ setting }: Layout): number => setting.pitch + 6;
