@@ -45,7 +45,7 @@ export function mileageParseRows(rows: readonly (readonly unknown[])[]): { trips
     const deduction = parseAmount(cell(cells, 'file_deduction'));
     return {
       trip_date: readDay(days[index]!, format),
-      distance: readDistance(cell(cells, 'distance').replace(/,(?=\d{3}\b)|\s*[a-z]+\.?$/gi, '')),
+      distance: readDistance(plainNumber(cell(cells, 'distance'))),
       start_location: text('start_location'),
       end_location: text('end_location'),
       purpose: text('purpose'),
@@ -88,4 +88,9 @@ function readDay(text: string, format: string): string | null {
 function readCategory(text: string): string {
   const word = text.toLowerCase();
   return Object.keys(tripCategories).find((category) => word.startsWith(category)) ?? 'business';
+}
+
+/** '1,012.5 mi' and '12,5 km' as numbers are written in code. */
+function plainNumber(distance: string): string {
+  return distance.replace(/,(?=\d{3}\b)|\s*[a-z]+\.?$/gi, '').replace(',', '.');
 }

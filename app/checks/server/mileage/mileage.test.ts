@@ -102,7 +102,7 @@ test('trips of a file are stored once, whoever imports them at the same time', a
     'Mileage log of Harbour Ltd',
     'Trip Date,Start,End,Distance,Purpose,Vehicle,Type,Deduction',
     '1/15/2026 9:30 AM,Office,Bank,"1,012.5 mi",Deposit,Van,Business,',
-    '1/16/26,Office,Site,10,Visit,Van,Personal,7.00',
+    '1/16/26,Office,Site,"10,0 km",Visit,Van,Personal,7.00',
     '1/16/26,Office,Site,10,Visit,Van,Personal,7.00',
     '1/17/2026,Office,Site,10,Other visit,Van,Business,$6.70',
     '1/18/2026,Office,Site,,No distance,Van,Business,',
