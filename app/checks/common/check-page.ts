@@ -3,6 +3,7 @@
 import { Markup, markup } from '../../frame/common/markup.ts';
 import { formatMoney, toCents } from '../../frame/common/money.ts';
 import { numberToWords } from './amount-words.ts';
+import { paystubStyles } from './paystub.ts';
 import {
   type CheckField,
   type CheckPosition,
@@ -192,5 +193,6 @@ img.field { margin: 0; }
 .check-stub table { width: 100%; border-collapse: collapse; table-layout: fixed; }
 .check-stub td { padding: 0.01in 0.1in 0.01in 0; overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
 .check-stub .amount { width: 1.2in; padding-right: 0; text-align: right; }
-.check-stub .total td { border-top: 0.5pt solid #000; font-weight: bold; }`);
+.check-stub .total td { border-top: 0.5pt solid #000; font-weight: bold; }
+${paystubStyles}`);
 }

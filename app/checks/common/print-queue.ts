@@ -13,6 +13,8 @@ export interface QueuedCheck {
   payee_address: string | null;
   memo: string | null;
   lines: StubLine[];
+  /** The lines are those of a paystub. */
+  is_paycheck?: true;
 }
 
 /** A name that was typed as a payee and belongs to nobody on file. */

@@ -193,9 +193,33 @@ test('a wrong paycheck is taken back, a register imported, and the taxes of both
     'State Payroll Taxes Payable': 2400,
     'Net Payroll Payable': 47_010,
   });
+
+  await page
+    .getByRole('row', { name: /Maximiliane.*paid 11/ })
+    .locator('.row-link')
+    .click();
+  await opened('payrollRunModal');
+  const [paper] = await Promise.all([page.waitForEvent('popup'), button('Print paycheck').click()]);
+  await paper.getByText('YTD $4,333.33').first().waitFor();
+  await paper.close();
+  await keyboard.press('Escape');
   await button('Payroll register').click();
   await page.locator('#reportDateFrom').fill('2026-01-01');
   await keyboard.press('Enter');
   await page.locator('#reportsContent').getByText('$76,666.66').waitFor();
   await screenshot('payroll-register');
+});
+
+test('whoever does not run the payroll finds names and jobs, and no pay', async () => {
+  await signIn(await books.addMember('viewer'), '/?view=employees');
+  await page.getByText('Master baker').waitFor();
+  await screenshot('employees-viewer');
+  assert.deepEqual(await page.locator('#employees th:visible').allInnerTexts(), [
+    'Name',
+    'Number',
+    'Job title',
+    'Department',
+    'Status',
+    'Actions',
+  ]);
 });

@@ -213,6 +213,8 @@ export interface PayrollRun {
   total_net_pay: string;
   total_employer_taxes: string;
   employee_count: number;
+  /** In the lists of runs: whom a run with one employee paid. */
+  employee_name?: string | null;
   transaction_id: number | null;
   /** A run that was taken back counts in no figure. */
   status: 'completed' | 'voided';

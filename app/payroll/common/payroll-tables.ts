@@ -10,18 +10,18 @@ import {
 } from '../../reports/common/report-table.ts';
 import type { PayFigures, PayrollRegister, PayrollSummary, RegisterRun } from './payroll-reports.ts';
 
+/** What each column adds up. */
 const columns = {
-  gross_wages: 'Gross',
-  federal_tax: 'Federal',
-  state_tax: 'State',
-  social_security: 'Soc. Sec.',
-  medicare: 'Medicare',
-  health_insurance: 'Health',
-  retirement: 'Retirement',
-  other_deductions: 'Other',
-  net_pay: 'Net',
-} satisfies Record<keyof PayFigures, string>;
-const names = Object.keys(columns) as (keyof PayFigures)[];
+  Gross: ['gross_wages'],
+  Federal: ['federal_tax'],
+  State: ['state_tax'],
+  'Soc. Sec.': ['social_security'],
+  Medicare: ['medicare'],
+  Deductions: ['health_insurance', 'retirement', 'other_deductions'],
+  Net: ['net_pay'],
+} satisfies Record<string, (keyof PayFigures)[]>;
+
+type Figures = PayFigures<string | number>;
 
 export function payrollSummaryTable(summary: PayrollSummary, context: TableContext): ReportTable {
   return {
@@ -41,13 +41,12 @@ export function describeCoverage({ coverage: { total, without_detail: missing } 
 
 /** Each run with its employees; a click on its name opens it. */
 export function payrollRegisterTable(register: PayrollRegister, context: TableContext): ReportTable {
-  const employees = register.runs.flatMap((run) => run.employees);
-  const total = names.map((name) => {
-    return [name, centsToNumber(employees.reduce((cents, line) => cents + (toCents(line[name]) ?? 0), 0))];
-  });
   return {
     ...headOf(register, context),
-    rows: [...register.runs.flatMap(runRows), rowOf('grand', 'Total', Object.fromEntries(total))],
+    rows: [
+      ...register.runs.flatMap(runRows),
+      rowOf('grand', 'Total', ...register.runs.flatMap((run) => run.employees)),
+    ],
   };
 }
 
@@ -60,7 +59,13 @@ function runRows(run: RegisterRun): ReportRow[] {
     provider || 'manual',
     entryId === null && 'No journal entry attached',
   ];
-  const none: ReportRow = { kind: 'line', label: 'No per-employee detail stored for this run.', depth: 1, values: [] };
+  const none: ReportRow = {
+    kind: 'line',
+    label: 'No per-employee detail stored for this run.',
+    depth: 1,
+    values: [],
+    record: { type: 'payroll run', id },
+  };
   return [
     {
       kind: 'section',
@@ -74,11 +79,19 @@ function runRows(run: RegisterRun): ReportRow[] {
       ...rowOf('line', line.employee_name, line),
       record: { type: 'payroll run', id },
     })),
+    ...(run.employees.length > 1 ? [rowOf('total', 'Total of this payroll', ...run.employees)] : []),
   ];
 }
 
-function rowOf(kind: ReportRow['kind'], label: string, figures: PayFigures<string | number>): ReportRow {
-  return { kind, label, depth: 0, values: names.map((name) => Number(figures[name])) };
+function rowOf(kind: ReportRow['kind'], label: string, ...figures: readonly Figures[]): ReportRow {
+  const values = Object.values(columns).map((names) =>
+    sumOf(figures.flatMap((each) => names.map((name) => each[name]))),
+  );
+  return { kind, label, depth: 0, values };
+}
+
+function sumOf(amounts: readonly (string | number)[]): number {
+  return centsToNumber(amounts.reduce<number>((cents, amount) => cents + (toCents(amount) ?? 0), 0));
 }
 
 function headOf(report: PayrollSummary | PayrollRegister, { company, filters = [] }: TableContext) {
@@ -89,7 +102,7 @@ function headOf(report: PayrollSummary | PayrollRegister, { company, filters = [
     basis: null,
     filters,
     labelTitle: 'Employee',
-    columns: Object.values(columns).map((title): ReportColumn => ({ title, type: 'amount' })),
+    columns: Object.keys(columns).map((title): ReportColumn => ({ title, type: 'amount' })),
   };
 }
 

@@ -15,7 +15,8 @@ import { markup } from '../../../frame/common/markup.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import { journalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import { nextCheckNumber } from '../../common/check-numbers.ts';
-import { checkDocument } from '../../common/check-page.ts';
+import { checkDocument, type PrintedCheck } from '../../common/check-page.ts';
+import { withPaystub } from '../../common/paystub.ts';
 import type { QueuedCheck } from '../../common/print-queue.ts';
 import { findStartSlot, openCheckPaper } from '../printing/check-print.ts';
 import { currentCheckSettings, prepareCheckSettings } from '../printing/check-settings.ts';
@@ -233,15 +234,18 @@ async function ctpOpenChecksPrintWindow({ checks, assignments }: Batch): Promise
   if (!settings) throw new Error('Check print settings not loaded yet. Try again in a moment.');
   const paper = openCheckPaper();
   if (!paper) return false;
-  const printed = checks.map((check, index) => ({
-    date: check.transaction_date,
-    payee: check.payee_name,
-    payeeAddress: check.payee_address,
-    amount: check.total_debit,
-    memo: check.memo,
-    checkNumber: assignments[index]!.checkNumber,
-    splitLines: check.lines,
-  }));
+  const printed = checks.map((check, index) => {
+    const content: PrintedCheck = {
+      date: check.transaction_date,
+      payee: check.payee_name,
+      payeeAddress: check.payee_address,
+      amount: check.total_debit,
+      memo: check.memo,
+      checkNumber: assignments[index]!.checkNumber,
+      splitLines: check.lines,
+    };
+    return check.is_paycheck ? withPaystub(content, state.company?.name ?? '') : content;
+  });
   await paper.printToTheEnd(checkDocument(settings, printed, startSlot));
   return true;
 }

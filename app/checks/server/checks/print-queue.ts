@@ -35,7 +35,10 @@ export async function readPrintQueue(
   if (!privateChecks || isHidden || checks.length === 0) return checks;
   const ids = checks.map((check) => check.id);
   const stubs = await privateChecks.readStubs(companyId, ids);
-  return checks.map((check) => ({ ...check, lines: stubs.get(check.id) ?? check.lines }));
+  return checks.map((check) => {
+    const lines = stubs.get(check.id);
+    return lines ? { ...check, lines, is_paycheck: true } : check;
+  });
 }
 
 async function readWaiting(

@@ -4,6 +4,7 @@ import { complainAtPicker } from '../../../checks/browser/bank-account-field.ts'
 import { NumberSuggestion } from '../../../checks/browser/checks/number-suggestion.ts';
 import { saveAndPrintCheck } from '../../../checks/browser/printing/check-print.ts';
 import { prepareCheckSettings } from '../../../checks/browser/printing/check-settings.ts';
+import { withPaystub } from '../../../checks/common/paystub.ts';
 import { addStyles, draw, html } from '../../../frame/browser/draw.ts';
 import { leadingAmount } from '../../../frame/browser/figures.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
@@ -17,6 +18,7 @@ import { closeModal, mountModal, openModal, saveModal } from '../../../frame/bro
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { workOnce } from '../../../frame/browser/records/table-rows.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { state } from '../../../frame/browser/state.ts';
 import { centsToDecimal, centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { NewPaycheck, PaycheckLine, PaycheckSetup, SavedPaycheck } from '../../common/paychecks.ts';
@@ -272,5 +274,7 @@ async function saveAndPrint(): Promise<void> {
     return;
   }
   if (!checkAmounts(modal) || !modal.querySelector('form')!.reportValidity() || !isComplete()) return;
-  await saveAndPrintCheck(async () => ((await submitPaycheck()) && saved?.check) || null);
+  await saveAndPrintCheck(async () =>
+    (await submitPaycheck()) && saved?.check ? withPaystub(saved.check, state.company?.name ?? '') : null,
+  );
 }

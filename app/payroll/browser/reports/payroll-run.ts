@@ -1,5 +1,6 @@
 // One payroll run: what each employee got. Here it is taken back, and a paycheck printed once more.
 import { saveAndPrintCheck } from '../../../checks/browser/printing/check-print.ts';
+import { withPaystub } from '../../../checks/common/paystub.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { type Content, draw, html } from '../../../frame/browser/draw.ts';
 import { amountCell, figure, leadingAmount } from '../../../frame/browser/figures.ts';
@@ -9,6 +10,7 @@ import { closeModal, mountModal, openModal } from '../../../frame/browser/modal.
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { workOnce } from '../../../frame/browser/records/table-rows.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { state } from '../../../frame/browser/state.ts';
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
@@ -77,7 +79,7 @@ async function voidRun(): Promise<void> {
 }
 
 function printAgain(): Promise<void> {
-  return saveAndPrintCheck(async () => shown!.check);
+  return saveAndPrintCheck(async () => shown!.check && withPaystub(shown!.check, state.company?.name ?? ''));
 }
 
 function bodyTemplate({ run, employees }: PayrollRunDetail): Content {

@@ -37,7 +37,8 @@ export function writePaycheck(caller: DocumentCaller, body: unknown): Promise<Sa
     await requireAccounts(client, companyId, paycheck);
     const { payDate, amounts, netCents, wages, taxes, bank } = paycheck;
     const isPaid = netCents > 0;
-    const memo = `Paycheck of ${payDate}`;
+    const [year, month, day] = payDate.split('-');
+    const memo = `Paycheck of ${month}/${day}/${year}`;
     const { id, transactionId, lineIds, reopenedYears } = await postPayrollRun(client, caller, {
       employees: [{ employeeId: paycheck.employeeId, employeeName, amounts, netCents }],
       paymentDate: payDate,

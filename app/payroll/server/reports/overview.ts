@@ -8,6 +8,11 @@ import { readYear } from './payroll-reports.ts';
 
 const recentRuns = 5;
 
+/** Paychecks are told apart by whom they paid. */
+const onlyEmployeeSql = `CASE WHEN employee_count = 1 THEN (
+    SELECT min(employee_name) FROM payroll_import_employees WHERE payroll_import_id = run.id
+  ) END AS employee_name`;
+
 export async function readOverview(companyId: number, askedYear: string | undefined): Promise<PayrollOverview> {
   const year = readYear(askedYear);
   const [totals, { liabilities, total_owed }, recent_runs] = await Promise.all([
@@ -46,7 +51,7 @@ async function sumYear(companyId: number, year: number): Promise<PayrollOverview
 /** The latest, those that were taken back included. */
 export async function readHistory(companyId: number): Promise<PayrollRun[]> {
   const { rows } = await database.query<PayrollRun>(
-    `SELECT run.*, username AS imported_by_name, template_name FROM payroll_imports run
+    `SELECT run.*, username AS imported_by_name, template_name, ${onlyEmployeeSql} FROM payroll_imports run
        LEFT JOIN users ON users.id = imported_by
        LEFT JOIN payroll_import_templates template ON template.id = template_id
      WHERE run.company_id = $1 ORDER BY import_date DESC, run.id DESC LIMIT 50`,
@@ -57,7 +62,7 @@ export async function readHistory(companyId: number): Promise<PayrollRun[]> {
 
 export async function readRecentRuns(companyId: number): Promise<PayrollRun[]> {
   const { rows } = await database.query<PayrollRun>(
-    `SELECT run.*, username AS imported_by_name FROM payroll_imports run LEFT JOIN users ON users.id = imported_by
+    `SELECT run.*, username AS imported_by_name, ${onlyEmployeeSql} FROM payroll_imports run LEFT JOIN users ON users.id = imported_by
      WHERE run.company_id = $1 ORDER BY import_date DESC, run.id DESC LIMIT $2`,
     [companyId, recentRuns],
   );
