@@ -60,9 +60,11 @@ export function partyTransactionsTable(
   // Whatever comes first names the rows.
   const [first, ...columns] = CUSTOMER_REPORT_COLUMNS.filter(isShown);
   const labelOf = (value: string | number) => (typeof value === 'number' ? formatMoney(toCents(value)!, '') : value);
+  // Invoices and payments alike, so it isn't what is owed.
+  const totalLabel = 'Total of all entries';
   const total: ReportRow = {
     ...{ kind: 'grand', depth: 0 },
-    label: first!.key === 'amount' ? `Total ${formatMoney(toCents(summary.totalAmount)!)}` : 'Total',
+    label: first!.key === 'amount' ? `${totalLabel} ${formatMoney(toCents(summary.totalAmount)!)}` : totalLabel,
     values: columns.map(({ key }) => (key === 'amount' ? summary.totalAmount : null)),
   };
   const hasAmounts = [first!, ...columns].some(({ key }) => key === 'amount');
