@@ -17,6 +17,7 @@ import { entry as reconciliation } from './reconciliation/browser/entry.ts';
 import { entry as reports } from './reports/browser/entry.ts';
 import { entries as sales } from './sales/browser/entry.ts';
 import { entry as tax } from './tax/browser/entry.ts';
+import { entry as time } from './time/browser/entry.ts';
 
 startPage([
   ...ledger,
@@ -32,6 +33,7 @@ startPage([
   matching,
   reconciliation,
   reports,
+  time,
   backup,
   payroll,
   admin,

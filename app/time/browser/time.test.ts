@@ -1,10 +1,12 @@
 // A shop's week: people clock in at the tablet and on their phones, a manager reviews the hours, payroll and a customer get
 // theirs.
 import assert from 'node:assert/strict';
+import { readFile } from 'node:fs/promises';
 import { test } from 'node:test';
 import { openBrowser } from '../../../tools/testing/browser.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
 import { hire } from '../../../tools/testing/time-clock.ts';
+import { query } from '../../frame/server/database.ts';
 
 const server = await startTestServer();
 const owner = await server.register();
@@ -15,6 +17,18 @@ await hire(books, 'Maximiliane-Theodora');
 await books.post(`/api/employees/${anna}/time-clock-pin`, { pin: '004217' });
 await books.post(`/api/employees/${ben}/time-clock-pin`, { pin: '1234', require_photo: false });
 await books.post('/api/projects', { name: 'Harbour Hotel kitchen', code: 'HH-1', hourly_rate: 80 });
+
+/** A closed punch of that many hours, as if it had been made on that day of this week, counted from Monday. */
+async function worked(employeeId: number, day: number, hours: number): Promise<void> {
+  const start = new Date();
+  start.setDate(start.getDate() - ((start.getDay() + 6) % 7) + day);
+  start.setHours(8, 0, 30, 0);
+  await query(
+    `INSERT INTO time_clock_punches (company_id, employee_id, punch_in_at, punch_out_at, duration_minutes, punch_in_source)
+     VALUES ($1, $2, $3, $4, $5, 'kiosk')`,
+    [books.companyId, employeeId, start, new Date(start.getTime() + hours * 3_600_000), hours * 60],
+  );
+}
 
 test('at the kiosk people clock in with a photo and out with a note', async () => {
   const { page, screenshot } = await openBrowser({ width: 1024, height: 768, hasCamera: true });
@@ -108,4 +122,126 @@ test('a contractor clocks in on a phone, by a link of their own', async () => {
   await page.getByText('Thanks for your work today.').waitFor();
   await books.delete(`/api/employees/${ben}/time-clock-self-punch-link`);
   await page.getByText('Punch link not found or revoked').waitFor();
+});
+
+test('a manager pairs a tablet, hands out PINs and links, and sets the rules', async () => {
+  const { page, signIn, notice, screenshot } = await openBrowser({ width: 1280 });
+  await signIn(books, '/?view=settings');
+  await page.getByRole('button', { name: 'Time Clock', exact: true }).click();
+  await page.getByLabel('Overtime begins after').fill('0');
+  await page.getByLabel('Notes at clock-out').uncheck();
+  await screenshot('clock-rules');
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  await notice('Time clock settings saved');
+  const { settings } = (await books.get('/api/time-clock/settings')).body;
+  assert.deepEqual([Number(settings.ot_threshold_weekly_hours), settings.require_notes_on_clockout], [40, false]);
+
+  await page.getByRole('tab', { name: 'Kiosks' }).click();
+  await page.getByRole('button', { name: 'Pair New Device' }).click();
+  await page.getByLabel('Device name *').fill('Front desk');
+  await page.getByRole('button', { name: 'Generate Token' }).click();
+  const token = await page.locator('#tcsPairResult .punch-url').textContent();
+  assert.match(token!, /^[0-9a-f]{64}$/);
+  await screenshot('clock-paired');
+  await page.locator('#pairKioskModal [data-close]').click();
+  await page.getByRole('cell', { name: 'Front desk' }).waitFor();
+  // What the QR code opens on the tablet.
+  const tablet = await openBrowser();
+  await tablet.page.goto(`/kiosk#token=${token}&name=Front+desk`);
+  await tablet.page.getByText('employees ·').waitFor();
+  assert.equal(await tablet.page.locator('#deviceName').textContent(), 'Front desk');
+  assert.equal(new URL(tablet.page.url()).hash, '');
+
+  await page.getByRole('tab', { name: 'PINs and links' }).click();
+  await page.getByRole('button', { name: 'Reset PIN: Ben Berg' }).click();
+  // What was agreed with him stays.
+  assert.equal(await page.getByLabel('Photo at clock-in').last().inputValue(), 'false');
+  await page.getByRole('button', { name: 'Set PIN', exact: true }).click();
+  assert.match((await page.locator('.tcs-pin-shown').textContent())!, /^\d{4}$/);
+  await screenshot('clock-pin');
+  await page.locator('#clockPinModal [data-close]').click();
+  await page.getByRole('button', { name: 'Punch Link: Ben Berg' }).click();
+  await page.getByRole('button', { name: 'Generate Punch Link' }).click();
+  await page.getByRole('button', { name: 'Show QR Code' }).click();
+  await page.getByAltText('QR code').waitFor();
+  await screenshot('clock-link');
+});
+
+test('the week is corrected, approved and handed to payroll', async () => {
+  for (const day of [0, 1, 2, 3]) await worked(anna, day, 10);
+  await worked(anna, 4, 20);
+  const { page, signIn, notice, screenshot } = await openBrowser({ width: 1280 });
+  await signIn(books, '/?view=time-tracking');
+  await page.getByRole('tab', { name: 'Time clock' }).click();
+  const week = page.getByRole('region', { name: 'Anna Berg' });
+  await week.getByText('Forgot to clock out?').waitFor();
+  await page.locator('.tca-photo-thumb[src^="blob:"]').first().waitFor();
+  await screenshot('approvals');
+  await page.setViewportSize({ width: 390, height: 780 });
+  await page.evaluate(() => (document.documentElement.dataset.theme = 'dark'));
+  await screenshot('approvals-phone');
+  await page.setViewportSize({ width: 1280, height: 900 });
+  const forgotten = week.getByRole('row').filter({ hasText: 'Forgot' });
+  await forgotten.getByRole('button', { name: 'Edit' }).click();
+  const begin = await page.locator('#tcaEditIn').inputValue();
+  await page.locator('#tcaEditOut').fill(begin.replace('T08:00', 'T12:00'));
+  await page.getByLabel('Manager Note').fill('Went home at noon');
+  await screenshot('punch-edit');
+  await page.getByRole('button', { name: 'Save' }).click();
+  await notice('Punch updated');
+  await week.getByRole('button', { name: /^Approve all/ }).click();
+  await page.getByRole('button', { name: 'Approve', exact: true }).click();
+  await notice('Approved 6 of 6');
+  await page.getByRole('button', { name: 'Export to payroll' }).click();
+  await screenshot('payroll-export');
+  const [download] = await Promise.all([
+    page.waitForEvent('download'),
+    page.getByRole('button', { name: 'Download CSV' }).click(),
+  ]);
+  const file = await readFile(await download.path(), 'utf8');
+  assert.deepEqual(file.trim().split('\r\n'), [
+    'last_name,first_name,regular_hours,overtime_hours',
+    'Berg,Anna,40.00,3.99',
+  ]);
+  await notice('Export complete');
+  await week.getByRole('button', { name: 'Edit' }).first().waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: 'Export to payroll' }).click();
+  await page.locator('#tcaExpLast button').first().waitFor();
+});
+
+test('hours worked for a customer reach their invoice', async () => {
+  const { page, signIn, notice, screenshot } = await openBrowser({ width: 1280 });
+  await books.post('/api/customers', { customerName: 'Harbour Hotel & Sons International Catering' });
+  await signIn(books, '/?view=time-tracking');
+  await page.getByText('Time Clock not set up').waitFor();
+  await page.getByRole('button', { name: 'New entry' }).first().click();
+  await page.getByRole('combobox', { name: 'Customer' }).last().fill('Harbour');
+  await page.keyboard.press('Enter');
+  await page.getByLabel('Project', { exact: true }).last().selectOption('Harbour Hotel kitchen (HH-1)');
+  await page.getByLabel('Hours', { exact: true }).fill('2.5');
+  await page.getByLabel('Description').fill('Menus for the summer');
+  assert.equal(await page.locator('#timeEntryTotalDisplay').textContent(), '$200.00');
+  await screenshot('time-entry');
+  await page.locator('#timeEntryModal').getByRole('button', { name: 'Save' }).click();
+  await notice('Time entry saved');
+  await page.getByRole('button', { name: 'New entry' }).first().click();
+  await page.getByLabel('Description').fill('On the phone');
+  await page.getByRole('button', { name: 'Start timer' }).click();
+  await page.locator('#activeTimerWidget').getByText('On the phone').waitFor();
+  await screenshot('time-tracking');
+  await page.setViewportSize({ width: 390, height: 780 });
+  await screenshot('time-tracking-phone');
+  await page.setViewportSize({ width: 1280, height: 900 });
+  await page.getByRole('tab', { name: 'Timesheet' }).click();
+  await page.getByRole('cell', { name: 'Total' }).waitFor();
+  await screenshot('timesheet');
+  await page.getByRole('tab', { name: 'Unbilled' }).click();
+  await page.getByRole('row').filter({ hasText: 'Menus for the summer' }).getByRole('checkbox').check();
+  await screenshot('unbilled');
+  await page.getByRole('button', { name: 'Create invoice' }).click();
+  await notice('created from 1 time entry');
+  await page.locator('#invoiceModal').waitFor();
+  await screenshot('time-invoice');
+  const [invoice] = (await books.get('/api/invoices')).body.invoices;
+  assert.deepEqual([Number(invoice.total_amount), invoice.status], [200, 'draft']);
 });

@@ -8,6 +8,7 @@ export interface SettingsSection {
 export const settingsSections: readonly SettingsSection[] = [
   { id: 'users', label: 'Users', group: 'People' },
   { id: 'my-preferences', label: 'My Preferences', group: 'People' },
+  { id: 'time-clock', label: 'Time Clock', group: 'People' },
   { id: 'accountant-access', label: 'Accountant Access', group: 'People' },
   { id: 'company-information', label: 'Company Information', group: 'Company' },
   { id: 'preferences', label: 'Company Preferences', group: 'Company' },

@@ -20,7 +20,8 @@ const listed = `SELECT entry.*, customer_name, ${personName} AS user_name, proje
 const filter = `entry.company_id = $1 AND ($2::date IS NULL OR entry_date >= $2) AND ($3::date IS NULL OR entry_date <= $3)
   AND ($4::integer IS NULL OR entry.customer_id = $4) AND ($5::integer IS NULL OR entry.user_id = $5)
   AND ($6::boolean IS NULL OR invoiced = $6)`;
-const listFilter = `${filter} AND ($7::integer IS NULL OR entry.project_id = $7) AND ($8::integer IS NULL OR invoice_id = $8)`;
+const listFilter = `${filter} AND ($7::integer IS NULL OR entry.project_id = $7) AND ($8::integer IS NULL OR invoice_id = $8)
+  AND ($9::boolean IS NULL OR billable = $9)`;
 
 const idFilter = (value: string | undefined) => (value ? (readId(value) ?? 0) : null);
 
@@ -32,11 +33,17 @@ function filterValues(companyId: number, query: Query): unknown[] {
 
 /** Whole, or page by page where the query asks for one. */
 export async function listEntries(companyId: number, query: Query): Promise<TimeEntryList> {
-  const values = [...filterValues(companyId, query), idFilter(query.project_id), idFilter(query.invoice_id)];
+  const isBillable = query.billable ? query.billable === 'true' : null;
+  const values = [
+    ...filterValues(companyId, query),
+    idFilter(query.project_id),
+    idFilter(query.invoice_id),
+    isBillable,
+  ];
   const paging = query.page || query.limit ? readPaging(query) : null;
   const [{ rows: timeEntries }, count] = await Promise.all([
     database.query<ListedTimeEntry>(
-      `${listed} WHERE ${listFilter} ORDER BY entry_date DESC, entry.id DESC LIMIT $9 OFFSET $10`,
+      `${listed} WHERE ${listFilter} ORDER BY entry_date DESC, entry.id DESC LIMIT $10 OFFSET $11`,
       [...values, paging?.pageSize ?? null, paging ? (paging.page - 1) * paging.pageSize : 0],
     ),
     paging &&

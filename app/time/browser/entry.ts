@@ -1,0 +1,113 @@
+// What recorded hours and the time clock offer to the page.
+import type { AreaEntry } from '../../frame/browser/entries.ts';
+
+const timeTracking = () => import('./tracking/time-tracking.ts');
+const entryForm = () => import('./tracking/entry-form.ts');
+const entryLists = () => import('./tracking/entry-lists.ts');
+const timer = () => import('./tracking/timer.ts');
+const punchPanel = () => import('./punch/punch-panel.ts');
+const clockSettings = () => import('./clock-settings/clock-settings.ts');
+
+/** An object for code outside of the bundle, whose module loads when one of its functions is first called. */
+function later(load: () => Promise<object>, names: readonly string[]): Record<string, unknown> {
+  const call =
+    (name: string) =>
+    async (...values: unknown[]) =>
+      ((await load()) as Record<string, (...values: unknown[]) => unknown>)[name]!(...values);
+  return Object.fromEntries(names.map((name) => [name, call(name)]));
+}
+
+export const entry: AreaEntry = {
+  views: [
+    {
+      view: 'time-tracking',
+      contentId: 'timeTracking',
+      title: 'Time Tracking',
+      icon: 'clock',
+      group: 'Payroll',
+      load: timeTracking,
+    },
+  ],
+  modals: [
+    { id: 'timeEntryModal', load: entryForm },
+    { id: 'quickProjectModal', load: entryForm },
+    { id: 'clockInModal', load: punchPanel },
+    { id: 'clockOutModal', load: punchPanel },
+    { id: 'pairKioskModal', load: clockSettings },
+  ],
+  published: [
+    {
+      names: ['applyTimeTrackingFilters', 'loadTimeTrackingFilters', 'showTimeTrackingView'],
+      load: timeTracking,
+    },
+    {
+      names: [
+        'applyProjectRate',
+        'closeTimeEntryModal',
+        'editTimeEntry',
+        'filterTimeEntryProjects',
+        'openTimeEntryModal',
+        'saveQuickAddProject',
+        'saveTimeEntry',
+        'showQuickAddCustomerModal',
+        'startTimerFromModal',
+        'updateTimeEntryTotal',
+      ],
+      load: entryForm,
+    },
+    { names: ['deleteTimeEntry', 'renderTimeEntryRows'], load: entryLists },
+    {
+      names: [
+        'checkActiveTimer',
+        'startTimerDisplay',
+        'stopActiveTimer',
+        'stopAllTimers',
+        'stopTimerDisplay',
+        'updateTimerDisplay',
+      ],
+      load: timer,
+    },
+  ],
+  publishedAtOnce: {
+    TimeClockMobile: later(punchPanel, ['mount', 'openClockIn', 'openClockOut', 'closeModal']),
+    TimeClockApprovals: later(
+      () => import('./review/approvals.ts'),
+      [
+        'show',
+        'toggleSelect',
+        'approveOne',
+        'rejectOne',
+        'bulkApprove',
+        'approveEmployeeWeek',
+        'openPhoto',
+        'editPunch',
+        'openExport',
+      ],
+    ),
+    TimeClockSettings: later(clockSettings, [
+      'init',
+      'saveRules',
+      'openPairDevice',
+      'unpairDevice',
+      'setPin',
+      'removePin',
+      'punchLink',
+      'regeneratePunchLink',
+      'revokePunchLink',
+      'copyPunchUrl',
+      'showQR',
+    ]),
+    EmpTimeClockTab: later(
+      () => import('./clock-settings/employee-tab.ts'),
+      ['render', 'renderEmpty', 'setPin', 'removePin', 'regenLink', 'revokeLink', 'copyUrl', 'showQR'],
+    ),
+  },
+  quickActions: [{ label: 'Time entry', run: async () => (await entryForm()).openTimeEntryModal() }],
+  settings: [
+    {
+      section: 'time-clock',
+      title: 'Kiosks, PINs and rules',
+      show: async (container) => (await clockSettings()).init(container),
+    },
+  ],
+};

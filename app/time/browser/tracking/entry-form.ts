@@ -1,0 +1,217 @@
+// The form for hours, whether they were worked already or a timer begins to count them.
+import { draw, drawInto, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
+import { complainAbout, field, fillForm } from '../../../frame/browser/form.ts';
+import { icon } from '../../../frame/browser/icons.ts';
+import { openQuickCreate } from '../../../frame/browser/inputs/party-field.ts';
+import { todayLocal } from '../../../frame/browser/local-dates.ts';
+import { closeModal, markModalSaved, mountModal, openModal } from '../../../frame/browser/modal.ts';
+import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
+import { customerPicker } from '../../../frame/browser/picker.ts';
+import { request } from '../../../frame/browser/request.ts';
+import { currentView, showContent } from '../../../frame/browser/view.ts';
+import { formatMoney, priceLine } from '../../../frame/common/money.ts';
+import type { ListedTimeEntry, Project } from '../../common/time-entries.ts';
+import { projectLabel, readActiveProjects } from '../projects.ts';
+
+const modalId = 'timeEntryModal';
+const projectModalId = 'quickProjectModal';
+const select = (id: string) => document.getElementById(id) as HTMLSelectElement;
+
+let edited: ListedTimeEntry | null = null;
+
+const modal = mountModal({
+  id: modalId,
+  title: html`<span id="timeEntryTitle"></span>`,
+  size: 'medium',
+  body: html`<div class="form-grid">
+      <div class="field"><label class="field-label" for="timeEntryCustomer">Customer</label>
+        <div class="with-button"><select id="timeEntryCustomer" name="customer_id" @change=${filterTimeEntryProjects}></select>
+          ${addButton('New customer', showQuickAddCustomerModal)}</div></div>
+      <div class="field"><label class="field-label" for="timeEntryProject">Project</label>
+        <div class="with-button"><select class="form-select" id="timeEntryProject" name="project_id" @change=${applyProjectRate}></select>
+          ${addButton('New project', showQuickAddProjectModal)}</div></div>
+      <label class="field"><span>Date</span><input class="form-input" type="date" id="timeEntryDate" name="entry_date"></label>
+      <label class="field"><span>Hours</span><input class="form-input amount" id="timeEntryHours" name="hours" inputmode="decimal"
+        autocomplete="off" @input=${updateTimeEntryTotal}></label>
+      <label class="field wide"><span>Description</span>
+        <textarea class="form-textarea" id="timeEntryDescription" name="description"></textarea></label>
+      <label class="field"><span>Hourly rate</span><input class="form-input amount" id="timeEntryRate" name="hourly_rate"
+        inputmode="decimal" autocomplete="off" @input=${updateTimeEntryTotal}></label>
+      <div class="field"><span>Total</span><strong class="time-total" id="timeEntryTotalDisplay" role="status"></strong></div>
+      <label class="checkbox wide"><input type="checkbox" id="timeEntryBillable" name="billable" checked> Billable</label>
+    </div>`,
+  footer: html`<button type="button" class="btn btn-quiet" id="timeEntryStartTimer" @click=${startTimerFromModal}>${icon('clock')}Start timer</button>
+    <span class="spacer"></span>
+    <button type="button" class="btn" data-close>Cancel</button>
+    <button type="submit" class="btn btn-primary">Save</button>`,
+  onOpen: fill,
+  save: (requestKey) => saveTimeEntry(edited?.id ?? null, requestKey),
+  openSaved: editTimeEntry,
+});
+customerPicker(select('timeEntryCustomer'), { placeholder: 'No customer' });
+
+mountModal({
+  id: projectModalId,
+  title: 'New Project',
+  size: 'small',
+  saveText: 'Save Project',
+  body: html`<label class="field"><span>Project Name *</span><input class="form-input" id="quickProjectName" autocomplete="off"></label>
+    <div class="field"><label class="field-label" for="quickProjectCustomer">Customer</label><select id="quickProjectCustomer"></select></div>
+    <div class="form-grid"><label class="field"><span>Code</span><input class="form-input" id="quickProjectCode" autocomplete="off"></label>
+      <label class="field"><span>Hourly rate</span><input class="form-input amount" id="quickProjectRate" inputmode="decimal" autocomplete="off"></label></div>`,
+  onOpen() {
+    for (const id of ['quickProjectName', 'quickProjectCode', 'quickProjectRate']) field(id).value = '';
+    field('quickProjectCustomer').value = field('timeEntryCustomer').value;
+  },
+  save: saveQuickAddProject,
+});
+customerPicker(select('quickProjectCustomer'), { placeholder: 'No customer' });
+
+export const openTimeEntryModal = (): Promise<boolean> => openModal(modalId);
+export const closeTimeEntryModal = (): Promise<boolean> => closeModal(modalId);
+
+export async function editTimeEntry(id: number): Promise<void> {
+  await openModal(modalId, await request<ListedTimeEntry>('GET', `/api/time-entries/${id}`));
+}
+
+/** Offers the customer's projects and those of nobody in particular. */
+export function filterTimeEntryProjects(): void {
+  const customerId = field('timeEntryCustomer').value;
+  const projects = select('timeEntryProject');
+  for (const option of projects.options) {
+    const { customerId: owner } = option.dataset;
+    option.hidden = Boolean(customerId && owner && owner !== customerId);
+  }
+  if (projects.selectedOptions[0]?.hidden) projects.value = '';
+}
+
+/** Takes the project's rate where none stands yet. */
+export function applyProjectRate(): void {
+  const rate = select('timeEntryProject').selectedOptions[0]?.dataset.hourlyRate;
+  if (!rate || field('timeEntryRate').value.trim()) return;
+  field('timeEntryRate').value = rate;
+  updateTimeEntryTotal();
+}
+
+export function updateTimeEntryTotal(): void {
+  const [hours, rate] = [field('timeEntryHours').value, field('timeEntryRate').value];
+  document.getElementById('timeEntryTotalDisplay')!.textContent = formatMoney(priceLine(hours || 0, rate || 0) ?? 0);
+}
+
+export async function saveTimeEntry(id: number | null, requestKey?: string): Promise<boolean> {
+  const hours = Number(field('timeEntryHours').value.trim());
+  const sentence = 'Please enter valid date and hours (0-24)';
+  if (!field('timeEntryDate').value) return complainAbout(field('timeEntryDate'), sentence);
+  if (!(hours > 0 && hours <= 24)) return complainAbout(field('timeEntryHours'), sentence);
+  const typedRate = field('timeEntryRate').value.trim();
+  if (typedRate && !(Number(typedRate) >= 0))
+    return complainAbout(field('timeEntryRate'), 'Please enter a rate like 85.50');
+  const body = {
+    customer_id: Number(field('timeEntryCustomer').value) || null,
+    project_id: Number(field('timeEntryProject').value) || null,
+    entry_date: field('timeEntryDate').value,
+    hours,
+    description: field('timeEntryDescription').value,
+    billable: field('timeEntryBillable').checked,
+    hourly_rate: Number(typedRate) > 0 ? typedRate : null,
+  };
+  if (id === null) await request('POST', '/api/time-entries', { ...body, request_key: requestKey });
+  else await request('PUT', `/api/time-entries/${id}`, body);
+  showNotice(id === null ? 'Time entry saved' : 'Time entry updated', 'success');
+  await showHours();
+  return true;
+}
+
+/** Counts from now on for the customer of the form. */
+export async function startTimerFromModal(): Promise<void> {
+  const customer_id = Number(field('timeEntryCustomer').value) || null;
+  try {
+    await request('POST', '/api/time-entries/timer/start', {
+      customer_id,
+      description: field('timeEntryDescription').value,
+    });
+  } catch (error) {
+    showFailure(error, '', 'Error starting timer');
+    return;
+  }
+  showNotice('Timer started successfully', 'success');
+  markModalSaved(modalId);
+  await closeModal(modalId);
+  await showContent('time-tracking');
+}
+
+export async function showQuickAddCustomerModal(): Promise<void> {
+  const customer = await openQuickCreate('customer', '');
+  if (customer?.type !== 'customer') return;
+  field('timeEntryCustomer').value = String(customer.id);
+  filterTimeEntryProjects();
+}
+
+export function showQuickAddProjectModal(): Promise<boolean> {
+  return openModal(projectModalId);
+}
+
+export async function saveQuickAddProject(requestKey?: string): Promise<boolean> {
+  const name = field('quickProjectName').value.trim();
+  if (!name) return complainAbout(field('quickProjectName'), 'Project name is required');
+  const project = await request<Project>('POST', '/api/projects', {
+    name,
+    customer_id: Number(field('quickProjectCustomer').value) || null,
+    code: field('quickProjectCode').value.trim() || null,
+    hourly_rate: field('quickProjectRate').value.trim() || null,
+    status: 'active',
+    request_key: requestKey,
+  });
+  const customer_name = select('quickProjectCustomer').selectedOptions[0]?.textContent ?? null;
+  // Otherwise the new project would be hidden at once.
+  if (project.customer_id) field('timeEntryCustomer').value = String(project.customer_id);
+  const projects = select('timeEntryProject');
+  drawInto(projects, optionOf({ ...project, customer_name: project.customer_id ? customer_name : null }));
+  filterTimeEntryProjects();
+  projects.value = String(project.id);
+  applyProjectRate();
+  showNotice('Project created', 'success');
+  return true;
+}
+
+async function fill(entry: ListedTimeEntry | null = null): Promise<void> {
+  edited = entry;
+  document.getElementById('timeEntryTitle')!.textContent = entry ? 'Edit time entry' : 'New time entry';
+  document.getElementById('timeEntryStartTimer')!.classList.toggle('hidden', entry !== null);
+  const projects = await readActiveProjects();
+  // Hours stay on a project that has ended since.
+  const isEnded = entry?.project_id && !projects.some(({ id }) => id === entry.project_id);
+  draw(select('timeEntryProject'), [
+    html`<option value="">No project</option>`,
+    isEnded ? html`<option value=${entry.project_id}>${entry.project_name}</option>` : null,
+    ...projects.map(optionOf),
+  ]);
+  const form = modal.querySelector('form')!;
+  fillForm(form, { entry_date: todayLocal(), customer_id: '', ...entry, hours: entry ? Number(entry.hours) : '' });
+  if (entry?.hourly_rate) field('timeEntryRate').value = plain(entry.hourly_rate);
+  filterTimeEntryProjects();
+  updateTimeEntryTotal();
+}
+
+function optionOf(
+  project: Pick<Project, 'id' | 'name' | 'code' | 'customer_id' | 'customer_name' | 'hourly_rate'>,
+): TemplateResult {
+  const { id, customer_id: customerId, customer_name: customer, hourly_rate: rate } = project;
+  return html`<option value=${id} data-customer-id=${customerId ?? ''} data-hourly-rate=${rate ? plain(rate) : ''}
+    >${projectLabel(project)}${customer ? ` — ${customer}` : nothing}</option>`;
+}
+
+function addButton(label: string, run: () => unknown): TemplateResult {
+  return html`<button type="button" class="row-button" title=${label} aria-label=${label} @click=${run}>${icon('add')}</button>`;
+}
+
+/** '85.5000' as people write it. */
+const plain = (decimal: string): string => {
+  const [whole, fraction = ''] = decimal.split('.');
+  const digits = fraction.replace(/0+$/, '');
+  return digits ? `${whole}.${digits.padEnd(2, '0')}` : whole!;
+};
+
+async function showHours(): Promise<void> {
+  if (currentView() === 'time-tracking') await (await import('./time-tracking.ts')).applyTimeTrackingFilters();
+}

@@ -1,0 +1,77 @@
+// The user's running timer, counting beside whatever the screen shows.
+import { confirmDialog, promptUser } from '../../../frame/browser/dialogs.ts';
+import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
+import { request } from '../../../frame/browser/request.ts';
+import type { ActiveTimer } from '../../common/time-entries.ts';
+import { showElapsed } from '../elapsed.ts';
+import { timeTrackingData } from './time-tracking-data.ts';
+
+let stopTicking = () => {};
+
+const part = (id: string) => document.getElementById(id);
+
+/** Without an answer the timer on screen stays. */
+export async function checkActiveTimer(): Promise<void> {
+  try {
+    const { activeTimers } = await request<{ activeTimers: ActiveTimer[] }>('GET', '/api/time-entries/timer/active');
+    timeTrackingData.activeTimer = activeTimers[0] ?? null;
+    if (timeTrackingData.activeTimer) startTimerDisplay();
+    else stopTimerDisplay();
+  } catch (error) {
+    console.warn('The running timer could not be read:', error);
+  }
+}
+
+export function startTimerDisplay(): void {
+  const { activeTimer } = timeTrackingData;
+  const widget = part('activeTimerWidget');
+  if (!widget || !activeTimer) return;
+  part('activeTimerCustomer')!.textContent = activeTimer.customer_name || 'No customer';
+  part('activeTimerDescription')!.textContent = activeTimer.description || 'No description';
+  widget.classList.remove('hidden');
+  updateTimerDisplay();
+}
+
+export function updateTimerDisplay(): void {
+  const { activeTimer } = timeTrackingData;
+  stopTicking();
+  if (activeTimer)
+    stopTicking = showElapsed(part('activeTimerElapsed')!, (Date.now() - Date.parse(activeTimer.timer_start!)) / 1000);
+}
+
+export function stopTimerDisplay(): void {
+  stopTicking();
+  part('activeTimerWidget')?.classList.add('hidden');
+}
+
+/** Asks what an hour costs. Whoever dismisses the question still stops the timer. */
+export async function stopActiveTimer(): Promise<void> {
+  const { activeTimer } = timeTrackingData;
+  if (!activeTimer) return;
+  const typed = await promptUser('Enter hourly rate (optional):', '', { title: 'Stop Timer', okLabel: 'Stop' });
+  const rate = Number.parseFloat(typed ?? '');
+  await end(
+    `/api/time-entries/timer/${activeTimer.id}/stop`,
+    { hourly_rate: rate > 0 ? rate : undefined },
+    'stopping timer',
+  );
+}
+
+export async function stopAllTimers(): Promise<void> {
+  const message = 'This will stop ALL active timers. Are you sure?';
+  if (await confirmDialog({ title: 'Stop all timers', message, confirmText: 'Stop all' }))
+    await end('/api/time-entries/timer/stop-all', {}, 'stopping timers');
+}
+
+async function end(path: string, body: object, work: string): Promise<void> {
+  try {
+    const { message = 'Timer stopped successfully' } = await request('PUT', path, body);
+    showNotice(message, 'success');
+  } catch (error) {
+    showFailure(error, '', `Error ${work}`);
+    return;
+  }
+  timeTrackingData.activeTimer = null;
+  stopTimerDisplay();
+  await (await import('./time-tracking.ts')).applyTimeTrackingFilters();
+}
