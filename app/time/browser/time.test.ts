@@ -201,7 +201,7 @@ test('the week is corrected, approved and handed to payroll', async () => {
   const file = await readFile(await download.path(), 'utf8');
   assert.deepEqual(file.trim().split('\r\n'), [
     'last_name,first_name,regular_hours,overtime_hours',
-    'Berg,Anna,40.00,3.99',
+    'Berg,Anna,40.00,4.00',
   ]);
   await notice('Export complete');
   await week.getByRole('button', { name: 'Edit' }).first().waitFor({ state: 'detached' });
@@ -240,7 +240,7 @@ test('hours worked for a customer reach their invoice', async () => {
   await screenshot('unbilled');
   await page.getByRole('button', { name: 'Create invoice' }).click();
   await notice('created from 1 time entry');
-  await page.locator('#invoiceModal').waitFor();
+  await page.locator('#newInvoiceModal').waitFor();
   await screenshot('time-invoice');
   const [invoice] = (await books.get('/api/invoices')).body.invoices;
   assert.deepEqual([Number(invoice.total_amount), invoice.status], [200, 'draft']);

@@ -180,8 +180,9 @@ async function pair(): Promise<false> {
   draw(
     part('tcsPairResult'),
     html`<div class="stack"><p>Device Token (copy this now — it won't be shown again):</p><code class="punch-url">${token}</code>
-      <ol><li>Open <a href=${address} target="_blank" rel="noopener">${address}</a> on the device. Accept its warning once: the
-          certificate is this server's own.</li>
+      <ol><li>Open <a href=${address} target="_blank" rel="noopener">${address}</a> on the device.${
+        address.startsWith('https:') ? " Accept its warning once: the certificate is this server's own." : nothing
+      }</li>
         <li>Paste this token to pair it.</li><li>The device will stay signed in until you unpair it here.</li></ol>
       <p>Or scan this with the device's camera, which does both:</p>
       <img class="qr-code" width="200" height="200" alt="QR code" src=${await qrPicture(scanned)}></div>`,
@@ -249,7 +250,7 @@ mountModal({
 export async function punchLink(employeeId: number, name: string): Promise<void> {
   part('tcsLinkTitle').textContent = `Self-Punch Link — ${name}`;
   linkBox = new PunchLinkBox(part('tcsLinkBody'), employeeId, {
-    advice: html`<div><strong>How to share with the contractor:</strong><ul>
+    advice: html`<div class="punch-advice"><strong>How to share with the contractor:</strong><ul>
       <li>Text or email them the URL</li><li>Or have them scan the QR code with their phone camera</li>
       <li>Tell them to bookmark it / add to home screen for easy access</li>
       <li>They still need their 4-digit PIN to actually punch in</li></ul></div>`,

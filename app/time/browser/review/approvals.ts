@@ -258,7 +258,7 @@ function renderPunchDetail(own: readonly ListedPunch[]): TemplateResult {
   const sorted = own.toSorted((a, b) => Date.parse(a.punch_in_at) - Date.parse(b.punch_in_at));
   return html`<div class="table-wrap"><table class="table">
     <thead><tr><th class="col-tick"><span class="visually-hidden">Select</span></th><th class="col-date">Date</th><th>Clock In</th>
-      <th>Clock Out</th><th class="amount">Duration</th><th class="roomy tca-notes">Project / Notes</th><th class="col-status">Status</th>
+      <th>Clock Out</th><th class="amount">Duration</th><th class="roomy tca-notes">Project / Notes</th><th class="col-status roomy">Status</th>
       <th class="col-actions"><span class="visually-hidden">Actions</span></th></tr></thead>
     <tbody>${repeat(sorted, ({ id }) => id, punchTemplate)}</tbody></table></div>`;
 }
@@ -278,7 +278,7 @@ function punchTemplate(punch: ListedPunch): TemplateResult {
     <td class="date">${until ? formatTime(until) : html`<span class="status status-paid">Still on clock</span>`}</td>
     <td class="amount leads">${punch.duration_minutes === null ? '–' : hoursOf(punch.duration_minutes)}</td>
     <td class="roomy tca-notes">${notesTemplate(punch)}</td>
-    <td><span class="status ${statusLook[status]} ${status}" title=${punch.rejection_reason ?? ''}>${status}</span></td>
+    <td class="roomy"><span class="status ${statusLook[status]} ${status}" title=${punch.rejection_reason ?? ''}>${status}</span></td>
     <td class="row-actions">
       ${approvable ? rowButton('done', 'Approve', () => approveOne(id), `Approve ${what}`) : nothing}
       ${mayReview() && status === 'pending' ? rowButton('close', 'Reject', () => rejectOne(id), `Reject ${what}`) : nothing}
