@@ -4,7 +4,7 @@ import { fileURLToPath } from 'node:url';
 import { inflateSync } from 'node:zlib';
 import PDFDocument from 'pdfkit';
 import { badRequest } from './refusal.ts';
-import { isWorker } from './workers.ts';
+import { isWorker } from './worker-flag.ts';
 
 export interface TextStyle {
   size?: number;

@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
+import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import test from 'node:test';
 import type * as tasks from '../../../tools/testing/tasks-worker.ts';
+import { actAs } from './audit.ts';
 import { Refusal } from './refusal.ts';
 import { runInWorker } from './workers.ts';
 
@@ -35,4 +37,16 @@ test('whoever takes too much time or memory is ended, while the server goes on',
   );
   await assert.rejects(runInWorker(file, 'leave', null, limits), /^Refusal: This file is too/);
   assert.equal(await runInWorker<typeof tasks.square>(file, 'square', 3, limits), 9);
+});
+
+test('whoever sends many files at once keeps nobody else waiting', async () => {
+  let endedCount = 0;
+  const endless = actAs({ id: 1, ip: '' }, () =>
+    Array.from({ length: availableParallelism() + 1 }, () =>
+      runInWorker(file, 'spin', null, { ...limits, timeoutMs: 2500 }).catch(() => (endedCount += 1)),
+    ),
+  );
+  const answer = await actAs({ id: 2, ip: '' }, () => runInWorker<typeof tasks.square>(file, 'square', 3, limits));
+  assert.deepEqual([answer, endedCount], [9, 0]);
+  await Promise.all(endless);
 });

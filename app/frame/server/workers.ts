@@ -4,7 +4,9 @@ import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
 import { availableParallelism } from 'node:os';
 import { basename, dirname, join } from 'node:path';
+import { currentActor } from './audit.ts';
 import { badRequest, Refusal } from './refusal.ts';
+import { workerFlag } from './worker-flag.ts';
 
 export interface WorkLimits {
   /** Of the work itself; waiting for a free worker isn't counted. */
@@ -29,18 +31,20 @@ const mostWorkers = Math.max(2, availableParallelism() - 1);
 const memoryMb = 512;
 /** A worker needs a moment to begin and to load its modules, so it waits for more to do. */
 const idleMs = 60_000;
-const workerFlag = '--worker';
-
-/** Nobody waits for what is done here. */
-export const isWorker = process.argv.includes(workerFlag);
 
 const running = new Set<ChildProcess>();
 process.once('exit', () => {
   for (const worker of running) worker.kill('SIGKILL');
 });
 
-let busyWorkers = 0;
-const waiting: (() => void)[] = [];
+/** Whose work it is; null where nobody is signed in. */
+type Asker = number | null;
+
+/** However much one person sends, a worker is left to the others. */
+const mostOfOne = mostWorkers - 1;
+/** Once for each busy worker. */
+const served: Asker[] = [];
+const waiting: { asker: Asker; begin: () => void }[] = [];
 const idle = new Map<ChildProcess, NodeJS.Timeout>();
 
 /**
@@ -63,7 +67,8 @@ export async function runInWorker<Work extends (input: any) => unknown>(
 
 /** Null when the worker came to its end instead, by itself or for the time that it took. */
 async function doTask(task: Task, timeoutMs: number): Promise<Outcome | null> {
-  await takeTurn();
+  const asker = currentActor()?.id ?? null;
+  await takeTurn(asker);
   const worker = takeWorker();
   const timer = setTimeout(() => worker.kill('SIGKILL'), timeoutMs);
   const settled = new AbortController();
@@ -80,7 +85,7 @@ async function doTask(task: Task, timeoutMs: number): Promise<Outcome | null> {
   } finally {
     settled.abort();
     clearTimeout(timer);
-    endTurn();
+    endTurn(asker);
   }
 }
 
@@ -90,15 +95,21 @@ function built(file: string): string {
   return self.endsWith('.ts') ? file : join(dirname(self), `${basename(file, '.ts')}.mjs`);
 }
 
-async function takeTurn(): Promise<void> {
-  if (busyWorkers < mostWorkers) busyWorkers += 1;
-  else await new Promise<void>((resolve) => waiting.push(resolve));
+const countOf = (asker: Asker) => served.filter((each) => each === asker).length;
+
+async function takeTurn(asker: Asker): Promise<void> {
+  if (served.length < mostWorkers && countOf(asker) < mostOfOne) served.push(asker);
+  else await new Promise<void>((begin) => waiting.push({ asker, begin }));
 }
 
-function endTurn(): void {
-  const next = waiting.shift();
-  if (next) next();
-  else busyWorkers -= 1;
+/** Next comes whoever has the least work under way. */
+function endTurn(asker: Asker): void {
+  served.splice(served.indexOf(asker), 1);
+  const [next] = waiting.toSorted((one, other) => countOf(one.asker) - countOf(other.asker));
+  if (!next || countOf(next.asker) >= mostOfOne) return;
+  waiting.splice(waiting.indexOf(next), 1);
+  served.push(next.asker);
+  next.begin();
 }
 
 function takeWorker(): ChildProcess {
