@@ -62,6 +62,7 @@ function facts(line: BankLineInReview): TemplateResult {
   const splits = line.assigned_split_allocations;
   const parts = [
     bankName(line),
+    line.has_lost_entry && 'Its entry was deleted or voided. Undo brings the line back into review',
     line.withdrawn_at && 'The bank has taken this line back',
     line.match_stage === 'duplicate' && 'Another source has brought this line before',
     pays,

@@ -29,8 +29,11 @@ function badgeOf(stage: string, status?: string): Badge {
 export const getStageBadge = (stage: string, status?: string): string => badgeOf(stage, status).text;
 export const getStageStyle = (stage: string, status?: string): string => badgeOf(stage, status).look;
 
-export function chip({ match_stage: stage, status, match_confidence: confidence }: BankLineInReview): TemplateResult {
-  const { text, look } = badgeOf(stage, status);
+const unbooked: Badge = { text: 'Not booked', look: 'status-overdue' };
+
+export function chip(line: BankLineInReview): TemplateResult {
+  const { match_stage: stage, status, match_confidence: confidence } = line;
+  const { text, look } = line.has_lost_entry ? unbooked : badgeOf(stage, status);
   const share = status === 'pending' && confidence !== null ? ` ${Math.round(Number(confidence) * 100)}%` : '';
   return html`<span class="status ${look}">${text}${share}</span>`;
 }

@@ -220,3 +220,21 @@ test('a line pays invoices or bills through their own payments, and gives them b
   });
   assert.match((await confirm('accept', ['Two vendors'])).body.errors[0].error, /has only 5.00 left/);
 });
+
+test('a line says when the books lack it again, and can come back into review', async () => {
+  const { books, companyId, bring, find, assign, confirm, act, states } = await openReview(owner);
+  const lines = ['Kept', 'Deleted', 'Voided'];
+  await bring(
+    'Checking',
+    lines.map((line, index) => ['2027-02-10', -10 - index, line]),
+  );
+  for (const line of lines) await assign(line, 'Rent');
+  await confirm('accept', lines);
+  await books.delete(`/api/transactions/${(await find('Deleted')).imported_transaction_id}`);
+  await books.post(`/api/transactions/${(await find('Voided')).imported_transaction_id}/void`);
+  const isLost = async (line: string) => (await find(line)).has_lost_entry;
+  assert.deepEqual(await Promise.all(lines.map(isLost)), [false, true, true]);
+  for (const line of lines.slice(1)) assert.equal((await act('undo', line)).status, 200);
+  assert.deepEqual(await states(), { Kept: 'imported', Deleted: 'needs_review', Voided: 'needs_review' });
+  assert.deepEqual(await readBalances(companyId), { Checking: -10, Rent: 10 });
+});
