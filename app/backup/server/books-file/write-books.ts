@@ -58,8 +58,8 @@ async function countRows(client: Runner, selections: readonly Selection[]): Prom
 }
 
 /** What is fetched at once: little enough that nobody else has to wait for it, also where each row holds a file. */
-const pieceLength = 200_000;
-const mostRows = 600;
+const pieceLength = 1_000_000;
+const mostRows = 3000;
 
 /**
  * Empty columns are half of the text, and readers know them without. Within a text the quotation marks would have another

@@ -54,6 +54,9 @@ export interface CreatedBackup {
   secondary: MirrorResult;
 }
 
+/** Packing and unpacking wait for another thread at each chunk. */
+export const chunkSize = 512 * 1024;
+
 type Packing = Required<Pick<BackupOptions, 'compress' | 'password'>>;
 
 const backupLock = 7_301_004;
@@ -133,7 +136,10 @@ async function writeBackup(
   const path = await writeWholeFile(name, async (draft, path) => {
     const encryption = password ? await startEncryption(password) : null;
     await fill(async (content) => {
-      const steps = [...(compress ? [createGzip({ level })] : []), ...(encryption ? [encryption.cipher] : [])];
+      const steps = [
+        ...(compress ? [createGzip({ level, chunkSize })] : []),
+        ...(encryption ? [encryption.cipher] : []),
+      ];
       await pipeline([content, ...steps, createWriteStream(draft, { mode: 0o600, flush: true })]);
     });
     metadata = {

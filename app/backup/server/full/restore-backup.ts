@@ -11,7 +11,7 @@ import { makePrivateFolder } from '../../../frame/server/private-folders.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import { readCatalog } from '../tables/catalog.ts';
 import { type BackupMetadata, findBackup, type ListedBackup } from './backup-files.ts';
-import { createBackup } from './create-backup.ts';
+import { chunkSize, createBackup } from './create-backup.ts';
 import { decryptBackup } from './file-encryption.ts';
 import { readArchiveOrigin, readJsonOrigin } from './origin.ts';
 import { findPostgresTools, missingTools } from './postgres-tools.ts';
@@ -95,7 +95,7 @@ async function unpack(backup: ListedBackup, folder: string, password: string | n
   if (!(await readBeginning(path)).subarray(0, 2).equals(Buffer.from([0x1f, 0x8b]))) return path;
   const unpacked = join(folder, 'unpacked');
   try {
-    await pipeline(createReadStream(path), createGunzip(), createWriteStream(unpacked, { mode: 0o600 }));
+    await pipeline(createReadStream(path), createGunzip({ chunkSize }), createWriteStream(unpacked, { mode: 0o600 }));
   } catch (error) {
     if ((error as NodeJS.ErrnoException).syscall) throw error;
     throw badRequest('The backup file is damaged or incomplete.');
