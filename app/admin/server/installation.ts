@@ -14,14 +14,16 @@ export async function hasUsers(): Promise<boolean> {
   return rowCount > 0;
 }
 
+/** The condition on the user `u` who may take the role where nobody has it. */
+export const isFirstUser =
+  'u.id = (SELECT id FROM users WHERE is_active AND NOT is_demo ORDER BY created_at, id LIMIT 1)';
+
 /** For installations without one: their first real user, and nobody else, may take the role. */
 export async function claimPrimaryAdmin(callerId: number, mayClaim: boolean): Promise<PrimaryAdministrator> {
   const { rows: holders } = await query<{ username: string }>('SELECT username FROM users WHERE is_primary_admin');
   if (holders[0]) throw badRequest('Primary admin already exists', { currentPrimaryAdmin: holders[0].username });
   const { rows } = await query<PrimaryAdministrator>(
-    `UPDATE users SET is_primary_admin = true
-     WHERE $2 AND id = $1
-       AND id = (SELECT id FROM users WHERE is_active AND NOT is_demo ORDER BY created_at, id LIMIT 1)
+    `UPDATE users u SET is_primary_admin = true WHERE $2 AND u.id = $1 AND ${isFirstUser}
      RETURNING id, username, email`,
     [callerId, mayClaim],
   );

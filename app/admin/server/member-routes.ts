@@ -5,6 +5,7 @@ import { isInstallationAdminRequest, memberCompanyIds } from '../../frame/server
 import { actorOf } from '../../frame/server/audit.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
 import { acceptedBody, type CompanyCall, pathId, type Route } from '../../frame/server/routes.ts';
+import { isDemoMode } from '../../frame/server/settings.ts';
 import { requireManagingPerson, requireMemberRole, requireMembership, requirePowerOverRole } from './member-guards.ts';
 import {
   addExistingUser,
@@ -115,7 +116,9 @@ function roleChange(method: 'PUT' | 'PATCH', roles: string[], refusal: string, f
   };
 }
 
+/** Visitors of the hosted demo share its companies, but are strangers to each other. */
 async function reachOf(call: CompanyCall, name: unknown): Promise<Reach> {
+  if (isDemoMode()) return { companyIds: [], name: '' };
   const companyIds = isInstallationAdminRequest(call) ? null : await memberCompanyIds(call);
   return { companyIds, name: typeof name === 'string' ? name.trim() : '' };
 }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type Answer, startTestServer } from '../../../tools/testing/server.ts';
+import { query } from '../../frame/server/database.ts';
 
 const server = await startTestServer();
 const administrator = await server.register('root');
@@ -111,4 +112,9 @@ test('an invited user signs in, works in the company and is asked for a password
   assert.equal(user.passwordResetRequired, true);
   const member = (await books.get(users)).body.find((row: { id: number }) => row.id === user.id);
   assert.equal(member.role_name, 'bookkeeper');
+
+  // Memberships of older versions may have no role. They open all of the books, so nobody may overlook them.
+  await query('UPDATE company_users SET role_id = NULL WHERE user_id = $1', [user.id]);
+  const { body } = await books.get(users);
+  assert.equal(body.find((row: { id: number }) => row.id === user.id).role_name, null);
 });

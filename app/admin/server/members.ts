@@ -7,6 +7,7 @@ import { readId } from '../../frame/server/routes.ts';
 import { hashPassword } from './passwords.ts';
 import { createUser } from './users.ts';
 
+/** With those who have no role: they work in all of the books. */
 export async function listMembers(companyId: number): Promise<unknown[]> {
   const { rows } = await query(
     `SELECT u.id, u.username, u.email, u.created_at, u.last_login, u.is_active,
@@ -14,7 +15,7 @@ export async function listMembers(companyId: number): Promise<unknown[]> {
        r.id AS role_id, r.role_name, r.description AS role_description, adder.username AS added_by_username
      FROM company_users m
      JOIN users u ON u.id = m.user_id
-     JOIN user_roles r ON r.id = m.role_id
+     LEFT JOIN user_roles r ON r.id = m.role_id
      LEFT JOIN users adder ON adder.id = m.added_by
      WHERE m.company_id = $1
      ORDER BY m.added_at DESC, m.id DESC`,

@@ -39,6 +39,7 @@ test('signing in answers who it is and ends the session before', async () => {
     displayName: 'Erika',
     email: 'erika@example.com',
     isPrimaryAdmin: false,
+    mayClaimPrimaryAdmin: false,
     passwordResetRequired: false,
     company_id: books.companyId,
     companyName: 'Erika & Sons',

@@ -4,8 +4,10 @@ import { openSession } from '../../frame/server/access/sessions.ts';
 import { query, type Runner, transaction } from '../../frame/server/database.ts';
 import { notifySessionTakeover } from '../../frame/server/events.ts';
 import { forbidden, Refusal } from '../../frame/server/refusal.ts';
+import { isDemoMode } from '../../frame/server/settings.ts';
 import { type Limit, limitGuesses, networkOf } from './attempts.ts';
 import { describeDevice } from './devices.ts';
+import { isFirstUser } from './installation.ts';
 import { isPasswordOf } from './passwords.ts';
 
 /** What the page keeps about who is signed in. */
@@ -15,6 +17,8 @@ export interface SignedInUser {
   displayName: string;
   email: string;
   isPrimaryAdmin: boolean;
+  /** Nobody administers the installation, and this user may take the role. */
+  mayClaimPrimaryAdmin: boolean;
   passwordResetRequired: boolean;
   /** The company that the user worked in last and may still open. */
   company_id: number | null;
@@ -94,6 +98,7 @@ export async function openUserSession(
 export async function readSignedInUser(client: Runner, userId: number): Promise<SignedInUser> {
   const { rows } = await client.query<SignedInUser>(
     `SELECT u.id, u.username, u.username AS "displayName", u.email, u.is_primary_admin AS "isPrimaryAdmin",
+       NOT $2 AND NOT EXISTS (SELECT FROM users WHERE is_primary_admin) AND ${isFirstUser} AS "mayClaimPrimaryAdmin",
        u.password_reset_required AS "passwordResetRequired", last.id AS company_id, last.name AS "companyName"
      FROM users u
      LEFT JOIN LATERAL (
@@ -106,7 +111,7 @@ export async function readSignedInUser(client: Runner, userId: number): Promise<
        LIMIT 1
      ) last ON true
      WHERE u.id = $1`,
-    [userId],
+    [userId, isDemoMode()],
   );
   return rows[0] as SignedInUser;
 }

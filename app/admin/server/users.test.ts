@@ -147,8 +147,12 @@ test('there is one primary administrator, who hands the role on', async () => {
   assert.equal((await heir.get('/api/admin/users')).status, 200);
 
   await query('UPDATE users SET is_primary_admin = false');
+  const isOffered = async (caller: typeof heir) =>
+    (await caller.get('/api/validate-token')).body.user.mayClaimPrimaryAdmin;
+  assert.deepEqual([await isOffered(heir), await isOffered(administrator)], [false, true]);
   assert.equal((await claim(heir)).status, 403);
   assert.equal((await claim(administrator)).body.primaryAdmin.username, 'root');
+  assert.equal(await isOffered(administrator), false);
 });
 
 test('preferences start as usual and change one by one', async () => {
@@ -177,6 +181,8 @@ test('in the online demo nobody reaches beyond their own companies, not even the
   const { companies } = (await visitor.get('/api/admin/companies')).body;
   assert.deepEqual([companies.length, companies[0].name], [1, 'Sandbox']);
   assert.deepEqual(names(await visitor.get('/api/admin/users')), ['visitor']);
+  const available = await sandbox.get(`/api/companies/${sandbox.companyId}/available-users?name=root`);
+  assert.deepEqual(available.body.users, []);
   assert.equal(
     (await administrator.inCompany(sandbox.companyId).get(`/api/companies/${sandbox.companyId}/users`)).status,
     403,

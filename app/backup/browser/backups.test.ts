@@ -22,7 +22,7 @@ async function customersOf(companyId: number): Promise<string[]> {
 
 test('an administrator backs up at a click, and gets the books back with the password of their backup', async () => {
   await addCustomer('Anna');
-  await signIn(books, '/?view=systemadmin');
+  await signIn(books, '/?view=systemadmin&tab=backuprestore');
   await page.getByText('No backups yet').waitFor();
   await button('Back up now').click();
   await notice('Backup');

@@ -1,4 +1,6 @@
 // The administration of the whole installation, for its primary administrator: a view of tabs.
+import { allCompaniesTemplate, loadAllCompanies } from '../../admin/browser/people/all-companies.ts';
+import { allUsersTemplate, loadAllUsers } from '../../admin/browser/people/all-users.ts';
 import { notePlace, type Place } from '../../frame/browser/address.ts';
 import { addStyles, html } from '../../frame/browser/draw.ts';
 import { mountView, registerView } from '../../frame/browser/view.ts';
@@ -6,6 +8,13 @@ import { backupsTemplate, showBackups } from './backups.ts';
 import { loadNetworkAccessInfo, networkTemplate } from './network-access.ts';
 import styles from './system-admin.css' with { type: 'text' };
 
+export { loadAllCompanies, toggleCompanyStatus } from '../../admin/browser/people/all-companies.ts';
+export {
+  deleteUserPermanently,
+  loadAllUsers,
+  resetUserPassword,
+  toggleUserStatus,
+} from '../../admin/browser/people/all-users.ts';
 export {
   createManualBackup,
   loadBackupSchedulerStatus,
@@ -18,6 +27,8 @@ export { enableNetworkAccess, loadNetworkAccessInfo } from './network-access.ts'
 addStyles(styles);
 
 const tabs = {
+  allusers: { title: 'Users', body: allUsersTemplate, show: loadAllUsers },
+  allcompanies: { title: 'Companies', body: allCompaniesTemplate, show: loadAllCompanies },
   backuprestore: { title: 'Backup and restore', body: backupsTemplate, show: showBackups },
   networkaccess: { title: 'Network access', body: networkTemplate, show: loadNetworkAccessInfo },
 };

@@ -8,6 +8,8 @@ export interface User {
   company_id?: number | null;
   companyName?: string | null;
   isPrimaryAdmin?: boolean;
+  /** Nobody administers the installation, and this user may take the role. */
+  mayClaimPrimaryAdmin?: boolean;
   passwordResetRequired?: boolean;
 }
 

@@ -1,0 +1,70 @@
+// The block of the settings with the people who work in the open company.
+import { draw, html, nothing } from '../../../frame/browser/draw.ts';
+import { icon } from '../../../frame/browser/icons.ts';
+import { showFailure } from '../../../frame/browser/notice.ts';
+import { state } from '../../../frame/browser/state.ts';
+import { showAddExistingUserModal, showInviteUserModal } from './invite-form.ts';
+import { changeRoleOf, type Member, membersTable, readMembers, removeFrom } from './members.ts';
+import { onPeopleChanged } from './people-changes.ts';
+import { bootstrapPrimaryAdmin } from './primary-admin.ts';
+
+let place: HTMLElement | undefined;
+
+onPeopleChanged(() => place?.checkVisibility() && loadCompanyUsers());
+
+export async function showCompanyMembers(container: HTMLElement): Promise<void> {
+  place = container;
+  await loadCompanyUsers();
+}
+
+export async function loadCompanyUsers(): Promise<void> {
+  if (state.companyId === null || !place) return;
+  displayCompanyUsers(await readMembers(state.companyId));
+}
+
+function displayCompanyUsers(members: readonly Member[]): void {
+  const ownId = state.user?.id;
+  const currentUserRole = members.find((member) => member.user_id === ownId)?.role_name ?? '';
+  const isAdmin = currentUserRole === 'admin';
+  const isManaging = isAdmin || currentUserRole === 'manager';
+  draw(
+    place!,
+    html`${state.user?.mayClaimPrimaryAdmin ? claimTemplate() : nothing}
+      ${
+        isManaging
+          ? html`<div class="toolbar"><span class="spacer"></span>
+              <button type="button" class="btn" @click=${() => showAddExistingUserModal()}>Add Existing User</button>
+              <button type="button" class="btn btn-primary" id="inviteUserBtn" @click=${() => showInviteUserModal()}>${icon('add')}Invite a user</button></div>`
+          : nothing
+      }
+      ${membersTable(members, 'No users in this company', (member) => {
+        if (member.user_id === ownId) return {};
+        const mayChange = isAdmin || (isManaging && member.role_name !== 'admin');
+        return {
+          changeRole: mayChange ? () => changeRoleOf(state.companyId!, member) : undefined,
+          remove: isAdmin ? removeUserFromCompany : undefined,
+        };
+      })}`,
+  );
+}
+
+function removeUserFromCompany(member: Member): Promise<void> {
+  const question = `Are you sure you want to remove ${member.username} from this company?`;
+  return removeFrom(state.companyId!, member, question);
+}
+
+/** Installations of older versions may have nobody who administers them. */
+function claimTemplate() {
+  const claim = async () => {
+    try {
+      await bootstrapPrimaryAdmin(state.user!.id);
+      state.user!.mayClaimPrimaryAdmin = false;
+      await loadCompanyUsers();
+    } catch (error) {
+      showFailure(error);
+    }
+  };
+  return html`<div class="message message-warning"><p>Nobody administers this installation yet: its users, companies and
+      backups. As its first user you may take that role.</p>
+    <button type="button" class="btn" @click=${claim}>Become primary administrator</button></div>`;
+}

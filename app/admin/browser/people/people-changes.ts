@@ -1,0 +1,38 @@
+// What changes users, memberships and companies from a screen: it is sent, told, and every list that shows them follows.
+import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
+import { request } from '../../../frame/browser/request.ts';
+
+const listeners = new Set<() => unknown>();
+
+/** Hears of every such change. A listener whose list isn't on screen does nothing. */
+export function onPeopleChanged(listener: () => unknown): void {
+  listeners.add(listener);
+}
+
+/** The change is made already, so a list that can't be read anew is no failure of it. */
+export async function refreshUserListsAfterUserMutation(): Promise<void> {
+  await Promise.allSettled([...listeners].map(async (listener) => listener()));
+}
+
+interface Change {
+  method: string;
+  path: string;
+  body?: unknown;
+  /** What the user is told afterwards. */
+  done: string;
+  /** Stands before the reason when it is refused. */
+  failed: string;
+}
+
+/** True when it is done. */
+export async function sendChange({ method, path, body, done, failed }: Change): Promise<boolean> {
+  try {
+    await request(method, path, body);
+  } catch (error) {
+    showFailure(error, failed);
+    return false;
+  }
+  showNotice(done, 'success');
+  await refreshUserListsAfterUserMutation();
+  return true;
+}
