@@ -13,6 +13,7 @@ import type { FigureSpan } from './report-kinds.ts';
 
 export interface Figure {
   name: string;
+  cents: number;
   /** The account of the row, and those that it sums up. */
   accountIds: number[];
   span: FigureSpan;
@@ -27,6 +28,8 @@ interface Entries {
   lines: (Omit<LedgerLine, 'balance'> & { cents: number })[];
   /** What stood on the accounts before the first line, for balances. */
   openingCents: number | null;
+  /** What the balance sheet has added to the account: income that no closing has brought there yet. */
+  unclosedCents: number;
   isWhole: boolean;
 }
 
@@ -75,10 +78,13 @@ async function readEntries(figure: Figure): Promise<Entries> {
     const normal = isDebitIncreaseType(account.accountType) ? 1 : -1;
     return sum + normal * signOf(figure, account.accountType) * toCents(openingBalance)!;
   }, 0);
+  const isWhole = parts.every((part) => !part.isCut);
+  const isEquity = span.from === null && parts.every(({ account }) => account.accountType === 'Equity');
   return {
     lines: lines.sort((one, other) => other.date.localeCompare(one.date) || other.id - one.id),
     openingCents: span.from === null ? opening : null,
-    isWhole: parts.every((part) => !part.isCut),
+    unclosedCents: isWhole && isEquity ? figure.cents - lines.reduce((sum, line) => sum + line.cents, opening) : 0,
+    isWhole,
   };
 }
 
@@ -108,15 +114,17 @@ function headTemplate({ name, span }: Figure, close: () => unknown): TemplateRes
     <button type="button" class="row-button" aria-label="Close" title="Close" @click=${close}>${icon('close')}</button></header>`;
 }
 
-function entriesTemplate(figure: Figure, { lines, openingCents, isWhole }: Entries): TemplateResult {
-  const total = lines.reduce((sum, line) => sum + line.cents, openingCents ?? 0);
+function entriesTemplate(figure: Figure, entries: Entries): TemplateResult {
+  const { lines, openingCents, unclosedCents, isWhole } = entries;
+  const total = lines.reduce((sum, line) => sum + line.cents, unclosedCents + (openingCents ?? 0));
   const openRegister = () => {
     const place = { dateFrom: figure.span.from ?? '', dateTo: figure.span.to };
     return openAccountRegister(figure.accountIds[0]!, figure.name, { place });
   };
   const count = `${lines.length} ${lines.length === 1 ? 'entry' : 'entries'}`;
   return html`<ul class="plain-list">${lines.map(lineTemplate)}</ul>
-    ${openingCents ? html`<p class="figure-opening"><span class="text-muted">Before ${figure.span.to.slice(0, 4)}</span><span class="amount">${formatMoney(openingCents, '')}</span></p>` : nothing}
+    ${openingCents ? sumTemplate(`Before ${figure.span.to.slice(0, 4)}`, openingCents) : nothing}
+    ${unclosedCents ? sumTemplate('Income of years that are not closed', unclosedCents) : nothing}
     <footer>${
       isWhole
         ? html`<strong>${count}</strong><strong class="amount">${formatMoney(total)}</strong>`
@@ -125,6 +133,9 @@ function entriesTemplate(figure: Figure, { lines, openingCents, isWhole }: Entri
     ${isPartlyCounted(figure) ? html`<p class="text-muted">On the cash basis, invoices and bills count as far as they were paid in these days.</p>` : nothing}
     <button type="button" class="btn btn-quiet" @click=${openRegister}>${icon('accounts')}Open the register</button>`;
 }
+
+const sumTemplate = (label: string, cents: number): TemplateResult =>
+  html`<p class="figure-opening"><span class="text-muted">${label}</span><span class="amount">${formatMoney(cents, '')}</span></p>`;
 
 function lineTemplate(line: Entries['lines'][number]): TemplateResult {
   const { transactionId, name, memo, type, date, number, cents } = line;

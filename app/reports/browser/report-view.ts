@@ -10,6 +10,7 @@ import { openRowMenu } from '../../frame/browser/records/row-menu.ts';
 import { isAborted, request } from '../../frame/browser/request.ts';
 import { onCompanyChanged, state } from '../../frame/browser/state.ts';
 import { currentView, mountView, nameRecord, registerView } from '../../frame/browser/view.ts';
+import { toCents } from '../../frame/common/money.ts';
 import { onJournalChanged } from '../../ledger/browser/journal/journal-changes.ts';
 import { openAccountRegister } from '../../ledger/browser/register/register.ts';
 import { editTransaction } from '../../ledger/browser/transactions/transaction-editing.ts';
@@ -365,6 +366,7 @@ function figureOpener(row: ReportRow, column: number): (() => unknown) | undefin
     const countsUp = { credits: 'credit', 'by column': column === 0 ? 'debit' : 'credit' } as const;
     const figure: Figure = {
       name: row.label,
+      cents: toCents(row.values[column] as number)!,
       accountIds: accountsOf(row, table.rows),
       span,
       query,

@@ -92,10 +92,17 @@ test('years stand side by side, and the address brings the report back', async (
   await screenshot('report-comparison');
   await page.selectOption('#reportCompareMode', '');
   await area.locator('th', { hasText: '% Change' }).waitFor({ state: 'detached' });
+  await books.post('/api/accounts', { accountName: 'Retained Earnings', accountType: 'Equity' });
   await page.locator('.parent-view:visible').click();
   await page.locator('[data-report="balance-sheet"]').click();
   await area.locator('.report-result').nth(1).waitFor();
   await screenshot('report-balance');
+  const retained = area.locator('tr', { hasText: 'Retained Earnings' }).getByRole('button').last();
+  const amount = (await retained.innerText()).trim();
+  await retained.click();
+  const panel = page.locator('#figureEntries');
+  await panel.getByText('Income of years that are not closed').waitFor();
+  assert.equal(await panel.locator('footer .amount').innerText(), `$${amount}`);
 });
 
 test('the ledger opens the lines of an account below it, and its file has all of them', async () => {
