@@ -142,4 +142,36 @@ test('signs that a statement leaves open are asked about, and a card is read as 
   await screenshot('statement-bucket-signs');
   await page.getByRole('button', { name: 'Go back' }).click();
   await page.getByText('in or out?').waitFor();
+  await keyboard.press('Escape');
+  await page.locator('#unsavedChangesDiscard').click();
+
+  // As a file, the card's purchases stand above zero.
+  const importFile = async (name: string, text: string) => {
+    await page.getByRole('button', { name: 'Import statement' }).click();
+    await opened('bankImportModal');
+    await page.locator('#bankImportFile').setInputFiles([{ name, mimeType: '', buffer: Buffer.from(text) }]);
+    await page.locator('#importBankAccount').selectOption(String(body.id));
+    await page.getByRole('button', { name: 'Read the file' }).click();
+  };
+  await importFile('card.csv', 'Date,Description,Amount\n3/3/27,Hotel,80.00\n3/5/27,Autopay payment,-500.00');
+  await page.locator('#swapSigns:checked').waitFor();
+  await page.getByText('Money in$500.00').waitFor();
+  await screenshot('statement-review-card');
+  await page.getByRole('button', { name: 'Import 2 lines' }).click();
+  await notice('Lines of card.csv: 2 to be matched.');
+  await importFile('open.csv', 'Date,Description,Amount\n4/3/27,Hotel,80.00\n4/5/27,Taxi,20.00');
+  await page.getByRole('button', { name: 'In or out?' }).first().click();
+  await page.getByRole('button', { name: 'Import 2 lines' }).click();
+  await page.getByText("The file doesn't say of 2 lines whether the money came in or went out.").waitFor();
+  await screenshot('statement-review-signs');
+  await page.getByRole('button', { name: 'Import as shown' }).click();
+  await notice('Lines of open.csv: 2 to be matched.');
+  const { transactions: waiting } = (await books.get('/api/transaction-matching/pending')).body;
+  const ofCard = waiting.filter((line: any) => line.bank_account_id === body.id);
+  assert.deepEqual(ofCard.map((line: any) => `${line.source_description} ${line.source_amount}`).sort(), [
+    'Autopay payment 500.00',
+    'Hotel -80.00',
+    'Hotel -80.00',
+    'Taxi 20.00',
+  ]);
 });

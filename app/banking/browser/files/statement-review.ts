@@ -1,9 +1,11 @@
 // The lines of a statement before they are imported. Lines that are there already are left out; of the others, those with an
 // account are posted, and the rest waits for matching.
+import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { addStyles, draw, drawInPlace, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell, figure, leadingAmount } from '../../../frame/browser/figures.ts';
 import { formatNumber } from '../../../frame/browser/format.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { accountList } from '../../../frame/browser/lists.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { accountPicker, customerPicker, vendorPicker } from '../../../frame/browser/picker.ts';
@@ -49,16 +51,22 @@ let page = 1;
 /** Of files with several accounts: whose lines are shown. */
 let shownAccount = '';
 let requestKey = '';
+/** The page has swapped the signs by itself, since the account is a card. */
+let isReadAsCard = false;
+let isSwappedByHand = false;
 
 const section = mountView(view, {
   parent: 'bankimport',
   actions: html`<button type="button" class="btn btn-primary writes" id="importLinesBtn" @click=${pressImport}>Import</button>`,
   figures: html`<div></div>`,
-  filters: html`<select id="bankAccountSelect" class="form-select" aria-label="Bank account" @change=${findKnown}>
+  filters: html`<select id="bankAccountSelect" class="form-select" aria-label="Bank account" @change=${chooseAccount}>
       <option value="">Select account...</option></select>
     <span id="statementAccounts"></span>
     <select id="accountForAll" aria-label="Account for all ticked lines" @change=${giveAccount}></select>
-    <label class="checkbox"><input type="checkbox" id="swapSigns" @change=${swapSigns}> Money in and out are swapped</label>`,
+    <label class="checkbox"><input type="checkbox" id="swapSigns" @change=${() => {
+      isSwappedByHand = true;
+      return swapSigns();
+    }}> Money in and out are swapped</label>`,
   body: html`<div class="table-wrap"><table class="table statement-lines">
       <thead><tr><th class="col-tick"><input type="checkbox" id="tickAllLines" aria-label="Select all lines" @change=${tickAll}></th>
         <th class="col-date">Date</th><th>Description</th><th>Account</th><th class="roomy">Vendor or customer</th>
@@ -67,6 +75,10 @@ const section = mountView(view, {
     <div class="table-foot"></div>`,
 });
 const rows = section.querySelector('tbody')!;
+rows.addEventListener(
+  'click',
+  ({ target }) => (target as Element).closest('[name=turn]') && turnSign(target as Element),
+);
 rows.addEventListener('change', ({ target }) => takeChange(target as HTMLInputElement | HTMLSelectElement));
 const element = <Kind extends HTMLElement = HTMLInputElement>(id: string) => section.querySelector<Kind>(`#${id}`)!;
 const bankAccount = element<HTMLSelectElement>('bankAccountSelect');
@@ -91,6 +103,8 @@ export async function showTransactionPreview(
   requestKey = fileInfo.requestKey;
   shownAccount = transactions[0]?.account ?? '';
   element('swapSigns').checked = false;
+  isReadAsCard = false;
+  isSwappedByHand = false;
   bankAccount.value = '';
   await showContent(view);
 }
@@ -106,7 +120,19 @@ async function showLines(): Promise<void> {
   bankAccount.value ||= String(info.bankAccountId ?? '');
   drawAccounts();
   drawLines();
-  await findKnown();
+  await chooseAccount();
+}
+
+/** Many banks write what is bought with a card as an amount above zero: then what is paid on it stands below. */
+async function chooseAccount(): Promise<void> {
+  const account = (await accountList.load()).find(({ id }) => String(id) === bankAccount.value);
+  const paid = shownLines().filter(({ line }) => /\b(?:autopay|payment)\b(?!.*\bfee\b)/i.test(line.description));
+  const isCard = account?.account_type === 'Credit Card';
+  const isSwapped = isCard && paid.length > 0 && paid.every(({ line }) => line.amount < 0);
+  if (!account || isSwappedByHand || (isReadAsCard ? isCard : !isSwapped)) return findKnown();
+  isReadAsCard = isCard;
+  element('swapSigns').checked = isCard;
+  return swapSigns();
 }
 
 /** Only the lines of one account belong to a ledger account. */
@@ -173,6 +199,7 @@ function rowTemplate({ line, isTicked, known, problem }: ReviewLine): TemplateRe
     <td class="col-tick"><input type="checkbox" name="tick" aria-label="Import ${line.description}" .checked=${isTicked} ?disabled=${!isReadable}></td>
     <td class="date">${isReadable ? formatDateDisplay(line.date) : line.date}</td>
     <td class="clip" title=${[line.description, line.memo].filter(Boolean).join('\n')}>${line.description}
+      ${line.isSignGuessed ? html`<button type="button" class="btn-link" name="turn" title="Turn the sign">In or out?</button>` : nothing}
       ${note ? html`<small class=${problem || !isReadable ? 'text-danger' : nothing}>${note}</small>` : nothing}</td>
     <td><select name="accountId" aria-label="Account"></select></td>
     <td class="roomy"><select name="partyId" aria-label=${line.amount > 0 ? 'Customer' : 'Vendor'}></select></td>
@@ -224,7 +251,24 @@ function giveAccount(): void {
   drawLines();
 }
 
-/** Some banks write what is bought with a card as an amount above zero. */
+function turnSign(button: Element): void {
+  const each = lines[Number(button.closest('tr')!.dataset.line)]!;
+  Object.assign(each, { line: { ...each.line, amount: 0 - each.line.amount }, partyId: '' });
+  void findKnown();
+}
+
+/** Wrong signs don't reach the books unseen. */
+async function agreesToSigns(chosen: readonly ReviewLine[]): Promise<boolean> {
+  const count = chosen.filter(({ line }) => line.isSignGuessed).length;
+  if (count === 0) return true;
+  return confirmDialog({
+    title: 'Check the signs first',
+    message: `The file doesn't say of ${formatNumber(count, 0)} ${count === 1 ? 'line' : 'lines'} whether the money came in or went out. Press “In or out?” at a line whose sign is wrong.`,
+    confirmText: 'Import as shown',
+    cancelText: 'Go back',
+  });
+}
+
 function swapSigns(): Promise<void> {
   for (const each of lines) {
     each.line = { ...each.line, amount: 0 - each.line.amount };
@@ -268,6 +312,7 @@ const sources: Record<string, string> = { qbo: 'ofx', qfx: 'ofx' };
 async function importChosen(): Promise<void> {
   const chosen = chosenLines();
   const { filename, format } = info!;
+  if (!(await agreesToSigns(chosen))) return;
   const answer = await changeJournal<ImportedLines>('create', 'POST', '/api/bank-import/import-transactions', {
     bankAccountId: bankAccount.value,
     source: sources[format] ?? format,

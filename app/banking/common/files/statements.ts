@@ -42,6 +42,8 @@ export interface FileLine {
   account?: string;
   /** What the account held afterwards. */
   balance?: number | null;
+  /** The file doesn't say whether this money came or went. */
+  isSignGuessed?: boolean;
 }
 
 /** As files say it that have one column for each direction. */

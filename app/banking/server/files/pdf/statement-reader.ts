@@ -1,5 +1,6 @@
 // Reads the transactions out of a statement's lines without knowing the bank: by the days with which they begin, the
 // columns and sections in which amounts stand, and the running balance.
+import { type SignedRow, type SignMark, settleSigns } from '../statement-signs.ts';
 import type { PdfLine } from './pdf-lines.ts';
 import {
   anyAmount,
@@ -10,7 +11,6 @@ import {
   takeLeadingAmounts,
 } from './printed-amounts.ts';
 import { anyDate, parsePdfDate, type StatementPeriod } from './statement-dates.ts';
-import { type SignMark, settleSigns } from './statement-signs.ts';
 import {
   type Column,
   isMemoLine,
@@ -21,16 +21,9 @@ import {
   standsAround,
 } from './statement-words.ts';
 
-export interface PdfStatementRow {
+export interface PdfStatementRow extends SignedRow {
   date: string;
-  description: string;
   memo: string;
-  /** Above 0 for money into the account, for cards too. */
-  cents: number;
-  /** What the account held afterwards, where the line says so; below 0 for what is owed. */
-  balance: number | null;
-  /** The statement doesn't say whether this money came or went. */
-  isSignGuessed: boolean;
 }
 
 /** `opening` and `closing` are the balances around the transactions, where they are known. */

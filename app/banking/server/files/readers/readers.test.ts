@@ -6,10 +6,15 @@ import { parseOfx } from './ofx.ts';
 import { parseQif } from './qif.ts';
 import { parseTable } from './table.ts';
 
-/** 'day amount description', and what else the bank says. */
+/** 'day amount description', '?' where the sign is a guess, and what else the bank says. */
 const told = (lines: readonly FileLine[]) =>
-  lines.map(({ date, amount, description, bankId, checkNumber, account, balance }) =>
-    [date, amount, description, ...[bankId, checkNumber, account, balance].filter(Boolean)].join(' '),
+  lines.map(({ date, amount, isSignGuessed, description, bankId, checkNumber, account, balance }) =>
+    [
+      date,
+      `${amount}${isSignGuessed ? '?' : ''}`,
+      description,
+      ...[bankId, checkNumber, account, balance].filter(Boolean),
+    ].join(' '),
   );
 
 test('QIF: any way to write a day, lost last marks, and lists that are no bank lines', () => {
@@ -60,6 +65,26 @@ test('tables: the columns of any bank, by their headings or by what stands in th
       '01/04/2027|-4.50|*||COFFEE 17\n01/05/2027|500.00|*||PAY',
       false,
       ['2027-01-04 -4.5 COFFEE 17', '2027-01-05 500 PAY'],
+    ],
+    [
+      'Details|Posting Date|Description|Amount\nDEBIT|04 Jan 2027|COFFEE|4.50\nCREDIT|Jan 5, 2027|PAY|500.00 CR',
+      true,
+      ['2027-01-04 -4.5 COFFEE', '2027-01-05 500 PAY'],
+    ],
+    [
+      'Date|Payments|Receipts|Text\n20270104|4.50||COFFEE\n20270105||500.00|PAY',
+      true,
+      ['2027-01-04 -4.5 COFFEE', '2027-01-05 500 PAY'],
+    ],
+    [
+      'Date|Text|Credit Debit Indicator|Amount\n1/4/27|COFFEE|Debit|4.50\n1/5/27|PAY|Credit|500.00\n1/6/27|RENT||300.00',
+      true,
+      ['2027-01-04 -4.5 COFFEE', '2027-01-05 500 PAY', '2027-01-06 300? RENT'],
+    ],
+    [
+      'Date|Text|Amount|Balance\n1/4/27|COFFEE|4.50|95.50\n1/5/27|PAY|500.00|595.50\n1/6/27|RENT|300.00|295.50',
+      true,
+      ['2027-01-04 -4.5? COFFEE 95.5', '2027-01-05 500 PAY 595.5', '2027-01-06 -300 RENT 295.5'],
     ],
     [
       '2027-01-04|COFFEE|4.50||95.50\n2027-01-05|PAY||500.00|595.50',

@@ -3,6 +3,7 @@
 import { centsToNumber } from '../../../../frame/common/money.ts';
 import { badRequest } from '../../../../frame/server/refusal.ts';
 import type { TwoColumnLine } from '../../../common/files/statements.ts';
+import { type SignedRow, type SignMark, settleSigns } from '../statement-signs.ts';
 import { amountReader, dayReader, extractEntityFromDescription, twoColumns } from './written-lines.ts';
 
 /** By words of the headings; each heading serves the first field that wants it. */
@@ -10,13 +11,14 @@ const headings = {
   date: /^(?!.*\b(?:trans(?:action)?|value|effective)\b).*\b(?:date|posted)\b/,
   otherDate: /\bdate\b|^day$/,
   balance: /\bbalance\b/,
-  debit: /\b(?:debits?|withdrawals?|paid out|money out|charges?|spent)\b(?!.*\bcredit)/,
-  credit: /\b(?:credits?|deposits?|paid in|money in|received)\b(?!.*\bdebit)/,
+  debit: /^(?!.*\bcredit).*\b(?:debits?|withdrawals?|paid out|money out|charges?|spent|payments)\b/,
+  credit: /^(?!.*\bdebit).*\b(?:credits?|deposits?|paid in|money in|received|receipts)\b/,
   amount: /\b(?:amount|amt|sum|value)\b/,
   checkNumber: /\b(?:che(?:ck|que)|chk|slip)\b/,
   direction: /\b(?:debit.*credit|credit.*debit|dr ?\/ ?cr|type|indicator)\b/,
   memo: /\b(?:memo|notes?|extended|additional|comment)\b/,
-  description: /\b(?:description|payee|name|merchant|details?|narrative|particulars|transaction|text)\b/,
+  description: /\b(?:description|payee|merchant|narrative)\b/,
+  otherDescription: /\b(?:name|details?|particulars|transaction|text)\b/,
   bankId: /\b(?:fitid|transaction id|reference|ref|id)\b/,
 };
 type Field = keyof typeof headings;
@@ -75,6 +77,25 @@ function guessColumns(rows: readonly (readonly string[])[]): Columns {
   };
 }
 
+/** What the amounts are marked with: 'CR', 'DR' or a minus. */
+function marksOf(amounts: readonly string[], readAmount: (text: string) => number | null): Set<SignMark> {
+  return new Set(
+    amounts.flatMap((text) => {
+      const mark = /[CD]R$/i.exec(text)?.[0].toUpperCase() as SignMark | undefined;
+      return mark ?? ((readAmount(text) ?? 0) < 0 ? '-' : []);
+    }),
+  );
+}
+
+const outwards = /\b(?:d|dr|debits?|withdrawals?|out|checks?|fees?|charges?|purchases?)\b/i;
+const inwards = /\b(?:c|cr|credits?|deposits?|in|interest|refunds?)\b/i;
+
+function signByKind(cents: number, kind: string): Pick<SignedRow, 'cents' | 'isSignGuessed'> {
+  const [isOut, isIn] = [outwards.test(kind), inwards.test(kind)];
+  // 'Credit card purchase' names both.
+  return { cents: isOut && !isIn ? 0 - cents : cents, isSignGuessed: isOut === isIn };
+}
+
 const toNumber = (cents: number | null) => (cents === null ? null : centsToNumber(cents));
 
 function readRows(rows: readonly (readonly string[])[], columns: Columns): TwoColumnLine[] {
@@ -84,17 +105,35 @@ function readRows(rows: readonly (readonly string[])[], columns: Columns): TwoCo
   const moved = ['amount', 'debit', 'credit'] as const;
   const readAmount = amountReader(rows.flatMap((row) => moved.map((field) => cell(row, field))));
   const readDay = dayReader(rows.map(dayOf));
-  const centsOf = (row: readonly string[]): number | null => {
+  const marks = marksOf(
+    rows.map((row) => cell(row, 'amount')),
+    readAmount,
+  );
+  const signOf = (row: readonly string[]): Pick<SignedRow, 'cents' | 'isSignGuessed'> | null => {
     const [amount, debit, credit] = moved.map((field) => readAmount(cell(row, field)));
-    if (debit || credit) return Math.abs(credit ?? 0) - Math.abs(debit ?? 0);
-    const isOut = amount && amount > 0 && /^(?:d|dr|debit|withdrawal|out)$/i.test(cell(row, 'direction'));
-    return isOut ? -amount : (amount ?? debit ?? credit ?? null);
+    if (debit || credit) return { cents: Math.abs(credit ?? 0) - Math.abs(debit ?? 0), isSignGuessed: false };
+    const cents = amount ?? debit ?? credit ?? null;
+    if (cents === null) return null;
+    if (cents <= 0 || marks.has('-') || /\+|[CD]R$/i.test(cell(row, 'amount'))) return { cents, isSignGuessed: false };
+    return signByKind(cents, cell(row, 'direction').replaceAll('_', ' '));
   };
-  return rows.flatMap((row) => {
-    const cents = centsOf(row);
+  const signed = rows.flatMap((row) => {
+    const sign = signOf(row);
     // Sums and notes below the lines have no day.
-    if (cents === null || !/\d/.test(dayOf(row))) return [];
-    const description = cell(row, 'description') || cell(row, 'memo') || cell(row, 'direction') || 'Bank transaction';
+    if (!sign || !/\d/.test(dayOf(row))) return [];
+    const description =
+      ['description', 'otherDescription', 'memo', 'direction']
+        .map((field) => cell(row, field as Field))
+        .find(Boolean) ?? 'Bank transaction';
+    return { row, description, balance: readAmount(cell(row, 'balance')), ...sign };
+  });
+  // Where nothing says more, amounts are taken as they stand, and said to be a guess.
+  const isTold = marks.size > 0 || signed.some(({ balance }) => balance !== null);
+  const settled =
+    isTold && signed.some((row) => row.isSignGuessed)
+      ? settleSigns(signed, marks, { isCard: false, opening: null, closing: null })
+      : signed;
+  return settled.map(({ row, description, balance, cents, isSignGuessed }) => {
     const [checkNumber, bankId] = [cell(row, 'checkNumber'), cell(row, 'bankId')];
     return {
       date: readDay(dayOf(row)),
@@ -105,7 +144,8 @@ function readRows(rows: readonly (readonly string[])[], columns: Columns): TwoCo
       ...twoColumns(cents),
       entity: extractEntityFromDescription(description),
       reconciled: false,
-      balance: toNumber(readAmount(cell(row, 'balance'))),
+      balance: toNumber(balance),
+      ...(isSignGuessed && { isSignGuessed }),
     };
   });
 }

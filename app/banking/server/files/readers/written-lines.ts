@@ -4,17 +4,17 @@ import { isCalendarDate } from '../../../../frame/common/dates.ts';
 import { centsToNumber } from '../../../../frame/common/money.ts';
 import { findDecimalSign, parseWrittenAmount } from '../../../../frame/common/written-amounts.ts';
 
-/** Answers a reader for all these amounts: cents, or null for what is none. A minus may stand behind. */
+/** Answers a reader for all these amounts: cents, or null for what is none. A minus may stand behind, or 'CR' and 'DR'. */
 export function amountReader(amounts: readonly string[]): (text: string) => number | null {
   const sign = findDecimalSign(amounts);
   return (text) => {
-    const behind = /^(.*\d)\s*-$/.exec(text.trim());
-    const cents = parseWrittenAmount((behind?.[1] ?? text).trim(), sign);
-    return behind && cents ? -cents : cents;
+    const [, written = text, behind] = /^(.*\d)\s*(-|CR|DR)$/i.exec(text.trim()) ?? [];
+    const cents = parseWrittenAmount(written.trim(), sign);
+    return cents && behind && !/^CR$/i.test(behind) ? -cents : cents;
   };
 }
 
-/** Of programs that write 1/15'24, 15.01.2024 or 2024-01-15. A text that is no day stays as it is. */
+/** Of programs that write 1/15'24, 15.01.2024, 2024-01-15, 20240115 or 15 Jan 2024. A text that is no day stays as it is. */
 export function dayReader(days: readonly string[]): (text: string) => string {
   const parts = days.map(partsOf);
   const isDayFirst = parts.some((each) => each && each[0] > 12 && each[0] < 32);
@@ -28,7 +28,14 @@ export function dayReader(days: readonly string[]): (text: string) => string {
   };
 }
 
+const months = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec'];
+
 function partsOf(text: string): [number, number, number] | null {
+  const whole = /^\s*((?:19|20)\d{2})(\d{2})(\d{2})\s*$/.exec(text);
+  if (whole) return [Number(whole[1]), Number(whole[2]), Number(whole[3])];
+  const named = /^\s*(\d{1,2})?[ -]*([a-z]{3})[a-z]*\.?[ -]*(?:(\d{1,2}),? )?\s*(\d{4}|\d{2})\s*$/i.exec(text);
+  const month = months.indexOf(named?.[2]?.toLowerCase() ?? '') + 1;
+  if (named && month) return [fullYear(Number(named[4])), month, Number(named[1] ?? named[3])];
   const parts = /^\s*(\d{1,4})\s*[/.'-]\s*(\d{1,2})\s*[/.'-]+\s*(\d{1,4})(?!\d)/.exec(text.replaceAll('"', ''));
   return parts && [Number(parts[1]), Number(parts[2]), Number(parts[3])];
 }

@@ -1,16 +1,24 @@
 // Whether money came or went. Where a line's section, column or minus doesn't say it, the habits of the statement and its
 // balances do; what they leave open is guessed from the line's words, and said to be a guess.
-import type { PdfStatementRow } from './statement-reader.ts';
+export interface SignedRow {
+  description: string;
+  /** Above 0 for money into the account, for cards too. */
+  cents: number;
+  /** What the account held afterwards, where the line says so; below 0 for what is owed. */
+  balance: number | null;
+  /** The statement doesn't say whether this money came or went. */
+  isSignGuessed: boolean;
+}
 
 /** How a statement marks amounts where no section or column says which way they went. */
 export type SignMark = '-' | 'CR' | 'DR';
 
 /** An amount that nothing is said about is above 0 here, and `isSignGuessed`. */
-export function settleSigns(
-  rows: readonly PdfStatementRow[],
+export function settleSigns<Row extends SignedRow>(
+  rows: readonly Row[],
   marks: ReadonlySet<SignMark>,
   { isCard, opening, closing }: { isCard: boolean; opening: number | null; closing: number | null },
-): PdfStatementRow[] {
+): Row[] {
   const settled = rows.map((row) => (row.isSignGuessed ? { ...row, ...signByHabit(row, marks, isCard) } : row));
   const downwards = signByBalances(settled, opening, closing);
   // Some statements begin with the newest line.
@@ -25,10 +33,10 @@ const moneyOut = /\b(?:fees?|charges?|charged|debits?|purchases?|withdrawals?|wi
 
 /** Who marks deposits alone leaves payments bare, and the other way round. */
 function signByHabit(
-  { cents, description }: PdfStatementRow,
+  { cents, description }: SignedRow,
   marks: ReadonlySet<SignMark>,
   isCard: boolean,
-): Pick<PdfStatementRow, 'cents' | 'isSignGuessed'> {
+): Pick<SignedRow, 'cents' | 'isSignGuessed'> {
   // A card's minus is what somebody gets back.
   const marksIn = marks.has('CR') || (isCard && marks.has('-'));
   const marksOut = marks.has('DR') || (!isCard && marks.has('-'));
@@ -39,15 +47,15 @@ function signByHabit(
 }
 
 /** Each stretch of lines leads from one known balance to the next. `proved` counts the lines of those that do. */
-function signByBalances(
-  rows: readonly PdfStatementRow[],
+function signByBalances<Row extends SignedRow>(
+  rows: readonly Row[],
   opening: number | null,
   closing: number | null,
-): { rows: PdfStatementRow[]; proved: number } {
-  const signed: PdfStatementRow[] = [];
+): { rows: Row[]; proved: number } {
+  const signed: Row[] = [];
   let proved = 0;
   let before = opening;
-  let stretch: PdfStatementRow[] = [];
+  let stretch: Row[] = [];
   rows.forEach((row, index) => {
     stretch.push(row);
     const after = row.balance ?? (index === rows.length - 1 ? closing : null);
@@ -65,9 +73,9 @@ function signByBalances(
 const mostTried = 8;
 
 /** The lines with the signs by which they come to `moved`, or null unless there is one way alone. */
-function fitSigns(stretch: readonly PdfStatementRow[], moved: number): PdfStatementRow[] | null {
+function fitSigns<Row extends SignedRow>(stretch: readonly Row[], moved: number): Row[] | null {
   const excess = stretch.reduce((sum, row) => sum + row.cents, 0) - moved;
-  const turned = (isTurned: (row: PdfStatementRow, index: number) => boolean) =>
+  const turned = (isTurned: (row: Row, index: number) => boolean) =>
     stretch.map((row, index) => ({
       ...row,
       cents: isTurned(row, index) ? 0 - row.cents : row.cents,
