@@ -49,6 +49,9 @@ test('a row of every table arrives, and no reference leads back to the company t
     'INSERT INTO inventory_adjustment_items (adjustment_id, product_id, quantity_change, unit_cost) VALUES ($1, $1, 1, 1)',
     [id],
   );
+  // Links to banks stay with the company that has made them.
+  for (const { name, facts } of catalog.tables.values())
+    if (facts.reaches) await query(`DELETE FROM ${name} WHERE company_id = $1`, [id]);
   const { file_path } = await exportCompanyData(id, null, join(folder, 'all.json'));
   const copy = await owner.createCompany();
   await importCompanyData(file_path, { targetCompanyId: copy.companyId, actor, overwriteExisting: true });
