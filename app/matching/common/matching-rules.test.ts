@@ -29,9 +29,14 @@ test('a rule matches when all of its conditions hold', () => {
 
 test('an expression that stops others is tried in no time, and a wrong one says why', () => {
   const startedAt = performance.now();
-  const line = { ...coffee, source_description: 'ABCDEFGHIJ KLMNOPQRST UVWXYZ ABCDEFGH!' };
-  const conditions = { description_matches: String.raw`^(\w+\s?)*$` };
-  assert.equal(evaluateRule({ conditions, bank_account_filter_id: null }, line), false);
+  const cases = [
+    ['ABCDEFGHIJ KLMNOPQRST UVWXYZ ABCDEFGH!', String.raw`^(\w+\s?)*$`],
+    ['AB 1'.repeat(200_000), String.raw`[\pL\pN ]{999}[^\pL\pN ]`],
+  ];
+  for (const [source_description, description_matches] of cases) {
+    const rule = { conditions: { description_matches }, bank_account_filter_id: null };
+    assert.equal(evaluateRule(rule, { ...coffee, source_description: source_description! }), false);
+  }
   assert.ok(performance.now() - startedAt < 3000);
   assert.deepEqual(compileExpression('(cafe'), { error: 'missing closing ): `(cafe`' });
 });

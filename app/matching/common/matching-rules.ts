@@ -111,11 +111,15 @@ export function ruleTest({ conditions, bank_account_filter_id }: TestedRule): (l
   return (line) => tests.length > 0 && tests.every((holds) => holds(line));
 }
 
+/** No bank writes that much. Linear time is long, too, where somebody stages a book. */
+const mostTested = 500;
+
 /** The expression ready for use, or what is wrong with it. */
 export function compileExpression(pattern: string): { test(text: string): boolean } | { error: string } {
+  if (pattern.length > mostTested) return { error: `it has more than ${mostTested} characters` };
   try {
     const expression = RE2JS.compile(pattern, RE2JS.CASE_INSENSITIVE);
-    return { test: (text) => expression.test(text) };
+    return { test: (text) => expression.test(text.slice(0, mostTested)) };
   } catch (error) {
     return { error: (error as Error).message.replace('error parsing regexp: ', '').replace('(?i)', '') };
   }

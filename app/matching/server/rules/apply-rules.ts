@@ -1,14 +1,14 @@
 // Applies the company's active rules to waiting lines, as a run and "Apply rules" do.
-import { setImmediate } from 'node:timers/promises';
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { actAs } from '../../../frame/server/audit.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
 import { Question, Refusal } from '../../../frame/server/refusal.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import type { SplitAllocation } from '../../common/bank-review.ts';
-import { type MatchingRule, ruleTest, type TestedLine } from '../../common/matching-rules.ts';
+import type { MatchingRule, TestedLine } from '../../common/matching-rules.ts';
 import { acceptLine } from '../accepting/accept-lines.ts';
 import { detectEntries } from '../runs/detection.ts';
+import { matchLines, type RuleMatch } from './match-lines.ts';
 import { readActiveRules } from './rules.ts';
 
 export interface AppliedRules {
@@ -50,31 +50,6 @@ async function readLines(companyId: number, lineIds?: readonly number[]): Promis
   return rows;
 }
 
-interface RuleMatch {
-  line: WaitingLine;
-  /** The first one decides; the others fill what it has left empty. */
-  rules: MatchingRule[];
-}
-
-const linesAtOnce = 200;
-
-async function matchLines(rules: readonly MatchingRule[], lines: readonly WaitingLine[]): Promise<RuleMatch[]> {
-  const tests = rules.map((rule) => ({ rule, holds: ruleTest(rule) }));
-  const matches: RuleMatch[] = [];
-  for (const [index, line] of lines.entries()) {
-    // Hundreds of rules on thousands of lines take a while: other requests are answered in between.
-    if (index % linesAtOnce === 0) await setImmediate();
-    const matching: MatchingRule[] = [];
-    for (const { rule, holds } of tests) {
-      if (!holds(line)) continue;
-      matching.push(rule);
-      if (rule.stop_on_match) break;
-    }
-    if (matching.length > 0) matches.push({ line, rules: matching });
-  }
-  return matches;
-}
-
 interface Assigned {
   account_id: number | null;
   splits: SplitAllocation[] | null;
@@ -97,7 +72,11 @@ function assignedBy(rules: readonly MatchingRule[]): Assigned {
 }
 
 /** Answers the lines that were still as they were read. What a run had found for them before gives way to the rule. */
-async function storeMatches(client: Transaction, companyId: number, matches: readonly RuleMatch[]): Promise<number[]> {
+async function storeMatches(
+  client: Transaction,
+  companyId: number,
+  matches: readonly RuleMatch<WaitingLine>[],
+): Promise<number[]> {
   if (matches.length === 0) return [];
   const assigned = matches.map(({ rules }) => assignedBy(rules));
   const { rows } = await client.query<{ id: number }>(

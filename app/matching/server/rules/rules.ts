@@ -13,10 +13,10 @@ import {
   type RuleActions,
   type RuleConditions,
   type RuleTest,
-  ruleTest,
   type TestedLine,
 } from '../../common/matching-rules.ts';
 import { readReference, requireOwned } from '../lines/assignments.ts';
+import { matchLines } from './match-lines.ts';
 
 export async function listRules(companyId: number): Promise<ListedRule[]> {
   const { rows } = await database.query<ListedRule>(
@@ -109,7 +109,7 @@ export async function testRule(companyId: number, id: number): Promise<RuleTest>
      WHERE company_id = $1 AND status = 'pending' ORDER BY source_date DESC, id DESC LIMIT $2`,
     [companyId, testedLines],
   );
-  const matches = rows.filter(ruleTest(rule));
+  const matches = (await matchLines([rule], rows)).map(({ line }) => line);
   return {
     rule_name: rule.name,
     total_pending: rows.length,

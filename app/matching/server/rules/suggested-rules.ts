@@ -2,8 +2,9 @@
 import { database, transaction } from '../../../frame/server/database.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
 import { insertRow } from '../../../frame/server/rows.ts';
-import { ruleTest, type SuggestedRule } from '../../common/matching-rules.ts';
+import type { SuggestedRule } from '../../common/matching-rules.ts';
 import { type Habit, readHabits } from './habits.ts';
+import { matchLines } from './match-lines.ts';
 import { readActiveRules } from './rules.ts';
 
 /** A habit takes so many lines, and so large a share of the merchant's lines. */
@@ -26,16 +27,17 @@ export async function listSuggestedRules(companyId: number): Promise<SuggestedRu
 
 /** Answers how many new ones there are. What a rule covers, or somebody has decided about, is not proposed again. */
 export async function findNewRules(companyId: number): Promise<number> {
-  const tests = (await readActiveRules(database, companyId)).map(ruleTest);
-  const isCovered = ({ pattern }: Habit) =>
-    ['1.00', '-1.00'].some((source_amount) =>
-      tests.some((holds) =>
-        holds({ source_description: pattern, source_memo: null, source_amount, bank_account_id: null }),
-      ),
-    );
-  const habits = [...(await readHabits(database, companyId)).values()]
-    .filter((habit) => habit.pattern && habit.count >= leastCount && habit.share >= leastShare && !isCovered(habit))
-    .sort((one, other) => other.count - one.count);
+  const frequent = [...(await readHabits(database, companyId)).values()].filter(
+    (habit) => habit.pattern && habit.count >= leastCount && habit.share >= leastShare,
+  );
+  const lines = frequent.flatMap((habit) =>
+    ['1.00', '-1.00'].map((source_amount) => {
+      return { habit, source_description: habit.pattern, source_memo: null, source_amount, bank_account_id: null };
+    }),
+  );
+  const covered = await matchLines(await readActiveRules(database, companyId), lines);
+  const known = new Set(covered.map(({ line }) => line.habit));
+  const habits = frequent.filter((habit) => !known.has(habit)).sort((one, other) => other.count - one.count);
   const { rowCount } = await database.query(
     `INSERT INTO suggested_matching_rules (
        company_id, pattern_value, suggested_account_id, suggested_vendor_id, suggested_customer_id, confidence,
