@@ -7,7 +7,7 @@ import { text } from 'node:stream/consumers';
 import { database, query } from '../../../frame/server/database.ts';
 import type { Catalog } from '../tables/catalog.ts';
 import { isCompanyDataTable } from '../tables/table-registry.ts';
-import { addKeyForNewRows, readForeignKeys } from './foreign-keys.ts';
+import { addKeyForNewRows, dropKey, readForeignKeys } from './foreign-keys.ts';
 import { type RunningTool, startTool } from './postgres-tools.ts';
 
 /** Other entries, such as functions, stay as this version has made them. */
@@ -62,7 +62,8 @@ export async function restoreArchive(
   const run = (...statements: string[]) =>
     send(psql, `${["SET search_path = 'public'", ...statements].join(';\n')};\n`);
   const work = async () => {
-    await run('BEGIN', 'SET client_min_messages = error', 'CREATE SCHEMA held', ...moving);
+    // Members join companies that there were none of before.
+    await run('BEGIN', 'SET client_min_messages = error', 'CREATE SCHEMA held', ...keysOfKept.map(dropKey), ...moving);
     await archive('pre-data');
     await archive('data');
     await run('SET client_min_messages = error', raiseSequences, settling);
@@ -76,8 +77,12 @@ export async function restoreArchive(
   try {
     await Promise.all([work(), psql.ended]);
   } catch (error) {
-    psql.child.kill();
-    await psql.ended.catch(() => {});
+    // Where it has ended by itself, its own words say more than the broken connection to it.
+    const isBroken = (error as NodeJS.ErrnoException).code === 'EPIPE';
+    if (!isBroken) psql.child.kill();
+    await psql.ended.catch((reason) => {
+      if (isBroken) throw reason;
+    });
     throw error;
   }
 }

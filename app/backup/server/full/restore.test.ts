@@ -128,7 +128,9 @@ for (const form of forms) {
       books.companyId,
       stranger.userId,
     ]);
+    const absent = await owner.createCompany();
     const { backup } = await create();
+    await query('DELETE FROM companies WHERE id = $1', [absent.companyId]);
     // As if both had been registered here by others, in an installation that made its own key.
     await query("UPDATE users SET created_at = created_at - interval '1 day' WHERE id = $1", [stranger.userId]);
     await query("UPDATE companies SET created_at = created_at - interval '1 day' WHERE id = $1", [books.companyId]);
@@ -154,7 +156,8 @@ for (const form of forms) {
       0,
     );
     assert.equal((await books.get('/api/accounts')).status, 403);
-    assert.equal((await owner.inCompany(books.companyId).get('/api/accounts')).status, 200);
+    for (const { companyId } of [books, absent])
+      assert.equal((await owner.inCompany(companyId).get('/api/accounts')).status, 200);
     assert.equal((await query('SELECT FROM backup_origin')).rowCount, 0);
   });
 
