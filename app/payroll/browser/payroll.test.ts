@@ -119,6 +119,19 @@ async function writeAgain() {
   await page.locator('#writePaycheckModal').waitFor({ state: 'hidden' });
 }
 
+/** Each check that waits gets its number once it has come out of the printer with its paystub. */
+async function printQueue() {
+  await page.evaluate(() => (window as any).openChecksToPrintQueue());
+  await button('Print').click();
+  const [paper] = await Promise.all([page.waitForEvent('popup'), button('OK').click()]);
+  assert.equal(await paper.locator('.paystub').count(), 2 * 5);
+  await paper.evaluate(() => void dispatchEvent(new Event('afterprint')));
+  await page.getByText('Did your 5 checks print correctly?').waitFor();
+  await button('OK').click();
+  await notice('Assigned 5 check numbers and marked as printed.');
+  await keyboard.press('Escape');
+}
+
 /** The last stub of each employee has what the summary of the year says. */
 async function everyStubAgrees() {
   const { checks } = (await books.get('/api/checks/print-queue')).body;
@@ -152,6 +165,7 @@ test('a wrong paycheck is taken back, a register imported, and the taxes of both
   await opened('writePaycheckModal');
   await writeAgain();
   await everyStubAgrees();
+  await printQueue();
 
   await button('Import payroll').click();
   await button('Gusto').click();

@@ -87,9 +87,13 @@ function bodyTemplate({ run, employees }: PayrollRunDetail): Content {
       ${figure('Net pay', leadingAmount(run.total_net_pay))}
       ${figure('Employer taxes', leadingAmount(run.total_employer_taxes))}</dl>
     <div class="table-wrap"><table class="table">
-      <thead><tr><th>Employee</th>${['Gross', 'Federal', 'State', 'Soc. Sec.', 'Medicare', 'Deductions', 'Net'].map(
-        (title) => html`<th class="amount">${title}</th>`,
-      )}</tr></thead>
+      <thead><tr><th>Employee</th><th class="amount">Gross</th>${[
+        'Federal',
+        'State',
+        'Soc. Sec.',
+        'Medicare',
+        'Deductions',
+      ].map((title) => html`<th class="amount roomy">${title}</th>`)}<th class="amount">Net</th></tr></thead>
       <tbody>${
         employees.length > 0
           ? employees.map(lineTemplate)
@@ -101,8 +105,8 @@ function lineTemplate(line: RegisterLine): Content {
   const deducted = [line.health_insurance, line.retirement, line.other_deductions];
   const deductions = centsToNumber(deducted.reduce((cents, amount) => cents + (toCents(amount) ?? 0), 0));
   return html`<tr><td class="clip" title=${line.employee_name}>${line.employee_name}</td>${amountCell(line.gross_wages)}
-    ${amountCell(line.federal_tax)}${amountCell(line.state_tax)}${amountCell(line.social_security)}
-    ${amountCell(line.medicare)}${amountCell(deductions)}${amountCell(line.net_pay, 'leads')}</tr>`;
+    ${amountCell(line.federal_tax, 'roomy')}${amountCell(line.state_tax, 'roomy')}${amountCell(line.social_security, 'roomy')}
+    ${amountCell(line.medicare, 'roomy')}${amountCell(deductions, 'roomy')}${amountCell(line.net_pay, 'leads')}</tr>`;
 }
 
 function once(work: () => unknown) {
