@@ -16,7 +16,7 @@ const paycheckForm = () => import('./paychecks/paycheck-form.ts');
 
 export const entry: AreaEntry = {
   views: [
-    { view: 'payroll', contentId: 'payroll', title: 'Payroll', icon: 'cash', group: 'Payroll', load: payroll },
+    { view: 'payroll', contentId: 'payrollContent', title: 'Payroll', icon: 'cash', group: 'Payroll', load: payroll },
     {
       view: 'payroll-import',
       contentId: 'payroll-import',

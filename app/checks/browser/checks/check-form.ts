@@ -13,7 +13,7 @@ import { markModalSaved, mountModal, saveModal } from '../../../frame/browser/mo
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { optionsOf } from '../../../frame/browser/picker.ts';
 import { publish, publishValue } from '../../../frame/browser/publish.ts';
-import { workOnce } from '../../../frame/browser/records/table-rows.ts';
+import { once } from '../../../frame/browser/records/table-rows.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { centsToDecimal, centsToNumber, toCents } from '../../../frame/common/money.ts';
 import {
@@ -53,12 +53,6 @@ import { type CheckPayee, readCheckPayee, watchCheckPayee, writeCheckPayee } fro
 import styles from './checks.css' with { type: 'text' };
 
 addStyles(styles);
-
-/** Pressed twice, a button must not print or begin another check twice. */
-const once =
-  (work: () => unknown) =>
-  ({ currentTarget }: Event) =>
-    workOnce(currentTarget as HTMLElement, work);
 
 const modalId = 'writeCheckModal';
 /** Under this name the bank account of the last check is remembered. */

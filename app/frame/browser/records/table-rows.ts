@@ -17,6 +17,11 @@ export async function workOnce(place: HTMLElement, work: () => unknown): Promise
   }
 }
 
+/** What a button does when it is clicked, and not again before that is done: `@click=${once(saveAndPrint)}`. */
+export function once(work: () => unknown): (event: Event) => Promise<void> {
+  return ({ currentTarget }) => workOnce(currentTarget as HTMLElement, work);
+}
+
 /**
  * Makes the rows of a list one stop for Tab: the arrow keys, Home and End lead from row to row, and `keys` says which
  * button of the row a further key presses, or what else it does. Each row has a tabindex, the first one 0 and the others -1.

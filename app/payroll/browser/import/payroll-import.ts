@@ -7,7 +7,7 @@ import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { showFailure, showNotice, showProgress } from '../../../frame/browser/notice.ts';
-import { workOnce } from '../../../frame/browser/records/table-rows.ts';
+import { once } from '../../../frame/browser/records/table-rows.ts';
 import { newRequestKey, RequestError, request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
 import { mountView, registerView, showContent } from '../../../frame/browser/view.ts';
@@ -313,10 +313,6 @@ async function working(buttonId: string, text: string, work: () => Promise<void>
     button.textContent = usual;
     button.disabled = buttonId === 'payrollParseBtn' && !field('payrollFileInput').files?.length;
   }
-}
-
-function once(work: () => unknown) {
-  return ({ currentTarget }: Event) => workOnce(currentTarget as HTMLElement, work);
 }
 
 function hoverFile(event: DragEvent): void {

@@ -16,7 +16,7 @@ import { formatDateDisplay, todayLocal } from '../../../frame/browser/local-date
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { closeModal, mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { workOnce } from '../../../frame/browser/records/table-rows.ts';
+import { once } from '../../../frame/browser/records/table-rows.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
 import { centsToDecimal, centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
@@ -39,12 +39,6 @@ addStyles(styles);
 const modalId = 'writePaycheckModal';
 /** Under this name the bank account of the last paycheck is remembered. */
 const rememberedAs = 'writePaycheck';
-
-/** Pressed twice, a button must not write or print another paycheck. */
-const once =
-  (work: () => unknown) =>
-  ({ currentTarget }: Event) =>
-    workOnce(currentTarget as HTMLElement, work);
 
 const modal = mountModal({
   id: modalId,

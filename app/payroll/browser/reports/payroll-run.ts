@@ -8,7 +8,7 @@ import { icon } from '../../../frame/browser/icons.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { closeModal, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
-import { workOnce } from '../../../frame/browser/records/table-rows.ts';
+import { once } from '../../../frame/browser/records/table-rows.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
@@ -107,8 +107,4 @@ function lineTemplate(line: RegisterLine): Content {
   return html`<tr><td class="clip" title=${line.employee_name}>${line.employee_name}</td>${amountCell(line.gross_wages)}
     ${amountCell(line.federal_tax, 'roomy')}${amountCell(line.state_tax, 'roomy')}${amountCell(line.social_security, 'roomy')}
     ${amountCell(line.medicare, 'roomy')}${amountCell(deductions, 'roomy')}${amountCell(line.net_pay, 'leads')}</tr>`;
-}
-
-function once(work: () => unknown) {
-  return ({ currentTarget }: Event) => workOnce(currentTarget as HTMLElement, work);
 }
