@@ -114,6 +114,21 @@ test('checks are written by keyboard, printed onto a used sheet, and numbered on
   await page.locator('#quickActionMenu').getByText('Print checks', { exact: true }).click();
   await opened('checksToPrintModal');
   await page.getByText('6 checks queued').waitFor();
+  // Somebody else has taken a number meanwhile.
+  await books.post('/api/transactions', {
+    transactionDate: '2030-01-01',
+    transactionType: 'Check',
+    reference: '6999',
+    entries: [
+      { accountId: accounts.Rent, debitAmount: 1, creditAmount: 0 },
+      { accountId: accounts.Checking, debitAmount: 0, creditAmount: 1 },
+    ],
+  });
+  await page.locator('#ctpStartingCheck').fill('6997');
+  await dialog('checksToPrintModal').getByRole('button', { name: 'Print', exact: true }).click();
+  await page.getByText('Check number 6999 of this account is in your books already.').waitFor();
+  await screenshot('check-number-taken');
+  await dialog('confirmModal').getByRole('button', { name: 'Cancel' }).click();
   await page.locator('#ctpStartingCheck').fill('CHK0099');
   await screenshot('checks-to-print');
   const beginPrint = async () => {

@@ -51,6 +51,7 @@ import { memorizeCheck } from './check-memorizing.ts';
 import { suggestNextCheckNumber, toggleCheckPrintLater, writeCheckNumber } from './check-number.ts';
 import { type CheckPayee, readCheckPayee, watchCheckPayee, writeCheckPayee } from './check-payee.ts';
 import styles from './checks.css' with { type: 'text' };
+import { mayUseNumbers } from './taken-numbers.ts';
 
 addStyles(styles);
 
@@ -330,7 +331,7 @@ async function save(requestKey: string): Promise<boolean> {
   await loadNames();
   if (!isComplete()) return false;
   const taxLines = await resolveTax();
-  if (!taxLines) return false;
+  if (!taxLines || !(await mayUseNumber(requestKey))) return false;
   const payee = readCheckPayee();
   const isLater = field('checkPrintLater').checked;
   const memo = editedText(field('checkMemo'), edited?.description);
@@ -355,6 +356,17 @@ async function save(requestKey: string): Promise<boolean> {
   wasSaved = true;
   if (staysOpen) markModalSaved(modalId);
   return !staysOpen;
+}
+
+/** For which save the user was asked. After a lost answer the number may be taken by this very check. */
+let numberedSave = '';
+
+async function mayUseNumber(requestKey: string): Promise<boolean> {
+  const number = field('checkNumber').value.trim();
+  if (!number || number === edited?.reference_number || requestKey === numberedSave) return true;
+  if (!(await mayUseNumbers(Number(bankAccount.value), [number]))) return false;
+  numberedSave = requestKey;
+  return true;
 }
 
 function readLines(payee: CheckPayee): EntryLine[] {

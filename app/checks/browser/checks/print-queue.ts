@@ -21,6 +21,7 @@ import type { QueuedCheck } from '../../common/print-queue.ts';
 import { findStartSlot, openCheckPaper } from '../printing/check-print.ts';
 import { currentCheckSettings, prepareCheckSettings } from '../printing/check-settings.ts';
 import { NumberSuggestion } from './number-suggestion.ts';
+import { mayUseNumbers } from './taken-numbers.ts';
 
 const modalId = 'checksToPrintModal';
 
@@ -168,9 +169,19 @@ function ctpBuildAssignments(verb: 'print' | 'record'): Batch | null {
   return { checks, assignments };
 }
 
+/** Before anything is printed: afterwards the paper says it. */
+async function mayAssign({ checks, assignments }: Batch): Promise<boolean> {
+  const numbers = new Map(assignments.map(({ id, checkNumber }) => [id, checkNumber]));
+  for (const [bankAccountId, drawn] of Map.groupBy(checks, (check) => check.bank_account_id)) {
+    const ofAccount = drawn.map((check) => numbers.get(check.id)!);
+    if (bankAccountId && !(await mayUseNumbers(bankAccountId, ofAccount))) return false;
+  }
+  return true;
+}
+
 async function ctpPrintAndAssign(): Promise<void> {
   const batch = ctpBuildAssignments('print');
-  if (!batch) return;
+  if (!batch || !(await mayAssign(batch))) return;
   const count = countOf(batch.checks.length, 'check');
   const mayPrint = await confirmDialog({
     title: 'Print checks',
@@ -198,7 +209,7 @@ async function ctpPrintAndAssign(): Promise<void> {
 
 async function ctpAssignWithoutPrinting(): Promise<void> {
   const batch = ctpBuildAssignments('record');
-  if (!batch) return;
+  if (!batch || !(await mayAssign(batch))) return;
   const agrees = await confirmDialog({
     title: 'Only assign numbers',
     message: `Record these check numbers without printing?\n\n${listNumbers(batch)}\n\nUse this for checks you already wrote by hand or printed elsewhere. They'll be removed from the print queue.`,

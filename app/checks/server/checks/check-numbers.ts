@@ -73,16 +73,23 @@ async function findFreeNumber(companyId: number, bankAccountId: number, lastNumb
     for (let next = nextCheckNumber(last); next && numbers.length < numbersAhead; next = nextCheckNumber(next))
       numbers.push(next);
     if (numbers.length === 0) return null;
-    const { rows } = await database.query<{ reference_number: string }>(takenNumbers, [
-      companyId,
-      bankAccountId,
-      numbers,
-    ]);
-    const taken = new Set(rows.map((row) => row.reference_number));
+    const taken = new Set(await findTakenNumbers(companyId, bankAccountId, numbers));
     const free = numbers.find((number) => !taken.has(number));
     if (free) return free;
     last = numbers.at(-1)!;
   }
+}
+
+/** Which of these numbers checks of the account have already. Nobody is refused for that: it is for asking people. */
+export async function findTakenNumbers(
+  companyId: number,
+  bankAccountId: number,
+  numbers: readonly string[],
+): Promise<string[]> {
+  const values = [companyId, bankAccountId, numbers];
+  const { rows } = await database.query<{ reference_number: string }>(takenNumbers, values);
+  const taken = new Set(rows.map((row) => row.reference_number));
+  return numbers.filter((number) => taken.has(number));
 }
 
 async function findLatestNumber(companyId: number, bankAccountId: number): Promise<string | null> {

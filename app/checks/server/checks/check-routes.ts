@@ -1,7 +1,7 @@
 import { actorOf } from '../../../frame/server/audit.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { type Route, readId } from '../../../frame/server/routes.ts';
-import { numberChecks, suggestCheckNumber } from './check-numbers.ts';
+import { findTakenNumbers, numberChecks, suggestCheckNumber } from './check-numbers.ts';
 import { readOtherPayees } from './other-payees.ts';
 import { readPrintQueue } from './print-queue.ts';
 
@@ -15,6 +15,13 @@ export const checkRoutes: Route[] = [
       if (bankAccountId === null) throw badRequest('bankAccountId is required');
       return suggestCheckNumber(companyId, bankAccountId);
     },
+  },
+  {
+    method: 'GET',
+    path: '/api/checks/taken-numbers',
+    handle: async ({ companyId, query }) => ({
+      taken: await findTakenNumbers(companyId, readId(query.bankAccountId) ?? 0, (query.numbers ?? '').split(',')),
+    }),
   },
   {
     method: 'GET',

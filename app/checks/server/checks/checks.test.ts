@@ -52,6 +52,9 @@ test('each checkbook goes on with the number of its latest check', async () => {
   await write('2025-03-04', { reference: '900', transactionType: 'General Journal' });
   assert.deepEqual(await next(), { nextNumber: '0100A', lastNumber: '0099A' });
   assert.deepEqual(await next('Savings'), { nextNumber: '56', lastNumber: '55' });
+  const taken = (numbers: string) =>
+    books.get(`/api/checks/taken-numbers?bankAccountId=${accounts.Checking}&numbers=${numbers}`);
+  assert.deepEqual((await taken('55,7000,900,0099A')).body, { taken: ['7000', '0099A'] });
   // The rent of April is written ahead, and the others of today go on from its number.
   await write('2025-04-01', { reference: '0100A' });
   for (const reference of ['0101A', '0102A']) {
