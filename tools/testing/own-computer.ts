@@ -7,7 +7,9 @@ const connect = Socket.prototype.connect as (this: Socket, ...options: unknown[]
 Socket.prototype.connect = function (this: Socket, ...options: unknown[]) {
   const host = askedHost(options);
   if (!host || isThisComputer(host)) return connect.apply(this, options);
-  const refusal = Object.assign(new Error(`Tests don't reach ${host}`), { code: 'ECONNREFUSED' });
+  // Names that nobody may have are asked for on purpose.
+  const code = host.endsWith('.invalid') ? 'ENOTFOUND' : 'ECONNREFUSED';
+  const refusal = Object.assign(new Error(`Tests don't reach ${host}`), { code });
   process.nextTick(() => this.destroy(refusal));
   return this;
 } as Socket['connect'];
