@@ -27,10 +27,17 @@ export async function writeWholeFile(
     return path;
   } catch (error) {
     await rm(draft, { force: true }).catch(() => {});
-    throw error;
+    throw nameFullDisk(error as Error, dirname(path));
   } finally {
     reserved.delete(path);
   }
+}
+
+/** Whoever can make room has to know where. */
+export function nameFullDisk(error: Error, folder: string): Error {
+  if (error.message.startsWith('ENOSPC'))
+    error.message = `The disk with the folder ${folder} is full. Make room there and try again.`;
+  return error;
 }
 
 function reserveName(wanted: string): string {

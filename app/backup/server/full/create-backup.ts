@@ -18,7 +18,13 @@ import {
   generateBackupFilename,
   metadataPath,
 } from './backup-files.ts';
-import { getCustomBackupDirs, resolveFullBackupsDir, resolveSecondaryFullBackupsDir } from './backup-folders.ts';
+import {
+  defaultFullBackupsDir,
+  getCustomBackupDirs,
+  type ResolvedDir,
+  resolveFullBackupsDir,
+  resolveSecondaryFullBackupsDir,
+} from './backup-folders.ts';
 import { type EncryptionParameters, startEncryption } from './file-encryption.ts';
 import { describeOrigin, withStoredOrigin } from './origin.ts';
 import { findPostgresTools, missingTools, startTool } from './postgres-tools.ts';
@@ -61,10 +67,25 @@ type Packing = Required<Pick<BackupOptions, 'compress' | 'password'>>;
 
 const backupLock = 7_301_004;
 
-/** One at a time, whoever asks for it. */
 export async function createBackup(options: BackupOptions = {}): Promise<CreatedBackup> {
-  const { type = 'manual', version = null, compress = true, password = null, cleanup = false } = options;
-  const { dir, requested } = await resolveFullBackupsDir();
+  const folder = await resolveFullBackupsDir();
+  const usual = defaultFullBackupsDir();
+  try {
+    return await createBackupIn(folder, options);
+  } catch (error) {
+    // As where the chosen folder can't be reached, one in the usual folder beats none.
+    const isFull = (error as NodeJS.ErrnoException).code === 'ENOSPC';
+    if (!isFull || resolve(folder.dir) === resolve(usual)) throw error;
+    return createBackupIn({ dir: usual, requested: folder.dir }, options);
+  } finally {
+    // Also after a failure: what is too old may be what fills the disk.
+    if (options.cleanup) await cleanupOldBackups();
+  }
+}
+
+/** One at a time, whoever asks for it. */
+async function createBackupIn({ dir, requested }: ResolvedDir, options: BackupOptions): Promise<CreatedBackup> {
+  const { type = 'manual', version = null, compress = true, password = null } = options;
   const reasons = requested ? [`The folder ${requested} could not be used, so the backup was saved in ${dir}.`] : [];
   const wanted = join(dir, generateBackupFilename(type, version));
   const { path, metadata, method } = await withOwnConnection(async (client) => {
@@ -78,7 +99,6 @@ export async function createBackup(options: BackupOptions = {}): Promise<Created
     }
   });
   const secondary = await mirrorBackupToSecondary(path, metadata.encrypted);
-  if (cleanup) await cleanupOldBackups();
   return {
     success: true,
     backup_path: path,
@@ -185,10 +205,10 @@ export async function mirrorBackupToSecondary(backupPath: string, isEncrypted: b
     await writeWholeFile(join(dir, basename(backupPath)), async (draft, path) => {
       const copy = (from: string, to: string) =>
         pipeline(createReadStream(from), createWriteStream(to, { mode: 0o600, flush: true }));
+      await copy(backupPath, draft);
       await copy(metadataPath(backupPath), metadataPath(path)).catch((error) => {
         if (isEncrypted) throw error;
       });
-      await copy(backupPath, draft);
     });
     return { configured: true, ok: true, dir, error: null };
   } catch (error) {

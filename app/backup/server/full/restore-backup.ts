@@ -10,6 +10,7 @@ import { workAlone } from '../../../frame/server/pause.ts';
 import { makePrivateFolder } from '../../../frame/server/private-folders.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import { readCatalog } from '../tables/catalog.ts';
+import { nameFullDisk } from '../whole-file.ts';
 import { type BackupMetadata, findBackup, type ListedBackup } from './backup-files.ts';
 import { chunkSize, createBackup } from './create-backup.ts';
 import { decryptBackup } from './file-encryption.ts';
@@ -49,6 +50,8 @@ export async function restoreBackup(options: RestoreOptions): Promise<RestoreRes
     const folder = await makePrivateFolder();
     try {
       return await restoreFrom(backup, folder, options);
+    } catch (error) {
+      throw nameFullDisk(error as Error, folder);
     } finally {
       await rm(folder, { recursive: true, force: true });
     }
