@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import { type AccountName, openBooks } from '../../../../tools/testing/books.ts';
 import { readStatement, runReport } from '../../../../tools/testing/reports.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
@@ -284,10 +285,14 @@ test('a kept report is served until something changes, and only to its company',
   assert.equal(await net(), 0);
   assert.equal((await sell()).status, 201);
   assert.equal(await net(), 10);
-  await query(
-    `UPDATE report_cache SET report_data = jsonb_set(report_data::jsonb, '{totals,netIncome}', '-1') WHERE company_id = $1`,
-    [books.companyId],
-  );
+  // A report is kept after it was answered.
+  const change = () =>
+    query(
+      `UPDATE report_cache SET report_data = jsonb_set(report_data::jsonb, '{totals,netIncome}', '-1')
+       WHERE company_id = $1 AND report_data::jsonb #>> '{totals,netIncome}' = '10'`,
+      [books.companyId],
+    );
+  for (let tries = 0; tries < 100 && (await change()).rowCount === 0; tries += 1) await setTimeout(20);
   assert.equal(await net(), -1, 'It comes from the cache');
   assert.equal(await net(other), 0);
   assert.equal((await books.post('/api/reports/invalidate-cache')).status, 200);
