@@ -54,6 +54,9 @@ let requestKey = '';
 /** The page has swapped the signs by itself, since the account is a card. */
 let isReadAsCard = false;
 let isSwappedByHand = false;
+/** Until it has ended, lines that are there already are still ticked. */
+let isSearching = false;
+let latestSearch = 0;
 
 const section = mountView(view, {
   parent: 'bankimport',
@@ -161,14 +164,20 @@ const chosenLines = () => shownLines().filter(({ isTicked }) => isTicked);
 async function findKnown(): Promise<void> {
   const shown = shownLines();
   const bankAccountId = bankAccount.value;
-  const transactions = shown.map(({ line }) => line);
-  const { known } = bankAccountId
-    ? await request<{ known: (KnownLine | null)[] }>('POST', '/api/bank-import/known-lines', {
-        bankAccountId,
-        transactions,
-      })
-    : { known: [] };
-  if (bankAccountId !== bankAccount.value) return;
+  const body = { bankAccountId, transactions: shown.map(({ line }) => line) };
+  latestSearch += 1;
+  const ownSearch = latestSearch;
+  isSearching = true;
+  drawSums();
+  let known: (KnownLine | null)[] = [];
+  try {
+    if (bankAccountId) ({ known } = await request('POST', '/api/bank-import/known-lines', body));
+  } finally {
+    if (ownSearch === latestSearch) isSearching = false;
+    drawSums();
+  }
+  // Another account, other signs or another file came meanwhile.
+  if (ownSearch !== latestSearch) return;
   shown.forEach((each, index) => {
     const found = known[index] ?? null;
     if (Boolean(found) !== Boolean(each.known)) each.isTicked = !found;
@@ -296,7 +305,7 @@ function drawSums(): void {
   ticks.checked = chosen.length > 0 && chosen.length === shownLines().length;
   ticks.indeterminate = chosen.length > 0 && !ticks.checked;
   const button = element<HTMLButtonElement>('importLinesBtn');
-  button.disabled = chosen.length === 0 || !bankAccount.value;
+  button.disabled = chosen.length === 0 || !bankAccount.value || isSearching;
   draw(
     button,
     html`${icon('done')}Import ${chosen.length === 1 ? '1 line' : `${formatNumber(chosen.length, 0)} lines`}`,
