@@ -16,6 +16,7 @@ test('each line of a statement ticks the nearest equal one that is left', () => 
     line(3, '2027-01-03', -45),
     line(2, '2027-01-02', 100, { is_reconciled: 1 }),
     line(1, '2027-01-01', 100.01),
+    line(0, '2027-01-03', 100),
   ];
   const cases: [statement: [date: string | null, amount: number][], ids: number[]][] = [
     [[['2027-01-19', -45]], [6]],
@@ -30,8 +31,15 @@ test('each line of a statement ticks the nearest equal one that is left', () => 
     [[['2027-01-10', 30]], [5]],
     [[[null, -45]], [6]],
     [[['2027-01-03', 45]], []],
-    [[['2027-01-02', 100]], []],
+    [[['2027-01-03', 100]], [2]],
     [[['2027-01-02', 100.006]], [1]],
+    [
+      [
+        ['2027-01-03', 100],
+        ['2027-01-03', 100],
+      ],
+      [2, 0],
+    ],
     [[['2027-01-02', Number.NaN]], []],
   ];
   for (const [statement, ids] of cases) {
