@@ -28,10 +28,10 @@ export const companyFileRoutes: Route[] = [
     path: '/api/companies/:companyId/backup/import',
     writes: 'ownRule',
     handle: async (call) => {
+      requireAdmin(call, 'import');
       const { filePath, overwriteExisting, newCompanyName } = fieldsOf(call.body);
       const path = filePath ? await findListed(String(filePath), call.user.id) : null;
       if (!path) throw badRequest('File path is required');
-      requireAdmin(call, 'import');
       const options = { overwriteExisting: overwriteExisting === true, newCompanyName: textOrNull(newCompanyName) };
       return imported(() => importCompanyData(path, { ...destinationOf(call), ...options }));
     },

@@ -199,13 +199,16 @@ test('administrators of the company alone take its file out or bring one in', as
       ],
     );
   }
-  const stranger = await (await server.register()).createCompany();
-  assert.deepEqual((await stranger.get('/api/companies/backups/list')).body.backups, []);
-  const refused = await stranger.post(`/api/companies/${stranger.companyId}/backup/import`, { filePath });
-  assert.deepEqual(
-    [refused.status, refused.body],
-    [403, { error: 'That file is not one of the company backups available to you.', permissionDenied: true }],
-  );
+  // Nor do they read it in a company of their own.
+  for (const user of [await server.register(), await books.addMember('contractor')]) {
+    const own = await user.createCompany();
+    assert.deepEqual((await own.get('/api/companies/backups/list')).body.backups, []);
+    const refused = await own.post(`/api/companies/${own.companyId}/backup/import`, { filePath });
+    assert.deepEqual(
+      [refused.status, refused.body],
+      [403, { error: 'That file is not one of the company backups available to you.', permissionDenied: true }],
+    );
+  }
   assert.equal((await books.post(`${base}/import`, {})).body.error, 'File path is required');
 });
 

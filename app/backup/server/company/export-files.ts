@@ -1,4 +1,4 @@
-// The files of companies that lie on this computer, as far as their members may see them.
+// The files of companies that lie on this computer, for the administrators of these companies.
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { query } from '../../../frame/server/database.ts';
@@ -16,13 +16,16 @@ export interface ExportFile {
 }
 
 /**
- * The newest first. A file counts as its company's only when that was registered at the same moment: on another computer
+ * The newest first. Other members see none: imported into a company of their own, a file would show them pay and bank
+ * details. A file counts as its company's only when that was registered at the same moment: on another computer
  * the same id is somebody else's.
  */
 export async function listExportFiles(userId: number): Promise<ExportFile[]> {
   const { rows } = await query<{ id: number; created_at: string }>(
     `SELECT company.id, to_json(company.created_at) AS created_at
-     FROM companies company JOIN company_users member ON member.company_id = company.id WHERE member.user_id = $1`,
+     FROM companies company JOIN company_users member ON member.company_id = company.id
+       JOIN user_roles role ON role.id = role_id AND role_name = 'admin'
+     WHERE member.user_id = $1`,
     [userId],
   );
   const own = new Map(rows.map((company) => [company.id, company.created_at]));
