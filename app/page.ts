@@ -16,6 +16,7 @@ import { entry as receivables } from './receivables/browser/entry.ts';
 import { entry as reconciliation } from './reconciliation/browser/entry.ts';
 import { entry as reports } from './reports/browser/entry.ts';
 import { entries as sales } from './sales/browser/entry.ts';
+import { entry as support } from './support/browser/entry.ts';
 import { entry as tax } from './tax/browser/entry.ts';
 import { entry as time } from './time/browser/entry.ts';
 
@@ -36,5 +37,6 @@ startPage([
   time,
   backup,
   payroll,
+  support,
   admin,
 ]);

@@ -1,13 +1,13 @@
 import { query } from '../../app/frame/server/database.ts';
+import { reportTables } from '../../app/support/server/reports/report-tables.ts';
 
-/** Gives the test database the table of the maker's support store, which no installation has in its own. */
+/** Gives the test database the tables of the maker's support store, which no installation has in its own. */
 export async function createSupportStore(): Promise<void> {
-  await query(
-    `CREATE TABLE bug_reports (
-       id SERIAL PRIMARY KEY, contact_email TEXT NOT NULL, contact_name TEXT, subject TEXT NOT NULL,
-       description TEXT NOT NULL, severity TEXT, category TEXT, report_type TEXT, error_hash TEXT, url_path TEXT,
-       app_brand TEXT, occurrence_count INTEGER DEFAULT 1, last_occurred_at TIMESTAMPTZ,
-       created_at TIMESTAMPTZ DEFAULT now()
-     )`,
-  );
+  await query(reportTables);
+}
+
+/** The test database's own address, for the setting that names the store. */
+export function supportStoreAddress(): string {
+  const { DB_USER, DB_PASSWORD, DB_HOST, DB_PORT, DB_NAME } = process.env;
+  return `postgres://${DB_USER}:${DB_PASSWORD}@${DB_HOST}:${DB_PORT}/${DB_NAME}`;
 }

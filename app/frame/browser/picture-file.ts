@@ -15,7 +15,7 @@ export async function readPicture(file: File, tooLarge: string, invalid: string)
     showNotice(tooLarge, 'error');
     return null;
   }
-  const [, type, data] = /^data:([^;,]+);base64,(.+)$/.exec(await addressOf(file)) ?? [];
+  const [, type, data] = /^data:([^;,]+);base64,(.+)$/.exec(await readAsAddress(file)) ?? [];
   if (!type?.startsWith('image/') || !data) {
     showNotice(invalid, 'error');
     return null;
@@ -23,7 +23,8 @@ export async function readPicture(file: File, tooLarge: string, invalid: string)
   return { data, type };
 }
 
-function addressOf(file: File): Promise<string> {
+/** The whole file as a data address. */
+export function readAsAddress(file: File): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader();
     reader.onload = () => resolve(String(reader.result));

@@ -6,6 +6,7 @@ import { type AreaEntry, addEntries } from './entries.ts';
 import { entry as frameEntry } from './entry.ts';
 import { captureErrors } from './health/error-capture.ts';
 import { startFreezeWatchdog } from './health/freeze-watchdog.ts';
+import { capturePageLog } from './health/page-log.ts';
 import { startInputAids } from './inputs/input-aids.ts';
 import { startInputRepair } from './inputs/input-repair.ts';
 import { watchPageKeys } from './inputs/page-keys.ts';
@@ -26,6 +27,7 @@ const patienceMs = 2000;
 const copyDelayMs = 3000;
 
 export async function startPage(areas: readonly AreaEntry[]): Promise<void> {
+  capturePageLog();
   captureErrors();
   installRequestRules({ judgeAnswer: checkAnswer, endSession: endRefusedSession });
   publishFrame();

@@ -52,6 +52,8 @@ interface RouteBase {
   fileLimit?: number;
   /** Which files a form may bring, where not just any. */
   accepts?: FileRules;
+  /** Pages of any web site may call it, such as those of other installations. */
+  anyOrigin?: true;
 }
 
 export interface CompanyRules {

@@ -123,11 +123,12 @@ async function createApp(areas: readonly Area[], patienceMs: number, pages?: str
   readJson(app);
   app.setErrorHandler((error, _request, reply) => sendFailure(reply, error));
   app.setNotFoundHandler((_request, reply) => reply.status(404).send({ error: 'There is nothing at this address.' }));
-  await guardOrigins(app);
+  const routes = areas.flatMap((area) => area.routes ?? []);
+  await guardOrigins(app, new Set(routes.filter((route) => route.anyOrigin).map((route) => route.path)));
   await app.register(multipart, { limits: formLimits });
   if (pages) await serveStaticFiles(app, pages);
   const rules = areas.flatMap((area) => area.callers ?? []);
-  for (const route of areas.flatMap((area) => area.routes ?? [])) addRoute(app, route, rules);
+  for (const route of routes) addRoute(app, route, rules);
   return app;
 }
 

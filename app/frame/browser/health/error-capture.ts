@@ -7,6 +7,7 @@ import { showFailure, showNotice } from '../notice.ts';
 import { isAborted, originalFetch, RequestError } from '../request.ts';
 import { readStored, writeStored } from '../storage.ts';
 import { reportCrash } from './crash-reports.ts';
+import { plainConsole } from './page-log.ts';
 import { isServiceUnreachableError } from './service-notices.ts';
 
 type Severity = 'high' | 'normal';
@@ -74,13 +75,17 @@ export function truncateMiddle(text: string | null | undefined, headLen = 400, t
   return `${whole.slice(0, headLen)}\n\n…[${omitted} characters omitted]…\n\n${whole.slice(-tailLen)}`;
 }
 
-/** Asks a signed-in user once whether errors may be reported, where there is somebody to report them to. */
-export function checkAutoBugReportPrompt(): void {
-  if (readStored(askedKey) !== null || !readStored('token')) return;
+/**
+ * Asks a signed-in user once whether errors may be reported, where there is somebody to report them to. Answers whether
+ * the question is about to come.
+ */
+export function checkAutoBugReportPrompt(): boolean {
+  if (readStored(askedKey) !== null || !readStored('token') || !supportServiceUrl()) return false;
   setTimeout(() => {
     // The session may have ended meanwhile, and whoever is busy with a dialog is asked another time.
-    if (supportServiceUrl() && readStored('token') && openDialogs().length === 0) void showAutoBugReportPrompt();
+    if (readStored('token') && openDialogs().length === 0) void showAutoBugReportPrompt();
   }, promptAfterMs);
+  return true;
 }
 
 export async function showAutoBugReportPrompt(): Promise<void> {
@@ -120,7 +125,7 @@ function storeConsent(agrees: boolean): void {
 
 function onUncaughtError(event: ErrorEvent): void {
   const { message, filename, lineno, colno, error } = event;
-  console.error('Global error:', message, filename, lineno, colno, error);
+  plainConsole.error('Global error:', message, filename, lineno, colno, error);
   sendAutoBugReport(message || 'Unknown error', error?.stack ?? `at ${filename}:${lineno}:${colno}`, 'high');
   reportCrash(error ?? new Error(message), 'error_event', { filename, line: lineno, column: colno });
   // Scripts of other origins say no more than this: not the program's own error, and no reload cures it.
@@ -134,7 +139,7 @@ function onUnhandledRejection(event: PromiseRejectionEvent): void {
   const { reason } = event;
   const message = reason?.message || String(reason ?? '') || 'Unhandled Promise Rejection';
   if (isAborted(reason) || isExtensionNoiseError(message) || isBenignDeviceError(message)) return;
-  console.error('Unhandled promise rejection:', reason);
+  plainConsole.error('Unhandled promise rejection:', reason);
   // A refusal has its own sentence, and the answer check has reported what deserves it.
   if (reason instanceof RequestError || isServiceUnreachableError(reason)) {
     showFailure(reason);

@@ -74,6 +74,12 @@ export function appNameAndSupport(): { name: string; support: string } {
   return { name: app.name, support: company.supportEmail };
 }
 
+/** In place of forms whose messages nobody would get. */
+export function writeToSupport(): TemplateResult {
+  const { support } = appNameAndSupport();
+  return html`Write to <a href=${`mailto:${support}`}>${support}</a> and tell us what happened.`;
+}
+
 /** For a page that was opened while the program isn't running on this computer. */
 export function localServerUnreachable(): TemplateResult {
   const { name, support } = appNameAndSupport();

@@ -44,10 +44,11 @@ export function setBellRingMuted(muted: boolean): void {
 /** The preview of the settings. */
 export function testBellRingSound(): void {
   lastSwingAt = Number.NEGATIVE_INFINITY;
+  const wasHidden = bell().hidden;
   bell().hidden = false;
   ring(!isMuted());
   setTimeout(() => {
-    bell().hidden = !previousCount;
+    bell().hidden = wasHidden && !previousCount;
   }, restMs);
   if (isMuted()) showNotice('Sound is muted — animation only. Enable the toggle to hear the chime.', 'info');
 }

@@ -2,7 +2,6 @@
 // of them were deactivated.
 import { branding } from '../branding.ts';
 import { draw, html } from '../draw.ts';
-import { checkAutoBugReportPrompt } from '../health/error-capture.ts';
 import { onServiceBack } from '../health/service-notices.ts';
 import { dropModal, mountModal, openModal } from '../modal.ts';
 import { showNotice } from '../notice.ts';
@@ -58,7 +57,6 @@ export async function resumeMainApp(): Promise<void> {
   const isChecked = checkCurrentCompany();
   if (state.companyId !== null) await openFirstView();
   await isChecked;
-  checkAutoBugReportPrompt();
 }
 
 /** True when a company is open afterwards. */

@@ -14,6 +14,7 @@ import { toggleSidebar } from './sidebar.ts';
 import { updateBadge } from './update-badge.ts';
 
 export const toggleQuickActions = () => toggleMenu('quickActionMenu', 'quickActionWrap');
+export const toggleHelpDeskPopover = () => toggleMenu('helpDeskPopover', 'helpDeskWrap');
 export const toggleHeaderOverflow = () => toggleMenu('headerOverflowMenu', 'headerOverflowWrap');
 
 /** Draws the bar once; later calls bring the user and the company in it up to date. */
@@ -72,7 +73,7 @@ function drawHeader(): void {
       ${updateBadge('header')}
       <button type="button" id="connectionStatus" class="header-button connection-status local" title="Connection"
         @click=${showConnectionInfo}><span id="connectionText">Local</span></button>
-      ${quickActionMenu()} ${bell()}
+      ${quickActionMenu()} ${helpDesk()} ${bell()}
       <span id="welcomeText"></span>
       <span id="roleBadgeHeader" class="badge" hidden></span>
       ${userMenu()}
@@ -91,9 +92,30 @@ function quickActionMenu(): TemplateResult {
   </div>`;
 }
 
-/** Hidden until something is there to be told: the support center shows it with its count. */
+/** The ways to write to support, where there are any. */
+function helpDesk(): TemplateResult | typeof nothing {
+  if (!publishedFunction('openBugReportModal')) return nothing;
+  const item = (label: string, opener: string) =>
+    menuItem('helpDeskPopover', label, () => publishedFunction(opener)?.());
+  return html`<div id="helpDeskWrap" class="menu-wrap">
+    <button type="button" class="header-button" title="Help desk" aria-label="Help desk" aria-haspopup="menu"
+      aria-expanded="false" @click=${toggleHelpDeskPopover}>${icon('help')}</button>
+    <div id="helpDeskPopover" class="menu" style="display: none">
+      <div class="menu-heading">Help desk</div>
+      ${item('Report a Problem', 'openBugReportModal')}
+      ${item('Request a Feature', 'openFeatureRequestModal')}
+      ${item('Ask a Question', 'openAskQuestionModal')}
+      ${item('Give Feedback', 'openGeneralFeedbackModal')}
+      <hr>
+      ${item('Your tickets', 'openSupportTickets')}
+    </div>
+  </div>`;
+}
+
+/** Hidden until something can be told: the support center shows it with its count. */
 function bell(): TemplateResult {
-  return html`<button type="button" id="supportNotificationBell" class="header-button" aria-label="Notifications" hidden>
+  return html`<button type="button" id="supportNotificationBell" class="header-button" aria-label="Notifications" title="Notifications"
+    hidden @click=${() => publishedFunction('openSupportTickets')?.()}>
     <span class="bell-icon">${icon('bell')}</span><span class="bell-pulse-ring"></span>
     <span id="supportNotificationBadge" class="bell-badge" style="display: none"></span>
   </button>`;

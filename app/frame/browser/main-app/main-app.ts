@@ -62,9 +62,7 @@ export function initializeUIFromSession(): void {
 export async function openFirstView(): Promise<void> {
   if (!(await checkUrlViewParameter())) await openUsualView();
   markUsable();
-  // Whoever looks after the installation hears of backups that fail.
-  for (const check of ['checkBackupHealth', 'checkBackupLocationReminder'])
-    if (state.user?.isPrimaryAdmin) void publishedFunction(check)?.();
+  void publishedFunction('startSupport')?.();
 }
 
 async function openUsualView(): Promise<void> {

@@ -2,6 +2,7 @@
 import { appVersion, branding, supportServiceUrl } from '../branding.ts';
 import { html } from '../draw.ts';
 import { field } from '../form.ts';
+import { writeToSupport } from '../health/service-notices.ts';
 import { mountModal, openModal } from '../modal.ts';
 import { postOpenly, withBusyButton } from '../requests/open-request.ts';
 import { showMessage } from '../screens.ts';
@@ -45,12 +46,8 @@ function knownAddress(): string {
 }
 
 function showAddressOnly(): void {
-  const { supportEmail } = branding().company;
   showForm(false);
-  showMessage(
-    'contactSupportSuccess',
-    html`Write to <a href=${`mailto:${supportEmail}`}>${supportEmail}</a> and tell us what happened.`,
-  );
+  showMessage('contactSupportSuccess', writeToSupport());
 }
 
 async function sendMessage(event: SubmitEvent): Promise<void> {

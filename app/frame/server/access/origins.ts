@@ -10,12 +10,15 @@ import { forbidden } from '../refusal.ts';
 
 const privateEndings = ['.local', '.internal', '.lan'];
 
-/** Answers cross-origin requests of allowed pages and refuses those of all others before any handler runs. */
-export async function guardOrigins(app: FastifyInstance): Promise<void> {
+/**
+ * Answers cross-origin requests of allowed pages and refuses those of all others before any handler runs. `openPaths` are
+ * for every page.
+ */
+export async function guardOrigins(app: FastifyInstance, openPaths: ReadonlySet<string>): Promise<void> {
   await app.register(cors, {
     delegator: (request, decide) => {
       const { origin } = request.headers;
-      if (!isAllowedOrigin(origin, request)) {
+      if (!openPaths.has(request.url.split('?', 1)[0]!) && !isAllowedOrigin(origin, request)) {
         decide(forbidden('Requests from this web site are not allowed.'), {});
         return;
       }

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import { startTestServer } from '../../../../tools/testing/server.ts';
-import { createSupportStore } from '../../../../tools/testing/support-store.ts';
+import { createSupportStore, supportStoreAddress } from '../../../../tools/testing/support-store.ts';
 import { query } from '../database.ts';
 import { checkMemory } from './memory-monitor.ts';
 
@@ -12,7 +12,6 @@ const hour = 60 * 60_000;
 const status = async () => (await (await fetch(`${server.url}/api/health/memory`)).json()).status;
 
 test('a heap that is too large is reported once an hour, and repeated reports count up', async () => {
-  const { DB_USER, DB_PASSWORD, DB_HOST, DB_PORT, DB_NAME } = process.env;
   await createSupportStore();
   const reports = async () =>
     (await query('SELECT contact_name, severity, occurrence_count, description FROM bug_reports')).rows;
@@ -31,7 +30,7 @@ test('a heap that is too large is reported once an hour, and repeated reports co
   checkMemory();
   assert.deepEqual(await reports(), [], 'nobody is told unless a store is named');
 
-  process.env.SUPPORT_DATABASE_URL = `postgres://${DB_USER}:${DB_PASSWORD}@${DB_HOST}:${DB_PORT}/${DB_NAME}`;
+  process.env.SUPPORT_DATABASE_URL = supportStoreAddress();
   mock.timers.tick(hour + 1);
   checkMemory();
   const [first] = await reportsOnceThereAre(1);

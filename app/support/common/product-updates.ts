@@ -1,0 +1,42 @@
+// What is new in the program, told under the bell. A new entry comes first and takes the next id; what users have seen is
+// remembered by id, so an id never changes.
+export interface ProductUpdate {
+  id: number;
+  /** ISO 8601, UTC. */
+  published_at: string;
+  title: string;
+  text: string;
+}
+
+export const productUpdates: readonly ProductUpdate[] = [
+  {
+    id: 5,
+    published_at: '2027-01-01T13:00:00Z',
+    title: 'Support without leaving the program',
+    text: 'Report a problem with a picture, ask a question or wish for something: the question mark at the top leads there. Our answers wait under the bell.',
+  },
+  {
+    id: 4,
+    published_at: '2027-01-01T11:00:00Z',
+    title: 'Paychecks and payroll registers',
+    text: 'Keep employees on file, write paychecks with a stub, and bring in the register of your payroll provider.',
+  },
+  {
+    id: 3,
+    published_at: '2027-01-01T10:00:00Z',
+    title: 'Time clock',
+    text: 'People clock in at a shared tablet, on their own phone or in the program. Approved hours become invoices.',
+  },
+  {
+    id: 2,
+    published_at: '2027-01-01T09:00:00Z',
+    title: 'Backups of everything',
+    text: 'All companies are saved every night. Restore them as a whole, or take one company along as a file.',
+  },
+  {
+    id: 1,
+    published_at: '2027-01-01T08:00:00Z',
+    title: 'Bank feeds',
+    text: 'Link your bank accounts and review new lines by keyboard. Rules remember what you decide.',
+  },
+];
