@@ -21,7 +21,10 @@ export function showElapsed(element: HTMLElement, secondsSoFar: number): () => v
   return () => clearInterval(timer);
 }
 
+/** Made once: for a week of a large company it writes thousands of times. */
+const timeOfDay = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
+
 /** '8:05 AM', in the reader's own time. */
 export function formatTime(moment: string | Date): string {
-  return new Date(moment).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' });
+  return timeOfDay.format(new Date(moment));
 }

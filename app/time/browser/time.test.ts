@@ -242,6 +242,41 @@ test('hours worked for a customer reach their invoice', async () => {
   await notice('created from 1 time entry');
   await page.locator('#newInvoiceModal').waitFor();
   await screenshot('time-invoice');
-  const [invoice] = (await books.get('/api/invoices')).body.invoices;
-  assert.deepEqual([Number(invoice.total_amount), invoice.status], [200, 'draft']);
+  const { rows } = await query('SELECT total_amount::float, status FROM invoices WHERE company_id = $1', [
+    books.companyId,
+  ]);
+  assert.deepEqual(rows, [{ total_amount: 200, status: 'draft' }]);
+});
+
+test('who is signed in clocks in without a PIN, and their record has the time clock too', async () => {
+  const { page, signIn, notice, screenshot } = await openBrowser({ width: 1280, hasCamera: true });
+  const { userId } = books;
+  const olga = await hire(books, 'Olga', { user_id: userId });
+  await signIn(books, '/?view=time-tracking');
+  await page.getByText('Ready to clock in').waitFor();
+  await page.getByRole('button', { name: 'Clock In' }).click();
+  await page.locator('#clockInModal').getByText('Captured', { exact: true }).waitFor();
+  await screenshot('clock-in-dialog');
+  await page.locator('#tcmInSubmit').click();
+  await notice('Clocked in!');
+  await page.getByRole('button', { name: 'Clock Out' }).click();
+  await page.locator('#tcmOutSubmit').click();
+  await notice('Clocked out!');
+  await page.getByText('Ready to clock in').waitFor();
+
+  await page.evaluate((id) => {
+    document.querySelector('.content-body')!.innerHTML = '<div id="empTimeClockPanel"></div>';
+    return (window as any).EmpTimeClockTab.render(id);
+  }, olga);
+  await page.getByText('Set a PIN first').waitFor();
+  await page.getByRole('button', { name: 'Set PIN' }).click();
+  await page.locator('#tcsNewPin').fill('12');
+  await page.locator('#tcsPinSubmit').click();
+  await page.getByText('PIN must be 4-8 digits').waitFor();
+  await page.locator('#tcsNewPin').fill('2468');
+  await page.locator('#tcsPinSubmit').click();
+  await page.locator('#clockPinModal [data-close]').click();
+  await page.getByRole('button', { name: 'Generate Punch Link' }).click();
+  await page.getByRole('button', { name: 'Copy URL' }).waitFor();
+  await screenshot('employee-tab');
 });
