@@ -21,6 +21,7 @@ import { entry as tax } from './tax/browser/entry.ts';
 import { entry as time } from './time/browser/entry.ts';
 
 startPage([
+  admin,
   ...ledger,
   parties,
   inventory,
@@ -38,5 +39,4 @@ startPage([
   backup,
   payroll,
   support,
-  admin,
 ]);

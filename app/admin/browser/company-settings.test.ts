@@ -43,32 +43,66 @@ test('reminders are usual until somebody changes them, and only who may can save
   assert.equal((await stored()).days_before_due, 3);
 });
 
-test('a company says where it is, how its invoices begin, and which server sends them', async () => {
-  const books = await owner.createCompany();
-  const info = async () => (await books.get(`/api/companies/${books.companyId}/info`)).body;
-  await books.put(`/api/companies/${books.companyId}/email-settings`, { reply_to_email: 'office@bakery.example' });
+test("a company's record is edited in all of its sections at once, and only what was changed is sent", async () => {
+  const books = await owner.createCompany('Lovelace Bakery');
+  const path = `/api/companies/${books.companyId}`;
+  await books.put(`${path}/email-settings`, { reply_to_email: 'office@bakery.example', smtp_password: 'secret' });
+  const open = (section: string) => page.locator(`[data-section-link="${section}"]`).click();
+  const value = (id: string) => page.locator(`#${id}`).inputValue();
   await openSettings(books, 'company-information');
-  await page.getByLabel('Address', { exact: true }).fill('Hafenstraße 12');
-  await page.getByLabel('City').fill('Portland');
   await screenshot('company-information');
-  await page.keyboard.press('Enter');
-  await page.getByText('Saved', { exact: true }).waitFor();
-  const { address, city } = await info();
-  assert.deepEqual([address, city], ['Hafenstraße 12', 'Portland']);
+  await page.locator('#editCompanyBtn').click();
+  await page.locator('#companyName').fill('Nobody');
+  await open('preferences');
+  await page.locator('#companyEmailMethod').selectOption('smtp');
+  await page.locator('#companySmtpHost').fill('wrong.example');
+  await page.locator('#cancelCompanyPreferencesBtn').click();
+  assert.deepEqual([await value('companyEmailMethod'), await value('companyName')], ['relay', 'Lovelace Bakery']);
+  assert.ok((await page.locator('#companyName').isDisabled()) && (await page.locator('#smtpConfigSection').isHidden()));
 
-  await openSettings(books, 'preferences');
-  await page.getByLabel('Enter in a new invoice').selectOption('Saves and finalizes');
-  await button('Save').first().click();
-  await page.getByText('Saved', { exact: true }).waitFor();
-  await page.getByLabel('Send invoices and estimates with').selectOption('smtp');
+  await page.locator('#editCompanyPreferencesBtn').click();
+  await page.locator('#companyDefaultInvoiceStatus').selectOption('Saves and finalizes');
+  await page.locator('#companyCurrency').selectOption('EUR');
+  await page.locator('#companyEmailMethod').selectOption('smtp');
   await page.locator('#companySmtpHost').fill('mail.example');
   await screenshot('company-preferences');
-  await Promise.all([page.waitForResponse('**/email-settings'), button('Save').last().click()]);
-  const saved = await info();
-  assert.deepEqual(
-    [saved.default_invoice_status, saved.email_method, saved.smtp_host, saved.smtp_secure, saved.reply_to_email],
-    ['sent', 'smtp', 'mail.example', true, 'office@bakery.example'],
-  );
+  await page.locator('#companyDefaultInvoiceStatus').scrollIntoViewIfNeeded();
+  await open('company-information');
+  await page.locator('#companyName').fill('Lovelace & Daughters');
+  await page.getByLabel('Address', { exact: true }).fill('Hafenstraße 12');
+  await page.locator('#companyFiscalYear').selectOption('June 30');
+  // Somebody else is at the same record meanwhile.
+  await books.put(path, { city: 'Portland' });
+  await page.keyboard.press('Enter');
+  await page.getByText('Saved', { exact: true }).waitFor();
+  assert.equal(await page.locator('#currentCompanyName').textContent(), 'Lovelace & Daughters');
+  const saved = (await books.get(`${path}/info`)).body;
+  const expected = {
+    name: 'Lovelace & Daughters',
+    address: 'Hafenstraße 12',
+    city: 'Portland',
+    fiscal_year_end: '06-30',
+    base_currency: 'EUR',
+    default_invoice_status: 'sent',
+    email_method: 'smtp',
+    smtp_host: 'mail.example',
+    smtp_secure: true,
+    reply_to_email: 'office@bakery.example',
+  };
+  assert.deepEqual(Object.fromEntries(Object.keys(expected).map((name) => [name, saved[name]])), expected);
+  const { rows } = await query('SELECT smtp_password IS NOT NULL AS kept FROM companies WHERE id = $1', [
+    books.companyId,
+  ]);
+  assert.ok(rows[0]!.kept);
+
+  // In a client's books these routes would still reach the own installation.
+  await page.evaluate(() => {
+    Object.assign(window, { remoteClientMode: true });
+    return (window as any).showContent('settings', 'company-information');
+  });
+  await page.locator('[data-section-link="users"]').waitFor({ state: 'hidden' });
+  assert.equal(await page.locator('#companyName').isVisible(), false);
+  assert.equal(await page.locator('#companyEmailMethod').isVisible(), false);
 });
 
 test('the audit log is searched page by page', async () => {
@@ -149,4 +183,27 @@ test('viewers can use whatever the chart of accounts and the settings offer them
     assert.equal(await page.locator('.modal:visible').count(), 0);
   }
   assert.deepEqual(writes, []);
+});
+
+test('on Windows 10 the desktop program shows itself where the user wants it', async () => {
+  await page.addInitScript(() => {
+    const calls: string[] = [];
+    const desktopBridge = {
+      getDisplayMode: async () => ({ isWindows10: true, currentMode: 'builtin', firefoxInstalled: false }),
+      setDisplayMode: async (mode: string) => {
+        calls.push(mode);
+        return mode === 'default' ? { success: true } : { success: false, error: 'The choice could not be saved' };
+      },
+      restartApp: async () => void calls.push('restart'),
+    };
+    Object.assign(window, { calls, desktopBridge });
+  });
+  await openSettings(await owner.createCompany(), 'display-mode');
+  assert.ok(await page.getByLabel('In Firefox').isDisabled());
+  await page.getByLabel('In your default browser').check();
+  await button('Restart now').click();
+  await screenshot('display-mode');
+  await page.getByLabel('In a window of its own').check();
+  await page.getByText('Failed to change display mode: The choice could not be saved').waitFor();
+  assert.deepEqual(await page.evaluate('calls'), ['default', 'restart', 'builtin']);
 });

@@ -1,5 +1,9 @@
 // What the administration of users and companies offers to the page.
 import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { remoteClient } from '../../frame/browser/requests/remote-client.ts';
+
+/** In a client's books the routes of companies are still those of the own installation, which may have the same ids. */
+const isOffered = () => !remoteClient.isOn;
 
 export const entry: AreaEntry = {
   modals: [
@@ -8,6 +12,16 @@ export const entry: AreaEntry = {
   ],
   published: [
     { names: ['showAddExistingUserModal', 'showInviteUserModal'], load: () => import('./people/invite-form.ts') },
+    {
+      names: [
+        'cancelCompanyEdit',
+        'cancelCompanyPreferencesEdit',
+        'toggleCompanyEdit',
+        'toggleCompanyPreferencesEdit',
+        'toggleEmailMethod',
+      ],
+      load: () => import('./company/company-record.ts'),
+    },
     { names: ['showCompanyUsersModal'], load: () => import('./people/company-users.ts') },
     { names: ['showAssignUserModal', 'showEditUserModal'], load: () => import('./people/user-forms.ts') },
     {
@@ -21,11 +35,37 @@ export const entry: AreaEntry = {
     {
       section: 'users',
       title: 'Who works in this company',
+      isOffered,
       show: async (container) => (await import('./people/company-members.ts')).showCompanyMembers(container),
+    },
+    {
+      section: 'company-information',
+      title: 'Your company',
+      isOffered,
+      show: async (container) => (await import('./company/company-record.ts')).showCompanyInformation(container),
+    },
+    {
+      section: 'preferences',
+      title: 'Books and invoices',
+      isOffered,
+      show: async (container) => (await import('./company/company-record.ts')).showCompanyPreferences(container),
+    },
+    {
+      section: 'preferences',
+      title: 'E-mail to customers',
+      isOffered,
+      show: async (container) => (await import('./company/company-record.ts')).showCompanyEmail(container),
+    },
+    {
+      section: 'display-mode',
+      title: 'Where the program shows itself',
+      isOffered: async () => (await import('./display-mode.ts')).hasDisplayModes(),
+      show: async (container) => (await import('./display-mode.ts')).showDisplayModes(container),
     },
     {
       section: 'reminders',
       title: 'Reminders to customers',
+      isOffered,
       show: async (container) => (await import('./reminder-settings.ts')).showReminderSettings(container),
     },
     {

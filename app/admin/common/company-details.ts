@@ -42,7 +42,7 @@ const fieldRules = {
     typeof value === 'boolean',
     'Whether invoices may be drafts must be true or false',
   ],
-  default_invoice_status: shortText('The invoice status'),
+  default_invoice_status: choice('The status of new invoices', ['draft', 'sent']),
   default_income_account_id: (value: unknown): Rule => [
     Number.isInteger(Number(value)),
     'The default income account is not valid',

@@ -1,5 +1,6 @@
 // What backups, restores and moving companies offer to the page.
 import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { remoteClient } from '../../frame/browser/requests/remote-client.ts';
 
 export const entry: AreaEntry = {
   views: [
@@ -53,6 +54,8 @@ export const entry: AreaEntry = {
     {
       section: 'database',
       title: 'This company as a file',
+      // In a client's books its routes are still those of the own installation.
+      isOffered: () => !remoteClient.isOn,
       show: async (container) => (await import('./company-files.ts')).showCompanyFiles(container),
     },
     {

@@ -77,15 +77,6 @@ export const entry: AreaEntry = {
     renderCustomFieldInputs,
   },
   settings: [
-    block('company-information', 'Your address on documents', async (container) =>
-      (await import('./paper/company-settings.ts')).showCompanyAddress(container),
-    ),
-    block('preferences', 'New invoices', async (container) =>
-      (await import('./paper/company-settings.ts')).showInvoiceDefaults(container),
-    ),
-    block('preferences', 'E-mail to customers', async (container) =>
-      (await import('./paper/company-settings.ts')).showMailMethod(container),
-    ),
     block('preferences', 'Currencies', async (container) =>
       (await import('./currency-converter.ts')).showCurrencySettings(container),
     ),

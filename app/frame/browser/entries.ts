@@ -47,6 +47,8 @@ export interface SettingsEntry {
   title: string;
   /** The block has nothing to read, so viewers don't see it. */
   onlyWrites?: boolean;
+  /** Where it isn't always true, whether the block belongs to what is open. It is asked each time the view is shown. */
+  isOffered?(): boolean | Promise<boolean>;
   /** Draws the block. It runs each time the settings view is shown. */
   show(container: HTMLElement): unknown;
 }

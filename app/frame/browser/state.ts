@@ -46,6 +46,11 @@ export function mayWrite(): boolean {
   return current.role !== 'viewer';
 }
 
+/** Managers and administrators decide about the company itself. A membership without a role has all rights. */
+export function isManager(): boolean {
+  return ['admin', 'manager'].includes(current.role ?? 'admin');
+}
+
 const companyListeners = new Set<() => void>();
 const signOutListeners = new Set<() => void>();
 let booksOpened = 0;

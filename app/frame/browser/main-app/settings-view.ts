@@ -11,6 +11,8 @@ const storageKey = 'settingsSectionPref';
 addStyles(styles);
 
 const offered = settingsSections.filter(({ id }) => blocksOf(id).length > 0);
+/** Those that don't belong to what is open now, and the sections that hold nothing else. */
+const absent = new Set<SettingsEntry | string>();
 const groups = [...Map.groupBy(offered, ({ group }) => group)];
 
 const view = mountView('settings', {
@@ -35,7 +37,10 @@ const view = mountView('settings', {
 
 registerView('settings', {
   /** `section` opens the settings at that section: `showContent('settings', 'my-preferences')`. */
-  onShow: (section?: string) => (section ? navigateToSettingsSection(section) : initializeSettingsSections()),
+  async onShow(section?: string) {
+    await leaveOutBlocks();
+    await (section ? navigateToSettingsSection(section) : initializeSettingsSections());
+  },
 });
 
 /** Shows a section, 'all' of them, or the 'email' block, and remembers the choice for the next time. */
@@ -63,6 +68,24 @@ export async function initializeSettingsSections(): Promise<void> {
   await showSections(() => true);
 }
 
+async function leaveOutBlocks(): Promise<void> {
+  absent.clear();
+  for (const { id } of offered) {
+    const blocks = blocksOf(id);
+    const answers = await Promise.all(blocks.map((block) => block.isOffered?.() ?? true));
+    const section = view.querySelector(`[data-section="${id}"]`)!;
+    for (const [index, block] of blocks.entries()) {
+      if (!answers[index]) absent.add(block);
+      for (const part of ['.settings-section-header', '.settings-section-content'])
+        section.querySelectorAll(part)[index]!.classList.toggle('hidden', !answers[index]);
+    }
+    const isEmpty = !answers.includes(true);
+    if (isEmpty) absent.add(id);
+    view.querySelector(`[data-section-link="${id}"]`)!.classList.toggle('hidden', isEmpty);
+    selector().querySelector<HTMLOptionElement>(`[value="${id}"]`)!.hidden = isEmpty;
+  }
+}
+
 function listTemplate([group, sections]: [group: string, sections: SettingsSection[]]): TemplateResult {
   return html`<div class="settings-list-group">${group}</div>
     ${sections.map(
@@ -84,17 +107,18 @@ function sectionTemplate({ id, label }: SettingsSection): TemplateResult {
 /** Blocks read their data when they come on screen, so that one section costs no more than itself. */
 async function showSections(isVisible: (id: string) => boolean): Promise<void> {
   const shown = [...view.querySelectorAll<HTMLElement>('.settings-section')].filter((section) => {
-    section.classList.toggle('hidden', !isVisible(section.dataset.section!));
-    return isVisible(section.dataset.section!);
+    const id = section.dataset.section!;
+    const isShown = isVisible(id) && !absent.has(id);
+    section.classList.toggle('hidden', !isShown);
+    return isShown;
   });
   await Promise.all(shown.flatMap(showBlocks));
 }
 
 function showBlocks(section: HTMLElement): Promise<void>[] {
   const blocks = blocksOf(section.dataset.section!);
-  return [...section.querySelectorAll<HTMLElement>('.settings-section-content')].map((container, position) =>
-    showBlock(blocks[position]!, container),
-  );
+  const containers = section.querySelectorAll<HTMLElement>('.settings-section-content');
+  return blocks.flatMap((block, index) => (absent.has(block) ? [] : showBlock(block, containers[index]!)));
 }
 
 /** One block that fails leaves the others as they are. */
@@ -121,11 +145,12 @@ function scrollTo(content: Element | null | undefined): void {
 
 /** 'email' stands for a block of the company's preferences. */
 function isOffered(section: string): boolean {
-  return offered.some(({ id }) => id === (section === 'email' ? 'preferences' : section));
+  const wanted = section === 'email' ? 'preferences' : section;
+  return offered.some(({ id }) => id === wanted) && !absent.has(wanted);
 }
 
 function firstSection(): string {
-  return offered[0]?.id ?? 'all';
+  return offered.find(({ id }) => !absent.has(id))?.id ?? 'all';
 }
 
 function blocksOf(section: string): SettingsEntry[] {
