@@ -23,7 +23,9 @@ export function settleSigns<Row extends SignedRow>(
   const downwards = signByBalances(settled, opening, closing);
   // Some statements begin with the newest line.
   const upwards = signByBalances(settled.toReversed(), opening, closing);
-  return upwards.proved > downwards.proved ? upwards.rows.toReversed() : downwards.rows;
+  const proved = upwards.proved > downwards.proved ? upwards.rows.toReversed() : downwards.rows;
+  // Cards are for buying: that is no guess.
+  return proved.map((row) => (isCard && row.cents < 0 ? { ...row, isSignGuessed: false } : row));
 }
 
 const moneyIn =
@@ -42,8 +44,7 @@ function signByHabit(
   const marksOut = marks.has('DR') || (!isCard && marks.has('-'));
   if (marksIn !== marksOut) return { cents: marksIn ? 0 - cents : cents, isSignGuessed: false };
   const isIn = (isCard ? paidOnCard : moneyIn).test(description) && !moneyOut.test(description);
-  // Cards are for buying.
-  return { cents: isIn ? cents : 0 - cents, isSignGuessed: !isCard || isIn };
+  return { cents: isIn ? cents : 0 - cents, isSignGuessed: true };
 }
 
 /** Each stretch of lines leads from one known balance to the next. `proved` counts the lines of those that do. */

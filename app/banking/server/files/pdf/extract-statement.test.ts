@@ -164,6 +164,17 @@ const statements: Record<string, { pdf: StatementText[]; says: string[] }> = {
     ],
     says: ['2027-01-05 500.00? CUSTOMER DEPOSIT', '2027-01-07 -300.00? HARBOUR HOTEL', 'null: null → null'],
   },
+  'a card without signs, whose balances show what was paid on it': {
+    pdf: [
+      ['Statement closing date 01/28/2027'],
+      ['Minimum Payment Due', 300, '$25.00'],
+      ['Previous Balance', 300, '$500.00'],
+      ['New Balance', 300, '$80.00'],
+      ['01/05', 60, 'ONLINE TRANSFER', 300, '$500.00'],
+      ['01/07', 60, 'HOTEL', 300, '$80.00'],
+    ],
+    says: ['2027-01-05 500.00 ONLINE TRANSFER', '2027-01-07 -80.00 HOTEL', '2027-01-28: -500 → -80'],
+  },
   'a card, with columns below each other and a reference beside the amount': {
     pdf: [
       ['Statement closing date 01/28/2027'],
