@@ -16,6 +16,9 @@ export const REQUEST_TIMEOUT_MS = 10_000;
 /** An endpoint that is served for longer lets others be looked for in between. */
 const longestPassMs = 15_000;
 
+/** Of a company: each event goes to all of them, and all are served at once. */
+export const mostEndpoints = 20;
+
 /**
  * Whoever sends a delivery claims it by moving its next attempt this far away, so that no other server and no test sends
  * it too. After a crash it is due again then.
@@ -44,10 +47,15 @@ export const deliveryJob: Job = {
 /** Serves all endpoints for which something is due, side by side. Answers how many attempts were made. */
 export async function processQueue(): Promise<number> {
   const { rows } = await database.query<{ id: number }>(
-    `SELECT id FROM webhook_endpoints endpoint
-     WHERE is_active AND COALESCE(rests_until <= now(), TRUE) AND EXISTS (
-       SELECT FROM webhook_deliveries WHERE endpoint_id = endpoint.id AND status = 'pending' AND next_attempt_at <= now()
-     )`,
+    `SELECT id FROM (
+       SELECT id, row_number() OVER (PARTITION BY company_id ORDER BY id) AS place
+       FROM webhook_endpoints endpoint
+       WHERE is_active AND COALESCE(rests_until <= now(), TRUE) AND EXISTS (
+         SELECT FROM webhook_deliveries
+         WHERE endpoint_id = endpoint.id AND status = 'pending' AND next_attempt_at <= now()
+       )
+     ) due
+     WHERE place <= ${mostEndpoints}`,
   );
   const endsAt = Date.now() + longestPassMs;
   const attempts = await Promise.all(rows.map(({ id }) => serve(id, endsAt)));

@@ -7,7 +7,7 @@ import { encrypt } from '../../../frame/server/encryption.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, created, pathId, type Route } from '../../../frame/server/routes.ts';
 import { requireKeyManagementRole } from '../api-key-routes.ts';
-import { claimSql, type Delivery, deliverOne } from './deliveries.ts';
+import { claimSql, type Delivery, deliverOne, mostEndpoints } from './deliveries.ts';
 import { allEvents, readSubscription, SUPPORTED_EVENTS } from './event-queue.ts';
 
 const secretMarker = 'whsec_';
@@ -96,7 +96,8 @@ async function createEndpoint(call: CompanyCall) {
     `INSERT INTO webhook_endpoints (
        company_id, url, description, signing_secret_encrypted, subscribed_events, created_by_user_id
      )
-     VALUES ($1, $2, $3, $4, $5, $6)
+     SELECT $1, $2, $3, $4, $5, $6
+     WHERE (SELECT count(*) FROM webhook_endpoints WHERE company_id = $1) < ${mostEndpoints}
      RETURNING id, url, description, subscribed_events, is_active, created_at`,
     [
       call.companyId,
@@ -107,6 +108,7 @@ async function createEndpoint(call: CompanyCall) {
       call.localUserId,
     ],
   );
+  if (!rows[0]) throw badRequest(`A company can have ${mostEndpoints} webhook endpoints. Delete one of them first.`);
   return created({
     endpoint: rows[0],
     signing_secret: secret,

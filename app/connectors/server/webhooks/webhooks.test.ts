@@ -296,4 +296,10 @@ test('administrators and managers add endpoints of their company', async () => {
   const accountant = await books.addMember('accountant');
   await expectRefusal(accountant.get(webhooks), 403, 'Only an admin or manager can manage API access.');
   assert.equal((await accountant.get('/api/integrations/webhook-events')).body.events.length, 9);
+
+  const other = await owner.createCompany();
+  const add = () => other.post(webhooks, { url: 'https://shop.example/hook' });
+  const statuses: number[] = [];
+  for (let number = 1; number <= 21; number++) statuses.push((await add()).status);
+  assert.deepEqual(statuses.slice(-2), [201, 400], 'Each event goes to all of them');
 });
