@@ -2,6 +2,7 @@
 // are too old.
 import { readdir, readFile, rm, stat } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { appVersion } from '../../../frame/server/branding.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
 import {
@@ -41,6 +42,8 @@ export interface ListedBackup {
 }
 
 const RETENTION_DAYS = 30;
+/** For a second folder that doesn't answer: whoever wants to see the others shouldn't wait for it. */
+const patienceMs = 1000;
 /** Stay however old they are: after a long holiday, or when the clock was wrong, there would be no others. */
 const keptCount = 3;
 const dayMs = 24 * 60 * 60 * 1000;
@@ -61,23 +64,34 @@ export function generateBackupFilename(type: BackupType, version: string | null)
 /** Of every folder that may hold any, the newest first. A backup that lies in several is listed once. */
 export async function listBackups(): Promise<ListedBackup[]> {
   try {
-    const { dir } = await resolveFullBackupsDir();
-    const places = [
-      { dir, location: 'primary' as const },
-      { dir: defaultFullBackupsDir(), location: 'default' as const },
-      { dir: legacyBackupsDir(), location: 'legacy-app' as const },
-    ];
     const byName = new Map<string, ListedBackup>();
-    for (const place of places) {
-      if (!place.dir || (place.location !== 'primary' && resolve(place.dir) === resolve(dir))) continue;
-      for (const backup of await scanBackupDirectory(place.dir, place.location))
-        if (!byName.has(backup.filename)) byName.set(backup.filename, backup);
-    }
+    const second = Promise.race([resolveSecondaryFullBackupsDir(), delay(patienceMs, null, { ref: false })]);
+    for (const backup of await scanKnownFolders(await second))
+      if (!byName.has(backup.filename)) byName.set(backup.filename, backup);
     return [...byName.values()].sort((left, right) => right.created.getTime() - left.created.getTime());
   } catch (error) {
     console.error('Error listing backups:', error);
     return [];
   }
+}
+
+/** The second folder comes last: its copies count on the day on which the first disk is broken. */
+async function scanKnownFolders(second: string | null): Promise<ListedBackup[]> {
+  const { dir } = await resolveFullBackupsDir();
+  const places = [
+    { dir, location: 'primary' as const },
+    { dir: defaultFullBackupsDir(), location: 'default' as const },
+    { dir: legacyBackupsDir(), location: 'legacy-app' as const },
+    { dir: second, location: 'secondary' as const },
+  ];
+  const found: ListedBackup[] = [];
+  const seen = new Set<string>();
+  for (const place of places) {
+    if (!place.dir || seen.has(resolve(place.dir))) continue;
+    seen.add(resolve(place.dir));
+    found.push(...(await scanBackupDirectory(place.dir, place.location)));
+  }
+  return found;
 }
 
 /** Those of the future come from a clock that was wrong, and say nothing about today. */
@@ -86,14 +100,10 @@ export async function findNewestBackup(): Promise<ListedBackup | undefined> {
   return backups.find(({ created }) => created.getTime() <= Date.now());
 }
 
-/**
- * The backup at this path. Only those in the known folders are taken: a file of another origin could hold any SQL. The
- * second folder is one of them, for the day on which the first disk is broken.
- */
+/** The backup at this path. Only those in the known folders are taken: a file of another origin could hold any SQL. */
 export async function findBackup(path: string): Promise<ListedBackup> {
-  const second = await resolveSecondaryFullBackupsDir();
-  const copies = second ? await scanBackupDirectory(second, 'secondary') : [];
-  const found = [...(await listBackups()), ...copies].find((backup) => resolve(backup.path) === resolve(path));
+  const backups = await scanKnownFolders(await resolveSecondaryFullBackupsDir());
+  const found = backups.find((backup) => resolve(backup.path) === resolve(path));
   if (!found) throw notFound(`Backup file not found: ${path}`);
   return found;
 }
@@ -147,11 +157,13 @@ export async function removeBackup(path: string): Promise<void> {
   await rm(metadataPath(path), { force: true });
 }
 
-/** Looks only in the folders of backups, whatever path the name pretends to have. */
+/** With its copy. Looks only in the folders of backups, whatever path the name pretends to have. */
 export async function deleteBackup(name: string): Promise<string> {
   const filename = basename(name.replaceAll('\\', '/'));
-  const own = (await listBackups()).find((backup) => backup.filename === filename && backup.location !== 'legacy-app');
-  if (!own) throw notFound('Backup file not found');
-  await removeBackup(own.path);
+  const own = (await scanKnownFolders(await resolveSecondaryFullBackupsDir())).filter(
+    (backup) => backup.filename === filename && backup.location !== 'legacy-app',
+  );
+  if (own.length === 0) throw notFound('Backup file not found');
+  for (const { path } of own) await removeBackup(path);
   return filename;
 }

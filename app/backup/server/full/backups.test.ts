@@ -47,6 +47,11 @@ test('backups go to the chosen folder and to the second one, or to the usual one
   // The first disk is lost: the copy is as good.
   const validate = (backupPath: string) => owner.post('/api/backups/validate', { backupPath });
   assert.equal((await validate(join(second, names[0]!))).body.validation.valid, true);
+  rmSync(join(first, names[0]!));
+  const locations = (await owner.get('/api/backups')).body.backups.map((each: { location: string }) => each.location);
+  assert.deepEqual(locations.sort(), ['primary', 'secondary']);
+  assert.equal((await owner.delete(`/api/backups/${names[1]}`)).status, 200);
+  assert.equal(existsSync(join(second, names[1]!)), false);
   assert.equal((await validate('/etc/passwd')).status, 404);
 
   // The disk of the second folder is away: the copy doesn't go where its folder would be.
