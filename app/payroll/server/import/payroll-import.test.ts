@@ -96,7 +96,7 @@ test('a register becomes one entry and a line for each employee, never for a tot
   assert.deepEqual(
     employees.map((each: any) => [each.employee_name, each.employee_id, each.gross_wages, each.run_count]),
     [
-      ['Berg, Anna', anna, '1300.00', 1],
+      ['Anna Berg', anna, '1300.00', 1],
       ['Carl Abt', null, '800.00', 1],
     ],
   );

@@ -28,7 +28,7 @@ async function sumYear(companyId: number, year: number): Promise<PayrollOverview
     `SELECT count(*)::integer AS run_count, COALESCE(sum(total_gross_wages), 0) AS gross_wages,
        COALESCE(sum(total_employee_taxes), 0) AS employee_taxes, COALESCE(sum(total_deductions), 0) AS deductions,
        COALESCE(sum(total_net_pay), 0) AS net_pay, COALESCE(sum(total_employer_taxes), 0) AS employer_taxes, (
-         SELECT count(DISTINCT employee_name)::integer
+         SELECT (count(DISTINCT employee_id) + count(DISTINCT employee_name) FILTER (WHERE employee_id IS NULL))::integer
          FROM payroll_imports paid JOIN payroll_import_employees ON payroll_import_id = paid.id
          WHERE paid.company_id = $1 AND status = 'completed' AND run_date BETWEEN $2 AND $3
        ) AS employee_count

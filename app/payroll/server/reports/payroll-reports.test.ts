@@ -66,12 +66,7 @@ test('reports place runs by their payment date, and name those without employees
   const thisYear = todayLocal().startsWith('2026') ? [['Somebody Else', null, '100.00']] : [];
   assert.deepEqual(
     summary.employees.map((each: any) => [each.employee_name, each.employee_id, each.gross_wages]),
-    [
-      ['2, Worker', staff.employeeIds[1], '900.00'],
-      ['Worker 1', staff.employeeIds[0], '400.00'],
-      ['worker 1', staff.employeeIds[0], '200.00'],
-      ...thisYear,
-    ],
+    [['Worker 2', staff.employeeIds[1], '900.00'], ['Worker 1', staff.employeeIds[0], '600.00'], ...thisYear],
   );
   assert.equal(summary.totals.gross_wages, 1500 + 100 * thisYear.length);
   const before = (await books.get('/api/reports/payroll-summary?year=2025')).body;

@@ -100,17 +100,19 @@ const columns = [
   'net_pay',
 ] as const satisfies readonly (keyof PayFigures)[];
 
-/** By name, since registers of providers may name people who have no record here. */
+/** Registers of providers may name people who have no record here: they are told apart by their names. */
 async function sumEmployees(companyId: number, { dateFrom, dateTo }: Window): Promise<EmployeeFigures[]> {
-  const { rows } = await database.query<EmployeeFigures>(
-    `SELECT employee_name, max(employee_id) AS employee_id, count(*)::integer AS run_count,
-       ${columns.map((column) => `sum(${column}) AS ${column}`).join(', ')}
-     FROM payroll_imports run JOIN payroll_import_employees line ON payroll_import_id = run.id
-     WHERE run.company_id = $1 AND status = 'completed' AND run_date BETWEEN $2 AND $3
-     GROUP BY employee_name ORDER BY sum(gross_wages) DESC, employee_name`,
+  const { rows } = await database.query<EmployeeFigures & { name: string | null }>(
+    `SELECT COALESCE(name, concat_ws(' ', first_name, last_name)) AS employee_name, paid.* FROM (
+       SELECT employee_id, CASE WHEN employee_id IS NULL THEN employee_name END AS name, count(*)::integer AS run_count,
+         ${columns.map((column) => `sum(${column}) AS ${column}`).join(', ')}
+       FROM payroll_imports run JOIN payroll_import_employees line ON payroll_import_id = run.id
+       WHERE run.company_id = $1 AND status = 'completed' AND run_date BETWEEN $2 AND $3 GROUP BY employee_id, name
+     ) paid LEFT JOIN employees employee ON employee.id = employee_id
+     ORDER BY gross_wages DESC, employee_name, employee_id`,
     [companyId, dateFrom, dateTo],
   );
-  return rows;
+  return rows.map(({ name: _, ...figures }) => figures);
 }
 
 function addUp<Column extends keyof PayFigures>(
