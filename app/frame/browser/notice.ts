@@ -61,6 +61,22 @@ export function showNotice(
   return notice;
 }
 
+const offerMs = 8000;
+
+/** A notice with the next step as a button. */
+export function showOffer(message: string, kind: NoticeKind, text: string, run: () => unknown): HTMLElement {
+  const notice = showNotice(message, kind, null, offerMs);
+  const accept = () => {
+    closeNotice(notice);
+    return run();
+  };
+  drawInto(
+    notice.querySelector('.notice-text > span')!,
+    html` <button type="button" class="btn-link" @click=${accept}>${text}</button>`,
+  );
+  return notice;
+}
+
 /**
  * Shows why something failed, behind the prefix, or `noAnswer` when the server said nothing. What was given up on purpose
  * shows nothing.

@@ -122,7 +122,10 @@ test('statements in PDF are checked against their balances, and wait for matchin
 test('signs that a statement leaves open are asked about, and a card is read as one whenever it is chosen', async () => {
   const { body } = await books.post('/api/accounts', { accountName: 'Harbour Card', accountType: 'Credit Card' });
   await signIn(books, '/?view=bankimport');
-  await page.getByRole('button', { name: 'PDF statements' }).first().click();
+  await page.getByRole('button', { name: 'Import statement' }).click();
+  await opened('bankImportModal');
+  await screenshot('bank-import-upload-empty');
+  await page.getByRole('button', { name: 'Import PDF statements' }).click();
   await opened('statementBucketModal');
   const pdf = await statementPdf([
     ['Date', 60, 'Description', 300, 'Amount'],

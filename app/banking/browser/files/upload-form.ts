@@ -2,7 +2,7 @@
 import { html } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { friendlyFetchError } from '../../../frame/browser/health/service-notices.ts';
-import { markModalSaved, mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
+import { closeModal, markModalSaved, mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import type { ReadStatementFile } from '../../common/files/statements.ts';
@@ -20,6 +20,7 @@ mountModal({
   body: html`<div class="stack">
     <label class="field"><span>Statement</span>
       <input type="file" id="bankImportFile" name="statementFile" class="form-input" accept=${formats} required @change=${showOptions}></label>
+    <p class="text-muted">Is it a PDF? <button type="button" class="btn-link" @click=${takePdf}>Import PDF statements</button></p>
     <label class="field"><span>Bank account</span>
       <select id="importBankAccount" class="form-select" required><option value="">Select bank account...</option></select></label>
     <input type="hidden" id="fileFormat">
@@ -38,6 +39,10 @@ mountModal({
   },
   save: readFile,
 });
+
+async function takePdf(): Promise<void> {
+  if (await closeModal(modalId)) await openModal('statementBucketModal');
+}
 
 export const openBankImportModal = (): Promise<boolean> => openModal(modalId);
 export const uploadBankFile = (): Promise<boolean> => saveModal(modalId);

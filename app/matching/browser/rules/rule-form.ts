@@ -3,7 +3,7 @@ import { addStyles, draw, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field, fillForm, readForm } from '../../../frame/browser/form.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
 import { isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
-import { showNotice } from '../../../frame/browser/notice.ts';
+import { showNotice, showOffer } from '../../../frame/browser/notice.ts';
 import { accountPicker, customerPicker, vendorPicker } from '../../../frame/browser/picker.ts';
 import { publish } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -181,7 +181,13 @@ async function save(): Promise<boolean> {
   const body = { ...columns, conditions, split_allocations: splits };
   if (editedId === null) await request('POST', '/api/matching-rules', body);
   else await request('PUT', `/api/matching-rules/${editedId}`, body);
-  showNotice(editedId === null ? 'Rule created' : 'Rule saved', 'success');
-  if (isModalOpen('manageRulesModal')) await (await import('./rule-list.ts')).loadRules();
+  const done = editedId === null ? 'Rule created' : 'Rule saved';
+  const { applyAllRules, loadRules } = await import('./rule-list.ts');
+  if (isModalOpen('manageRulesModal')) {
+    showNotice(done, 'success');
+    await loadRules();
+  }
+  // Lines that wait already get it when somebody says so.
+  else showOffer(done, 'success', 'Apply to waiting lines', applyAllRules);
   return true;
 }
