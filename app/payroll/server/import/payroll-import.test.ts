@@ -110,6 +110,24 @@ test('a register becomes one entry and a line for each employee, never for a tot
   assert.deepEqual(await readBalances(books.companyId), expected);
 });
 
+test('sums count for nobody, also where they carry a name', async () => {
+  const books = await owner.createCompany();
+  const head = 'Employee Name,Kind,Gross Pay,Federal Tax,Net Pay';
+  const cases: [string[], number, number][] = [
+    [
+      ['Anna,Regular,1000,100,900', 'Anna,Overtime,200,20,180', 'Anna,Total,1200,120,1080', 'Carl,Total,500,50,450'],
+      2,
+      1700,
+    ],
+    [['Anna,,1000,100,900', 'Carl,,700,70,630', 'Dora,,300,20,280', 'Harbour Ltd,,2000,190,1810'], 3, 2000],
+    [['Anna,,1000,100,900', 'Carl,,1000,100,900', 'Dora,,2000,200,1800', '3 Employees,,4000,400,3600'], 3, 4000],
+  ];
+  for (const [lines, people, gross] of cases) {
+    const { summary } = (await preview(books, [head, ...lines])).body as RegisterPreview;
+    assert.deepEqual([summary.employeeCount, summary.totalGrossWages], [people, gross], lines.at(-1));
+  }
+});
+
 test('what does not add up or cannot be read is named, and never posted', async () => {
   const books = await owner.createCompany();
   const head = 'First Name,Last Name,Gross,Federal Tax,Other Deductions,Net,Employer Taxes';

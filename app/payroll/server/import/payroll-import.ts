@@ -47,9 +47,11 @@ export async function previewRegister(companyId: number, body: unknown): Promise
   if (!mapping.employee_name && !mapping.last_name) throw badRequest('Employee name column is required');
   const { employees, notes } = readPay(readRows(fields.rows), mapping);
   if (employees.length === 0) throw badRequest('No employees with pay were found in these rows');
+  const paymentDate = readPaymentDate(fields.paymentDate);
+  if (paymentDate === null) notes.push('There is no payment date, so these wages will count today.');
   const [names, sameRun] = await Promise.all([
     nameAccounts(database, companyId),
-    findSameRun(database, companyId, employees, readPaymentDate(fields.paymentDate)),
+    findSameRun(database, companyId, employees, paymentDate),
   ]);
   const journalEntries = entryParts(employees).map(({ account, cents, memo }): PreviewLine => {
     const [debit, credit] = [Math.max(cents, 0), Math.max(-cents, 0)].map(centsToNumber) as [number, number];

@@ -11,7 +11,7 @@ import {
 import type { PayKey } from '../runs/pay-lines.ts';
 import { type EmployeePay, netOf, type PayAmount } from '../runs/run-entry.ts';
 import { amountReader } from './register-amounts.ts';
-import { isSum, nameOf } from './register-rows.ts';
+import { hasTotalCell, isSum, nameOf } from './register-rows.ts';
 
 type AmountField = Exclude<PayrollFieldKey, 'employee_name' | 'last_name'>;
 
@@ -70,7 +70,7 @@ function describeGaps(mapping: ColumnMapping, restCents: number, sums: readonly 
     );
   if (!mapping.employer_taxes)
     notes.push('Employer taxes have no column, so the books will miss that part of what the staff costs.');
-  if (sums.length > 0) notes.push(`Taken for sums, since they name nobody: ${sums.join(', ')}.`);
+  if (sums.length > 0) notes.push(`Taken for sums, and so for nobody’s pay: ${sums.join(', ')}.`);
   return notes;
 }
 
@@ -88,6 +88,8 @@ function addUpPeople(
   const cellsOf = (row: PayrollRow) => columns.map(({ header }) => row[header]?.trim() ?? '');
   const read = amountReader(rows.flatMap(cellsOf));
   const people = new Map<string, Person>();
+  const everybody = noSums();
+  const lastPay = rows.findLast((row) => /\d/.test(row[mapping.gross_wages ?? ''] ?? ''));
   const sums = new GrossSums();
   const takenForSums: string[] = [];
   for (const row of rows) {
@@ -113,8 +115,18 @@ function addUpPeople(
       continue;
     }
     const key = name.toLowerCase();
+    // Some registers end with a sum that is called like the company. In a smaller one it might be somebody's pay.
+    const isOfEverybody =
+      row === lastPay && people.size > 2 && amounts.every(({ field, cents }) => cents === everybody[field]);
+    if (isOfEverybody || (hasTotalCell(row) && sums.isSum(gross))) {
+      takenForSums.push(placeOf(row, name));
+      continue;
+    }
     const person = people.get(key) ?? { name, sums: noSums() };
-    for (const { field, cents } of amounts) person.sums[field] += cents;
+    for (const { field, cents } of amounts) {
+      person.sums[field] += cents;
+      everybody[field] += cents;
+    }
     people.set(key, person);
     sums.add(key, gross);
   }

@@ -46,10 +46,19 @@ export function nameOf(row: PayrollRow, mapping: ColumnMapping): string {
 /** Whether a row adds up others, by what it says in place of a name. */
 export function isSum(row: PayrollRow, mapping: ColumnMapping): boolean {
   const name = nameOf(row, mapping);
-  const speaksOfTotal = (text: string) =>
+  return name ? speaksOfTotal(name) : hasTotalCell(row);
+}
+
+export function hasTotalCell(row: PayrollRow): boolean {
+  return Object.values(row).some(speaksOfTotal);
+}
+
+function speaksOfTotal(text: string): boolean {
+  return (
     /^((sub|grand|company|report|department|payroll|employee|overall|all)[\s-]*)?totals?\b/i.test(text) ||
-    /\b(sub)?totals?:?$/i.test(text);
-  return name ? speaksOfTotal(name) : Object.values(row).some(speaksOfTotal);
+    /\b(sub)?totals?:?$/i.test(text) ||
+    /^(sum:?|\d+ (employees?|people|workers?))$/i.test(text)
+  );
 }
 
 /** The first row that names employees and their gross pay, else the fullest one. */
