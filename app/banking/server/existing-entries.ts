@@ -73,6 +73,12 @@ async function findCandidates(client: Runner, companyId: number, lines: readonly
   return rows;
 }
 
+/**
+ * Thousands of equal lines beside as many equal entries would be millions of pairs. Those that are left out here are found by
+ * later searches, at the latest when their line is accepted.
+ */
+const mostPairs = 20_000;
+
 /** The index alone answers which journal lines may be meant; entries are read for the few that are. */
 const search = `
   WITH sought AS MATERIALIZED (
@@ -87,8 +93,8 @@ const search = `
       ON line.account_id = span.account_id AND transaction_date BETWEEN first_day AND last_day
     WHERE debit - credit = ANY ($4)
   ), candidate AS (
-    SELECT place, near.id AS line_id FROM sought JOIN near USING (account_id, amount)
-    WHERE abs(transaction_date - day) <= $7
+    (SELECT place, near.id AS line_id FROM sought JOIN near USING (account_id, amount)
+     WHERE abs(transaction_date - day) <= $7 LIMIT ${mostPairs})
     UNION
     SELECT place, line.id
     FROM unnest($5::integer[], $6::text[]) AS paid (place, check_number) JOIN sought USING (place)
