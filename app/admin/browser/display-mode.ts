@@ -1,6 +1,6 @@
 // Where the desktop program shows itself on Windows 10: in a window of its own or in a browser. The program keeps the
 // choice, and follows it when it starts again.
-import { askDesktop, callDesktop, hasDesktopOperation } from '../../frame/browser/desktop-bridge.ts';
+import { askDesktop, callDesktop } from '../../frame/browser/desktop-bridge.ts';
 import { draw, html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
 import { showFailure } from '../../frame/browser/notice.ts';
 
@@ -20,7 +20,6 @@ interface DisplayModes {
 
 /** Elsewhere the program's own window shows everything as it should. */
 export async function hasDisplayModes(): Promise<boolean> {
-  if (!hasDesktopOperation('getDisplayMode')) return false;
   return (await callDesktop<DisplayModes>('getDisplayMode'))?.isWindows10 === true;
 }
 

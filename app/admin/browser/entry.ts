@@ -1,4 +1,5 @@
 // What the administration of users and companies offers to the page.
+import { hasDesktopOperation } from '../../frame/browser/desktop-bridge.ts';
 import type { AreaEntry } from '../../frame/browser/entries.ts';
 import { remoteClient } from '../../frame/browser/requests/remote-client.ts';
 
@@ -59,7 +60,8 @@ export const entry: AreaEntry = {
     {
       section: 'display-mode',
       title: 'Where the program shows itself',
-      isOffered: async () => (await import('./display-mode.ts')).hasDisplayModes(),
+      isOffered: async () =>
+        hasDesktopOperation('getDisplayMode') && (await import('./display-mode.ts')).hasDisplayModes(),
       show: async (container) => (await import('./display-mode.ts')).showDisplayModes(container),
     },
     {

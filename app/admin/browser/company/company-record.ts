@@ -42,7 +42,6 @@ const usual: Values = {
 };
 
 let stored: Values = {};
-let reading: Promise<Company> | undefined;
 let isEditing = false;
 /** What each panel showed before anything was changed in it. */
 const shown = new WeakMap<Element, Values>();
@@ -86,10 +85,7 @@ export function toggleEmailMethod(): void {
 
 /** A panel that comes on screen while the record is edited takes part in that, and keeps what was typed in it. */
 async function showPanel(container: HTMLElement, fields: TemplateResult, buttonIds: string[] = []): Promise<void> {
-  if (!isEditing) {
-    reading ??= request<Company>('GET', `/api/companies/${state.companyId}/info`).finally(() => (reading = undefined));
-    stored = await reading;
-  }
+  if (!isEditing) stored = await request<Company>('GET', `/api/companies/${state.companyId}/info`);
   const isDrawn = container.querySelector('.company-record') !== null;
   if (!isDrawn) drawPanel(container, fields, buttonIds);
   if (!isDrawn || !isEditing) fillPanel(container.querySelector('.company-record')!);

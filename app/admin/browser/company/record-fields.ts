@@ -117,12 +117,11 @@ export function emailFields(onMethod: () => void): TemplateResult {
 
 /** No installation has a relay yet: what is to go through it opens in the user's mail program. */
 export function emailHelp(method: string): string {
-  const { app, features } = branding();
   if (method === 'smtp')
     return 'Automatically sends invoices via your configured SMTP email server. Full control over sender details.';
   const opens =
     'Opens your default email app with invoice details pre-filled. You manually click "Send" to send the invoice.';
-  return method === 'relay' ? `${features.relayService} is not part of this ${app.name} yet. ${opens}` : opens;
+  return method === 'relay' ? `${branding().features.relayService} is not available yet. ${opens}` : opens;
 }
 
 function choiceRow(

@@ -27,6 +27,7 @@ function displayCompanyUsers(members: readonly Member[]): void {
   const currentUserRole = members.find((member) => member.user_id === ownId)?.role_name ?? '';
   const isAdmin = currentUserRole === 'admin';
   const isManaging = isAdmin || currentUserRole === 'manager';
+  place!.classList.add('stack');
   draw(
     place!,
     html`${state.user?.mayClaimPrimaryAdmin ? claimTemplate() : nothing}

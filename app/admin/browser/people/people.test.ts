@@ -90,6 +90,13 @@ test('the primary administrator closes an old company in which somebody is still
   await button('Change the role of charles').waitFor();
   await screenshot('company-members-phone');
   await page.setViewportSize({ width: 1280, height: 900 });
+
+  // Whoever closes the company that is open goes on in another one.
+  await signIn(await owner.createCompany('Last Bakery'), '/?view=systemadmin&tab=allcompanies');
+  await button('Deactivate Last Bakery').click();
+  await button('Deactivate').click();
+  await page.locator('#companiesList').getByText('Lovelace Bakery').click();
+  await page.locator('#currentCompanyName', { hasText: 'Lovelace Bakery' }).waitFor();
 });
 
 test('the primary administrator looks after accounts, and hands the role on', async () => {
@@ -129,4 +136,16 @@ test('the primary administrator looks after accounts, and hands the role on', as
   await notice('Primary admin role transferred to babbage.');
   await button('Sign out').waitFor();
   assert.equal((await owner.get('/api/admin/users')).status, 403);
+});
+
+test('where nobody administers the installation, its first user may take the role', async () => {
+  await query('UPDATE users SET is_primary_admin = false');
+  await signIn(books);
+  await openUsersOfCompany();
+  await button('Become primary administrator').waitFor();
+  await screenshot('claim-primary-admin');
+  await button('Become primary administrator').click();
+  await notice('Primary admin assigned to Ada.');
+  await button('Become primary administrator').waitFor({ state: 'detached' });
+  assert.equal((await owner.get('/api/admin/users')).status, 200);
 });

@@ -1,6 +1,7 @@
 // The settings: one long page of sections, of which the user sees one or all. Areas offer the blocks in it.
 import { addStyles, draw, html, nothing, type TemplateResult } from '../draw.ts';
 import { allSettings, type SettingsEntry } from '../entries.ts';
+import { isAborted } from '../request.ts';
 import { readStored, writeStored } from '../storage.ts';
 import { mountView, registerView } from '../view.ts';
 import { type SettingsSection, settingsSections } from './settings-sections.ts';
@@ -69,21 +70,19 @@ export async function initializeSettingsSections(): Promise<void> {
 }
 
 async function leaveOutBlocks(): Promise<void> {
+  const blocks = offered.flatMap(({ id }) => blocksOf(id));
+  const answers = await Promise.all(blocks.map((block) => block.isOffered?.() ?? true));
   absent.clear();
+  for (const [index, block] of blocks.entries()) if (!answers[index]) absent.add(block);
   for (const { id } of offered) {
-    const blocks = blocksOf(id);
-    const answers = await Promise.all(blocks.map((block) => block.isOffered?.() ?? true));
-    const section = view.querySelector(`[data-section="${id}"]`)!;
-    for (const [index, block] of blocks.entries()) {
-      if (!answers[index]) absent.add(block);
-      for (const part of ['.settings-section-header', '.settings-section-content'])
-        section.querySelectorAll(part)[index]!.classList.toggle('hidden', !answers[index]);
-    }
-    const isEmpty = !answers.includes(true);
-    if (isEmpty) absent.add(id);
-    view.querySelector(`[data-section-link="${id}"]`)!.classList.toggle('hidden', isEmpty);
-    selector().querySelector<HTMLOptionElement>(`[value="${id}"]`)!.hidden = isEmpty;
+    if (blocksOf(id).every((block) => absent.has(block))) absent.add(id);
+    view.querySelector(`[data-section-link="${id}"]`)!.classList.toggle('hidden', absent.has(id));
+    selector().querySelector<HTMLOptionElement>(`[value="${id}"]`)!.hidden = absent.has(id);
   }
+  // Headers and contents stand in the order of the blocks.
+  for (const part of ['header', 'content'])
+    for (const [index, element] of view.querySelectorAll(`.settings-section > .settings-section-${part}`).entries())
+      element.classList.toggle('hidden', absent.has(blocks[index]!));
 }
 
 function listTemplate([group, sections]: [group: string, sections: SettingsSection[]]): TemplateResult {
@@ -126,6 +125,8 @@ async function showBlock(block: SettingsEntry, container: HTMLElement): Promise<
   try {
     await block.show(container);
   } catch (error) {
+    // Other books were opened meanwhile, and the block is drawn for those.
+    if (isAborted(error)) return;
     draw(container, html`<div class="message message-error" role="alert">${(error as Error).message}</div>`);
   }
 }
