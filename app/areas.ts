@@ -53,8 +53,10 @@ import { routes as reportRoutes } from './reports/server/routes.ts';
 import { schema as reportSchema } from './reports/server/schema.ts';
 import { routes as salesRoutes } from './sales/server/routes.ts';
 import { schema as salesSchema } from './sales/server/schema.ts';
+import { integrityJob } from './support/server/health/data-integrity.ts';
 import { prepareSupportStore } from './support/server/reports/report-tables.ts';
 import { routes as supportRoutes } from './support/server/routes.ts';
+import { schema as supportSchema } from './support/server/schema.ts';
 import { routes as taxRoutes } from './tax/server/routes.ts';
 import { schema as taxSchema } from './tax/server/schema.ts';
 import { cloudPunchJob } from './time/server/clock/cloud-punches.ts';
@@ -99,6 +101,6 @@ export const areas: Area[] = [
     callers: apiKeyRules,
     webhooks: queueEvents,
   },
-  { name: 'support', routes: supportRoutes, connect: prepareSupportStore },
+  { name: 'support', schema: supportSchema, routes: supportRoutes, jobs: [integrityJob], connect: prepareSupportStore },
   { name: 'practice', schema: practiceSchema, callers: remoteCallerRules },
 ];

@@ -24,6 +24,12 @@ export async function askDesktop<Answer = unknown>(name: string, ...args: unknow
   return (await operation(...args)) as Answer;
 }
 
+/** Outside the program's own window: in the browser of the system, or in the program that knows the address. */
+export async function openExternalLink(address: string): Promise<void> {
+  if (hasDesktopOperation('openExternalUrl')) await callDesktop('openExternalUrl', address);
+  else window.open(address, '_blank', 'noopener');
+}
+
 function bridge(): Record<string, Operation> | undefined {
   return (window as { desktopBridge?: Record<string, Operation> }).desktopBridge;
 }

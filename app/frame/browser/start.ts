@@ -38,6 +38,7 @@ export async function startPage(areas: readonly AreaEntry[]): Promise<void> {
   void initializeZoom();
   void loadBranding();
   void fetchAppVersion();
+  if (location.search.includes('discord_')) void publishedFunction('checkDiscordCallback')?.(location.search);
   await showFirstScreen();
   publishedFunction('__hideDemoOverlay')?.();
   void registerServiceWorker();

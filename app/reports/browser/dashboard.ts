@@ -35,6 +35,7 @@ mountView('dashboard', {
     <section class="tile" id="dashboardPayables"></section>
     <section class="tile tile-wide" id="aiInsightsContainer"></section>
     ${healthTemplate()}
+    <section class="tile-wide hidden" id="fileHealthCard"></section>
   </div>`,
 });
 registerView('dashboard', { onShow: () => loadDashboardData() });
@@ -45,6 +46,7 @@ export async function loadDashboard(): Promise<void> {
 }
 
 export async function loadDashboardData(): Promise<void> {
+  void publishedFunction('loadFileHealthCard')?.();
   // Findings take longer, and nobody waits for them.
   void loadDashboardInsights();
   const data = await request<Dashboard>('GET', '/api/dashboard');

@@ -2,7 +2,7 @@
 
 import { supportServiceUrl } from '../../frame/browser/branding.ts';
 import { ask } from '../../frame/browser/dialogs.ts';
-import { addStyles, draw, html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
+import { draw, html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
 import { field } from '../../frame/browser/form.ts';
 import { writeToSupport } from '../../frame/browser/health/service-notices.ts';
 import { closeModal, isModalOpen, mountModal, openModal } from '../../frame/browser/modal.ts';
@@ -19,9 +19,9 @@ import {
   patchSettings,
   shownUpdates,
 } from './product-updates.ts';
-import styles from './support.css' with { type: 'text' };
 import { askSupportService, refuse, supportEmail } from './support-service.ts';
 import { readTickets, type Ticket, ticketStatus, ticketSummary } from './tickets.ts';
+import './support-styles.ts';
 
 interface ThreadMessage {
   sender_type: string;
@@ -30,8 +30,6 @@ interface ThreadMessage {
   created_at: string;
   screenshot_url?: string | null;
 }
-
-addStyles(styles);
 
 let supportTicketsCache: Ticket[] = [];
 let currentTicketId: number | null = null;

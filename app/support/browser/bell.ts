@@ -3,6 +3,7 @@ import { checkAutoBugReportPrompt } from '../../frame/browser/health/error-captu
 import { openDialogs } from '../../frame/browser/modal-stack.ts';
 import { publishedFunction } from '../../frame/browser/publish.ts';
 import { state } from '../../frame/browser/state.ts';
+import { readStored } from '../../frame/browser/storage.ts';
 import { changelogState, loadChangelogState } from './product-updates.ts';
 import { askSupportService, supportEmail } from './support-service.ts';
 
@@ -20,6 +21,9 @@ export async function startSupport(): Promise<void> {
   document.getElementById('supportNotificationBell')!.hidden = false;
   clearInterval(timer);
   timer = setInterval(checkSupportNotifications, checkEveryMs);
+  if (readStored('logViewerGlobalEnabled') === 'true' && readStored('floatingLogVisible') === 'true')
+    void publishedFunction('initFloatingLogViewer')?.();
+  void publishedFunction('checkDiscordStatus')?.();
   await checkSupportNotifications();
   await askOneThing();
   await publishedFunction('checkBackupHealth')?.();

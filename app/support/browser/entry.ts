@@ -6,6 +6,15 @@ const bell = () => import('./bell.ts');
 const panel = () => import('./bell-panel.ts');
 
 export const entry: AreaEntry = {
+  views: [
+    {
+      view: 'file-health',
+      contentId: 'fileHealthContent',
+      title: 'File Health',
+      icon: 'trend',
+      load: () => import('./health/file-health.ts'),
+    },
+  ],
   modals: [
     { id: 'bugReportModal', load: forms },
     { id: 'featureRequestModal', load: forms },
@@ -27,8 +36,49 @@ export const entry: AreaEntry = {
       names: ['openChangelogPreferences', 'openSupportTickets', 'openTicketDetail', 'refreshSupportTickets'],
       load: panel,
     },
+    {
+      names: [
+        'checkDiscordCallback',
+        'checkDiscordStatus',
+        'connectDiscord',
+        'disconnectDiscord',
+        'openDiscordConnect',
+        'openHelpDesk',
+      ],
+      load: () => import('./community.ts'),
+    },
+    { names: ['loadFileHealth'], load: () => import('./health/file-health.ts') },
+    { names: ['loadFileHealthCard'], load: () => import('./health/file-health-card.ts') },
+    {
+      names: ['hideFloatingLogSidebar', 'initFloatingLogViewer', 'showFloatingLogSidebar'],
+      load: () => import('./logs/floating-logs.ts'),
+    },
+    {
+      names: ['copyAllLogsToClipboard', 'downloadAllLogs', 'toggleGlobalLogViewer'],
+      load: () => import('./logs/log-viewer.ts'),
+    },
   ],
   settings: [
+    {
+      section: 'my-preferences',
+      title: 'Community',
+      show: async (container) => (await import('./community.ts')).showCommunitySettings(container),
+    },
+    {
+      section: 'diagnostics',
+      title: 'Speed',
+      show: async (container) => (await import('./health/file-health-card.ts')).showSpeedSettings(container),
+    },
+    {
+      section: 'diagnostics',
+      title: 'Data',
+      show: async (container) => (await import('./health/integrity-settings.ts')).showIntegrity(container),
+    },
+    {
+      section: 'diagnostics',
+      title: 'Logs',
+      show: async (container) => (await import('./logs/log-settings.ts')).showLogViewer(container),
+    },
     {
       section: 'bug-reporting',
       title: 'Support center',

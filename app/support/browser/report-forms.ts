@@ -1,7 +1,7 @@
 // The four ways to write to support: a problem, a wish, a question, an opinion. All of them send a report, which becomes a
 // ticket.
 import { appVersion, supportServiceUrl } from '../../frame/browser/branding.ts';
-import { addStyles, draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
+import { draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { field, readForm } from '../../frame/browser/form.ts';
 import { faultsAsText } from '../../frame/browser/health/page-log.ts';
 import { writeToSupport } from '../../frame/browser/health/service-notices.ts';
@@ -10,11 +10,9 @@ import { showNotice } from '../../frame/browser/notice.ts';
 import { state } from '../../frame/browser/state.ts';
 import type { SentReport } from '../common/reports.ts';
 import { PictureField } from './picture-field.ts';
-import styles from './support.css' with { type: 'text' };
 import { askSupportService, refuse, supportEmail } from './support-service.ts';
 import { loadRecentFeedback } from './tickets.ts';
-
-addStyles(styles);
+import './support-styles.ts';
 
 interface ReportForm {
   /** The modal's id, and what the ids of its contact fields begin with. */

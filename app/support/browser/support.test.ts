@@ -139,6 +139,44 @@ test('the bell leads to the answers of support and to what is new', async () => 
   assert.equal(replies[0].email, await emailOf(books.userId));
 });
 
+test('the log viewer shows both streams, however many lines come, and stays beside other screens', async () => {
+  await signIn(books, '/?view=settings');
+  await page.locator('[data-section-link="diagnostics"]').click();
+  await page.getByText('How fast these books answer').waitFor();
+  await page.getByRole('button', { name: 'Check now' }).click();
+  await page.getByText('All was well on').waitFor();
+  await page.locator('#logViewerSwitch').check();
+  await page.locator('#serverLogStatus', { hasText: 'Connected' }).waitFor();
+  await page.evaluate(() => console.warn('A warning with <b>markup</b>', new TypeError('no total')));
+  for (let line = 0; line < 1500; line += 1) console.log(`Line ${line} of the server`);
+  await page.locator('#serverLogContent', { hasText: 'Line 1499 of the server' }).waitFor();
+  assert.equal(await page.locator('#serverLogCount').textContent(), '1000');
+  await page.locator('#browserLogFilter').selectOption('warnings');
+  await page.locator('#browserLogSearch').fill('MARKUP');
+  const warning = page.locator('#browserLogContent .log-line');
+  await warning.filter({ hasText: 'A warning with <b>markup</b> TypeError: no total (at ' }).waitFor();
+  assert.deepEqual([await warning.count(), await page.locator('#browserLogCount').textContent()], [1, '1']);
+  await screenshot('log-viewer');
+  await page.getByRole('button', { name: 'Open Floating Viewer' }).click();
+  await page.goto('/?view=dashboard');
+  await page.locator('#floatingServerContent', { hasText: 'Line 1499 of the server' }).waitFor();
+  await page.getByText('transactions tracked').waitFor({ state: 'hidden' });
+  await screenshot('floating-logs');
+  const download = page.waitForEvent('download');
+  await page.locator('#floatingLogSidebar').getByRole('button', { name: 'Download' }).click();
+  assert.match((await download).suggestedFilename(), /^corvanta-logs-\d{4}-\d{2}-\d{2}\.txt$/);
+  await page.goto('/?view=file-health');
+  await page.getByText('is what takes longest').waitFor();
+  await page.emulateMedia({ colorScheme: 'dark' });
+  await page.setViewportSize({ width: 390, height: 800 });
+  await page.getByRole('button', { name: 'Close the log viewer' }).click();
+  await screenshot('file-health-phone');
+  await page.getByRole('button', { name: 'Help desk' }).click();
+  await page.getByRole('button', { name: 'Give Feedback' }).click();
+  await page.getByRole('button', { name: '4', exact: true }).click();
+  await screenshot('feedback-phone');
+});
+
 async function emailOf(userId: number): Promise<string> {
   return (await query('SELECT email FROM users WHERE id = $1', [userId])).rows[0].email;
 }

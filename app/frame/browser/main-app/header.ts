@@ -97,7 +97,9 @@ function helpDesk(): TemplateResult | typeof nothing {
   if (!publishedFunction('openBugReportModal')) return nothing;
   const item = (label: string, opener: string) =>
     menuItem('helpDeskPopover', label, () => publishedFunction(opener)?.());
-  return html`<div id="helpDeskWrap" class="menu-wrap">
+  return html`<button type="button" id="discordHeaderBtn" class="header-button" hidden
+      @click=${() => publishedFunction('openDiscordConnect')?.()}>${icon('people')}<span id="discordHeaderText"></span></button>
+    <div id="helpDeskWrap" class="menu-wrap">
     <button type="button" class="header-button" title="Help desk" aria-label="Help desk" aria-haspopup="menu"
       aria-expanded="false" @click=${toggleHelpDeskPopover}>${icon('help')}</button>
     <div id="helpDeskPopover" class="menu" style="display: none">
@@ -108,6 +110,7 @@ function helpDesk(): TemplateResult | typeof nothing {
       ${item('Give Feedback', 'openGeneralFeedbackModal')}
       <hr>
       ${item('Your tickets', 'openSupportTickets')}
+      <div id="helpDeskCommunity" hidden>${item('Ask the community', 'openHelpDesk')}</div>
     </div>
   </div>`;
 }

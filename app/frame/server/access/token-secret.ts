@@ -8,6 +8,8 @@ import { establishSecret } from '../installation-secrets.ts';
 export interface TokenClaims {
   userId: number;
   username: string;
+  /** When it was made, on tokens that a user takes to another service and back. */
+  timestamp?: number;
   /** Set on tokens of the maker's back office, which belong to no user: their `userId` is 0. */
   isAdmin?: true;
   /** Set on tokens that the server signs for its own loopback calls on behalf of an API key's owner. */

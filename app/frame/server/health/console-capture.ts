@@ -1,4 +1,5 @@
 // Keeps the newest lines of the server's console for the log viewer. The lines still reach the process output.
+import { filterSensitiveData } from '../../common/redaction.ts';
 
 export interface LogEntry {
   /** ISO 8601, UTC, with milliseconds. */
@@ -62,7 +63,7 @@ function textOf(argument: unknown): string {
   // JSON knows nothing of what an error says.
   if (typeof argument !== 'object' || argument === null || argument instanceof Error) return String(argument);
   try {
-    return JSON.stringify(argument);
+    return JSON.stringify(filterSensitiveData(argument));
   } catch {
     return String(argument);
   }
