@@ -47,6 +47,7 @@ import { schema as receivablesSchema } from './receivables/server/schema.ts';
 import { routes as reconciliationRoutes } from './reconciliation/server/routes.ts';
 import { schema as reconciliationSchema } from './reconciliation/server/schema.ts';
 import { balanceRebuild } from './repair/server/balance-rebuild.ts';
+import { reviewJob } from './repair/server/review-job.ts';
 import { routes as repairRoutes } from './repair/server/routes.ts';
 import { schema as repairSchema } from './repair/server/schema.ts';
 import { routes as reportRoutes } from './reports/server/routes.ts';
@@ -86,7 +87,7 @@ export const areas: Area[] = [
   { name: 'matching', schema: matchingSchema, routes: matchingRoutes, connect: matchFeeds },
   { name: 'reconciliation', schema: reconciliationSchema, routes: reconciliationRoutes },
   { name: 'reports', schema: reportSchema, routes: reportRoutes },
-  { name: 'repair', schema: repairSchema, routes: repairRoutes, jobs: [balanceRebuild] },
+  { name: 'repair', schema: repairSchema, routes: repairRoutes, jobs: [balanceRebuild, reviewJob] },
   { name: 'payroll', schema: payrollSchema, routes: payrollRoutes, connect: queuePaychecks },
   { name: 'automation', schema: automationSchema },
   { name: 'time', schema: timeSchema, routes: timeRoutes, jobs: [cloudPunchJob], callers: contractorRules },

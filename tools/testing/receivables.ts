@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { query } from '../../app/frame/server/database.ts';
 import { readBalances } from './books.ts';
+import { checkReview } from './review.ts';
 
 /**
  * Fails unless every invoice counts what is applied to it and was not refunded, each customer's receivable is what their invoices are open by
@@ -41,6 +42,8 @@ export async function checkReceivables(companyId: number): Promise<void> {
   );
   assert.deepEqual(wrong, [], 'Payments and credits are applied, paid back or left, to the cent');
   await checkCustomers(companyId);
+  // Money that the books refused for a reason waits there rightly.
+  await checkReview(companyId, ['portal_payment_unbooked']);
 }
 
 async function checkCustomers(companyId: number): Promise<void> {

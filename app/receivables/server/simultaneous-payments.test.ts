@@ -172,6 +172,13 @@ test('invoices, customers, bank and undeposited money agree after many people wo
   await settleOpenRefunds();
   await checkReceivables(books.companyId);
   await checkCharges();
+
+  // What the books refused at that moment is recorded once people ask for it.
+  const unbooked = await books.post('/api/review-repair/apply', { category: 'portal_payment_unbooked', all: true });
+  assert.deepEqual(unbooked.body.skipped, []);
+  assert.deepEqual(await idsOf('SELECT id FROM gateway_payments_unbooked WHERE company_id = $1'), []);
+  await checkReceivables(books.companyId);
+  await checkCharges();
 });
 
 /** What the gateway took and gave back is what the books and the list of unbooked charges say. */

@@ -1,5 +1,6 @@
 // What older versions left behind is mended once, at the first start that knows how.
 import type { SchemaSection } from '../../frame/server/schema.ts';
+import { reviewSchema } from './review/schema.ts';
 
 /** Documents kept class and location in columns alone, before these became two tracking dimensions among others. */
 const backfillAssignments = (entityType: string, table: string): string =>
@@ -25,4 +26,5 @@ export const schema: SchemaSection[] = [
       backfillAssignments('bill', 'bills'),
     ].join(''),
   },
+  reviewSchema,
 ];

@@ -46,7 +46,8 @@ export function findImbalance(lines: readonly EntryLine[]): Imbalance | null {
  * Rounds every line to cents; what rounding leaves between the two sides goes to the largest line that it touched. Lines
  * of 0.00 beside others say nothing, but those that are stored stay, and so do all of an invoice over 0.00.
  */
-export function balanceLines(lines: readonly EntryLine[]): BalancedLine[] {
+export function balanceLines(lines: readonly EntryLine[], completesCents = 0): BalancedLine[] {
+  if (completesCents !== 0) return completingLines(lines, completesCents);
   if (lines.length < 2) throw badRequest('Transaction must have at least 2 entries');
   const imbalance = findImbalance(lines);
   if (imbalance) {
@@ -58,6 +59,16 @@ export function balanceLines(lines: readonly EntryLine[]): BalancedLine[] {
   if (left !== 0) largestOf(balanced.filter((_, index) => isRounded(lines[index]!))).cents -= left;
   const telling = balanced.filter((line) => line.cents !== 0 || line.id);
   return telling.some((line) => line.cents !== 0) ? telling : balanced;
+}
+
+/** Lines that balance together with those of another entry. */
+function completingLines(lines: readonly EntryLine[], completesCents: number): BalancedLine[] {
+  const rounded = lines.map(roundLine).filter((line) => line.cents !== 0);
+  const debits = debitTotal(rounded);
+  const credits = debits - rounded.reduce((sum, line) => sum + line.cents, 0);
+  if (debits - credits === completesCents) return rounded;
+  const sides = `debits ${centsToDecimal(debits)}, credits ${centsToDecimal(credits)}`;
+  throw badRequest(`Correcting entry does not balance (${sides})`);
 }
 
 export function debitTotal(lines: readonly BalancedLine[]): number {

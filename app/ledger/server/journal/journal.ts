@@ -46,6 +46,11 @@ export interface Posting {
   lines: readonly EntryLine[];
   /** For entries that follow from stored ones, such as a reversal: their accounts may have been put aside since. */
   takesInactiveAccounts?: boolean;
+  /**
+   * For repairs alone: by so many cents the debits exceed the credits, since the entry completes one in a locked period
+   * that is out by as much the other way.
+   */
+  completesCents?: number;
 }
 
 export interface PostedEntry {
@@ -131,7 +136,7 @@ function startAttempt(posting: Posting): Attempt {
 /** Refuses what is wrong with an entry in itself, whatever the books say. */
 export function checkPosting(posting: Posting): BalancedEntry {
   if (!isCalendarDate(posting.header.transaction_date)) throw badRequest('A valid transaction date is required');
-  return { posting, lines: balanceLines(posting.lines) };
+  return { posting, lines: balanceLines(posting.lines, posting.completesCents) };
 }
 
 /** Writes the entries, then takes out again what the companies' books don't allow. */

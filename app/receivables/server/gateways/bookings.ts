@@ -2,20 +2,22 @@
 // refusal of the books can stop the money; and it is kept where it can't be recorded then.
 import { dollarCents } from '../../../documents/common/totals.ts';
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
+import { holdSeries } from '../../../documents/server/numbers.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
-import { centsToDecimal, formatMoney } from '../../../frame/common/money.ts';
+import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
-import { Refusal } from '../../../frame/server/refusal.ts';
+import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { openPostingDate } from '../../../ledger/server/year-end/period-lock.ts';
 import type { GatewayProvider } from '../../common/gateways.ts';
+import { holdInvoices, openCents, readApplications } from '../payments/applications.ts';
 import type { Charge } from '../payments/charges.ts';
-import { receiveCustomerPayment } from '../payments/customer-payments.ts';
+import { paymentNumbering, receiveCustomerPayment } from '../payments/customer-payments.ts';
 import { holdGatewayId, recordGatewayInvoicePayment } from '../payments/gateway-payments.ts';
 import { insertSalesReceipt } from '../receipts/sales-receipts.ts';
-import { providerNames } from './gateway-settings.ts';
+import { type GatewayRow, providerNames, subscriptionDepositAccountId } from './gateway-settings.ts';
 
 type Fields = Record<string, unknown>;
 
@@ -95,6 +97,82 @@ export async function book(
       { success: false, charged: true, gateway_transaction_id: money.transactionId },
     );
   }
+}
+
+/** A row of `gateway_payments_unbooked`. */
+interface UnbookedPayment {
+  id: number;
+  invoice_id: number | null;
+  amount: string;
+  gateway_provider: GatewayProvider;
+  gateway_transaction_id: string;
+  booking: { booking: Booking; money: ReceivedMoney } | null;
+  day: string;
+}
+
+/** Records money that waits in the list of unbooked payments, as it would have been when it arrived. */
+export async function bookListedPayment(client: Transaction, caller: DocumentCaller, id: number): Promise<Booked> {
+  const { rows } = await client.query<UnbookedPayment>(
+    'SELECT *, created_at::date AS day FROM gateway_payments_unbooked WHERE id = $1 AND company_id = $2',
+    [id, caller.companyId],
+  );
+  const [listed] = rows;
+  if (!listed) throw badRequest('This payment is in the books already');
+  const { booking, money } = listed.booking ?? (await describePortalPayment(client, caller.companyId, listed));
+  if (booking.type === 'payment') await fitApplications(client, caller.companyId, booking.body);
+  return record(client, caller, booking, money, true);
+}
+
+/** Invoices may have been paid otherwise since: what they no longer owe stays with the customer. */
+async function fitApplications(client: Transaction, companyId: number, body: Fields): Promise<void> {
+  const asked = readApplications(body.applications);
+  await holdSeries(client, companyId, paymentNumbering);
+  const ids = asked.map((application) => application.invoice_id);
+  const invoices = await holdInvoices(client, companyId, ids);
+  body.applications = asked.flatMap(({ invoice_id, cents }) => {
+    const invoice = invoices.get(invoice_id);
+    const open = invoice ? Math.min(cents, openCents(invoice)) : 0;
+    return open > 0 ? [{ invoice_id, amount_applied: centsToDecimal(open) }] : [];
+  });
+}
+
+async function describePortalPayment(
+  client: Transaction,
+  companyId: number,
+  { invoice_id, amount, gateway_provider: provider, gateway_transaction_id: transactionId, day }: UnbookedPayment,
+): Promise<{ booking: Booking; money: ReceivedMoney }> {
+  if (invoice_id === null) throw badRequest('The invoice that was paid does not exist any more');
+  const { rows } = await client.query<Pick<GatewayRow, 'deposit_to_account_id' | 'fee_expense_account_id'>>(
+    `SELECT deposit_to_account_id, fee_expense_account_id FROM payment_gateway_settings
+     WHERE company_id = $1 AND gateway_provider = $2 ORDER BY is_active DESC, id LIMIT 1`,
+    [companyId, provider],
+  );
+  const depositAccountId = await subscriptionDepositAccountId(client, companyId, rows[0] ?? {});
+  if (depositAccountId === null)
+    throw badRequest(
+      'There is no account to deposit this payment to. Set a deposit account on the payment gateway (or add an Undeposited Funds account), then scan again.',
+    );
+  const { rows: invoices } = await client.query<{ currency: string }>(
+    "SELECT COALESCE(currency, 'USD') AS currency FROM invoices WHERE id = $1",
+    [invoice_id],
+  );
+  return {
+    booking: {
+      type: 'invoice',
+      invoiceId: invoice_id,
+      body: { payment_date: day, deposit_account_id: depositAccountId, memo: null },
+    },
+    money: {
+      provider,
+      transactionId,
+      reference: transactionId,
+      method: providerNames[provider],
+      cents: toCents(amount)!,
+      currency: invoices[0]!.currency,
+      feeCents: 0,
+      feeAccountId: rows[0]?.fee_expense_account_id ?? null,
+    },
+  };
 }
 
 async function record(

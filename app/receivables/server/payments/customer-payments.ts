@@ -35,7 +35,7 @@ import {
 import { type Charge, chargeColumns } from './charges.ts';
 import { type PaymentRow, paymentOwner, postPayment, repostPayment } from './payment-entry.ts';
 
-const numbering = {
+export const paymentNumbering = {
   type: 'payment',
   table: 'customer_payments',
   number: { column: 'payment_number', prefix: 'PMT-' },
@@ -97,7 +97,7 @@ export async function receiveInvoicePayment(
   body: unknown,
 ): Promise<SavedPayment> {
   const { amount, deposit_account_id, notes, ...fields } = fieldsOf(body);
-  await holdSeries(client, caller.companyId, numbering);
+  await holdSeries(client, caller.companyId, paymentNumbering);
   const invoice = (await holdInvoices(client, caller.companyId, [invoiceId])).get(invoiceId);
   if (!invoice?.customer_id) throw notFound(invoice ? 'This invoice has no customer' : 'Invoice not found');
   if (!isOwed(invoice))
@@ -114,7 +114,7 @@ export async function receiveInvoicePayment(
 }
 
 export function takePaymentNumber(client: Transaction, companyId: number): Promise<string> {
-  return takeNumber(client, companyId, numbering, null);
+  return takeNumber(client, companyId, paymentNumbering, null);
 }
 
 /** What a payment says of itself. */

@@ -12,7 +12,7 @@ import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts'
 import { requestKeyLock } from '../../../frame/server/request-keys.ts';
 import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
-import { postEntry } from '../../../ledger/server/journal/journal.ts';
+import { type PostedEntry, postEntry } from '../../../ledger/server/journal/journal.ts';
 import { openPostingDate } from '../../../ledger/server/year-end/period-lock.ts';
 import { applyInvoicePaymentDelta } from '../../../sales/server/invoices/paid-state.ts';
 import type { GatewayProvider, GatewayRefund } from '../../common/gateways.ts';
@@ -317,11 +317,36 @@ async function holdPayment(client: Transaction, paymentId: number | null): Promi
 
 const refundOwner = (id: number) => ({ type: 'gateway refund', id });
 
-async function postRefund(
+async function postRefund(client: Transaction, caller: DocumentCaller, refund: RefundRow): Promise<RefundRow> {
+  const { id } = await enterRefund(client, caller, refund, null);
+  await reopenInvoice(client, refund);
+  return { ...refund, transaction_id: id };
+}
+
+/**
+ * Posts a refund that was made while the books refused its entry: its invoice is owed again already. It is dated on the
+ * day of the refund, or on the first open one after it.
+ */
+export async function postLostRefund(client: Transaction, caller: DocumentCaller, id: number): Promise<PostedEntry> {
+  const { rows } = await client.query<RefundRow & { day: string; exchange_rate: string | null }>(
+    `SELECT refund.*, refunded_at::date AS day, exchange_rate
+     FROM payment_refunds refund JOIN invoices ON invoices.id = invoice_id
+     WHERE refund.id = $1 AND refund.company_id = $2 AND refund.transaction_id IS NULL`,
+    [id, caller.companyId],
+  );
+  const [refund] = rows;
+  if (!refund) throw badRequest('This refund is in the books already');
+  // Refunds of older versions say nothing of dollars.
+  refund.base_currency_amount ??= centsToDecimal(dollarCents(toCents(refund.refund_amount)!, refund.exchange_rate));
+  return enterRefund(client, caller, refund, refund.day);
+}
+
+async function enterRefund(
   client: Transaction,
   { userId, actor }: DocumentCaller,
   refund: RefundRow,
-): Promise<RefundRow> {
+  day: string | null,
+): Promise<PostedEntry> {
   const { company_id: companyId, invoice_id, payment_id, gateway_provider: provider } = refund;
   await holdPayment(client, payment_id);
   const invoice = (await holdInvoices(client, companyId, [invoice_id])).get(invoice_id)!;
@@ -344,7 +369,7 @@ async function postRefund(
       { account_id: fees, credit: amount, memo },
     );
   }
-  const { date, note } = await openPostingDate(companyId, null, client);
+  const { date, note } = await openPostingDate(companyId, day, client);
   const name = `${providerNames[provider]} refund ${refundLabel} — invoice ${invoice.invoice_number}`.replace(
     /\s+/g,
     ' ',
@@ -360,11 +385,10 @@ async function postRefund(
   };
   const entry = await postEntry(client, { companyId, userId, header, lines });
   await client.query('UPDATE payment_refunds SET transaction_id = $2 WHERE id = $1', [refund.id, entry.id]);
-  await reopenInvoice(client, refund);
   if (payment_id !== null) await notePaidBack(client, payment_id, toCents(refund.base_currency_amount)! - feeCents);
   const summary = `${formatMoney(toCents(refund.refund_amount)!, '')} refunded through ${providerNames[provider]}`;
   auditChange(client, companyId, actor, 'invoice', invoice_id, 'refund', summary);
-  return { ...refund, transaction_id: entry.id };
+  return entry;
 }
 
 async function reopenInvoice(client: Transaction, refund: RefundRow): Promise<void> {

@@ -1,0 +1,341 @@
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { type CompanySession, startTestServer } from '../../../../tools/testing/server.ts';
+import { query, transaction } from '../../../frame/server/database.ts';
+import { recalculateAllAccountBalances } from '../../../ledger/server/journal/balances.ts';
+import type { AppliedRepair, FindingCategory, ScanAnswer } from '../../common/review.ts';
+
+const server = await startTestServer();
+const owner = await server.register();
+const lockDate = '2026-01-31';
+const [lockedDay, openDay] = ['2026-01-15', '2026-03-05'];
+
+async function done(answer: Promise<{ status: number; body: any }>): Promise<any> {
+  const { status, body } = await answer;
+  assert.ok(status < 300, JSON.stringify(body));
+  return body;
+}
+
+const scan = async (books: CompanySession): Promise<ScanAnswer> => done(books.get('/api/review-repair/scan'));
+const apply = (books: CompanySession, category: string, keys?: string[]) =>
+  done(books.post('/api/review-repair/apply', { category, ...(keys ? { keys } : { all: true }) }));
+const undo = (books: CompanySession, { id }: AppliedRepair) => books.post('/api/review-repair/undo', { logId: id });
+const damage = async (statement: string, ...values: unknown[]) => {
+  const { rowCount, rows } = await query(statement, values);
+  assert.ok(rowCount > 0, 'Nothing was damaged');
+  return rows[0];
+};
+
+/** Moves the balances along with lines that were written past the journal. */
+const sumUp = (companyId: number) => transaction((client) => recalculateAllAccountBalances(client, companyId));
+
+const tables = `transactions transaction_entries tracking_assignments custom_field_values invoices invoice_payments
+  payment_refunds gateway_payments_unbooked accounts customer_payment_applications`.split(/\s+/);
+
+/** Every row that a repair could touch, as text. */
+async function readBooks(companyId: number): Promise<Record<string, string[]>> {
+  const books: Record<string, string[]> = {};
+  for (const table of tables) {
+    const { rows } = await query<{ text: string }>(
+      `SELECT (to_jsonb(stored) - 'updated_at')::text AS text FROM ${table} stored WHERE company_id = $1 ORDER BY id`,
+      [companyId],
+    );
+    books[table] = rows.map((row) => row.text);
+  }
+  return books;
+}
+
+async function openShop() {
+  const books = await owner.createCompany();
+  const customer = (await done(books.post('/api/customers', { customer_name: 'Harbour Hotel' }))).id as number;
+  const accounts = (await books.get('/api/accounts')).body as {
+    id: number;
+    account_name: string;
+    account_type: string;
+  }[];
+  const account = (name: string) => accounts.find((each) => each.account_name === name)!.id;
+  const add = async (accountName: string, accountType: string): Promise<number> =>
+    (await done(books.post('/api/accounts', { accountName, accountType }))).id;
+  const invoice = async (
+    invoice_date: string,
+    fields: object = {},
+  ): Promise<{ id: number; entry: number; number: string }> => {
+    const items = [{ description: 'Rooms', unit_price: 100 }];
+    const { id } = await done(books.post('/api/invoices', { customer_id: customer, invoice_date, items, ...fields }));
+    const { rows } = await query(
+      'SELECT transaction_id AS entry, invoice_number AS number FROM invoices WHERE id = $1',
+      [id],
+    );
+    return { id, ...rows[0] };
+  };
+  return { books, customer, account, add, invoice };
+}
+
+const copyEntry = async (id: number): Promise<number> => {
+  const copy = await damage(
+    `INSERT INTO transactions (company_id, transaction_date, reference_number, transaction_type, total_amount)
+     SELECT company_id, transaction_date, reference_number, 'invoice', total_amount FROM transactions WHERE id = $1 RETURNING id`,
+    id,
+  );
+  await damage(
+    `INSERT INTO transaction_entries (company_id, transaction_id, account_id, debit, credit, memo, transaction_date, entity_type, entity_id)
+     SELECT company_id, $2, account_id, debit, credit, memo, transaction_date, entity_type, entity_id
+     FROM transaction_entries WHERE transaction_id = $1 ORDER BY id`,
+    id,
+    copy.id,
+  );
+  return copy.id;
+};
+
+test('faults of every kind, some in locked months, are repaired once and undone to the cent', async () => {
+  const { books, customer, account, add, invoice } = await openShop();
+  const { companyId } = books;
+  const income = account('Sales Revenue') ?? (await add('Sales Revenue', 'Income'));
+  const allowance = await add('Allowance for Doubtful Accounts', 'Accounts Receivable');
+  const other = await add('Other Trade', 'Income');
+  const receivable = (
+    await query("SELECT id FROM accounts WHERE company_id = $1 AND system_account_type = 'accounts_receivable'", [
+      companyId,
+    ])
+  ).rows[0].id;
+  const taxed = { tax_rate: 5 };
+  const planted: Record<string, number> = {};
+  for (const day of [lockedDay, openDay]) {
+    const tax = await invoice(day, taxed);
+    await damage(
+      "UPDATE transaction_entries SET account_id = $2 WHERE transaction_id = $1 AND memo LIKE 'Sales tax%'",
+      tax.entry,
+      income,
+    );
+    const doubtful = await invoice(day);
+    await damage(
+      'UPDATE transaction_entries SET account_id = $2 WHERE transaction_id = $1 AND debit > 0',
+      doubtful.entry,
+      allowance,
+    );
+    const misplaced = await invoice(day, { discount_amount: 10 });
+    await damage(
+      "DELETE FROM transaction_entries WHERE transaction_id = $1 AND memo = 'Invoice discount'",
+      misplaced.entry,
+    );
+    const moved = await invoice(day);
+    await damage(
+      'UPDATE transaction_entries SET account_id = $2 WHERE transaction_id = $1 AND credit > 0',
+      moved.entry,
+      other,
+    );
+    await copyEntry((await invoice(day)).entry);
+    const half = await invoice(day);
+    await copyEntry(half.entry);
+    await damage('DELETE FROM transaction_entries WHERE transaction_id = $1 AND credit > 0', half.entry);
+    const gone = await invoice(day);
+    await damage('DELETE FROM invoices WHERE id = $1 RETURNING id', gone.id);
+    const stale = await invoice(day);
+    await damage("UPDATE invoices SET balance_due = NULL, payment_status = 'partial' WHERE id = $1", stale.id);
+    planted[day] = gone.entry;
+  }
+  await damage(
+    `WITH dimension AS (
+       INSERT INTO tracking_dimensions (company_id, dimension_key, label_singular, label_plural) VALUES ($1, 'season', 'Season', 'Seasons') RETURNING id
+     ), value AS (
+       INSERT INTO tracking_dimension_values (company_id, dimension_id, name) SELECT $1, id, 'Spring' FROM dimension RETURNING *
+     ), field AS (
+       INSERT INTO custom_field_definitions (company_id, entity_type, field_name) VALUES ($1, 'transaction', 'Boat') RETURNING id
+     ), written AS (
+       INSERT INTO custom_field_values (company_id, definition_id, entity_type, entity_id, field_value)
+       SELECT $1, id, 'transaction', $2, 'Albatross' FROM field
+     )
+     INSERT INTO tracking_assignments (company_id, dimension_id, value_id, entity_type, entity_id)
+     SELECT $1, dimension_id, id, 'transaction', $2 FROM value`,
+    companyId,
+    planted[openDay],
+  );
+
+  // Refunds, charges and payments that the books don't know.
+  const bank = account('Business Checking');
+  const refunded = await invoice(openDay);
+  await done(
+    books.post(`/api/customers/${customer}/payments`, {
+      payment_date: openDay,
+      payment_amount: 100,
+      deposit_to_account_id: bank,
+      applications: [{ invoice_id: refunded.id, amount_applied: 100 }],
+    }),
+  );
+  await damage('UPDATE invoices SET amount_paid = 60 WHERE id = $1', refunded.id);
+  await damage(
+    `INSERT INTO payment_refunds (company_id, invoice_id, gateway_provider, gateway_payment_id, gateway_refund_id, refund_amount, gateway_status, refunded_at)
+     VALUES ($1, $2, 'stripe', 'pi_1', 're_1', 40, 'succeeded', '2026-03-06')`,
+    companyId,
+    refunded.id,
+  );
+  await damage(
+    `INSERT INTO payment_refunds (company_id, invoice_id, gateway_provider, gateway_payment_id, gateway_refund_id, refund_amount, gateway_status)
+     VALUES ($1, $2, 'stripe', 'pi_1', 're_2', 40, 'Canceled')`,
+    companyId,
+    refunded.id,
+  );
+  const charged = await invoice(openDay);
+  await damage(
+    `INSERT INTO gateway_payments_unbooked (company_id, invoice_id, amount, gateway_provider, gateway_transaction_id, error)
+     VALUES ($1, $2, 100, 'stripe', 'pi_9', 'no deposit account is set')`,
+    companyId,
+    charged.id,
+  );
+  const older = await invoice(openDay);
+  await done(
+    books.post(`/api/customers/${customer}/payments`, {
+      payment_date: openDay,
+      payment_amount: 30,
+      deposit_to_account_id: bank,
+      applications: [{ invoice_id: older.id, amount_applied: 30 }],
+    }),
+  );
+  const paid = await done(
+    books.post('/api/transactions', {
+      transactionDate: openDay,
+      description: 'Cash',
+      entries: [
+        { accountId: bank, debitAmount: 20 },
+        { accountId: receivable, creditAmount: 20, entityType: 'customer', entityId: customer },
+      ],
+    }),
+  );
+  await damage(
+    'INSERT INTO invoice_payments (company_id, invoice_id, amount, payment_date, deposit_account_id, transaction_id) VALUES ($1, $2, 20, $3, $4, $5)',
+    companyId,
+    older.id,
+    openDay,
+    bank,
+    paid.transactionId,
+  );
+  await damage('UPDATE invoices SET amount_paid = 50 WHERE id = $1', older.id);
+  await damage(
+    'UPDATE transaction_entries SET debit = debit + 1 WHERE transaction_id = $1 AND debit > 0',
+    await copyPlain(companyId, bank, income),
+  );
+  await sumUp(companyId);
+  await damage('UPDATE accounts SET balance = balance + 25 WHERE id = $1', bank);
+  await damage('UPDATE companies SET lock_date = $2 WHERE id = $1', companyId, lockDate);
+
+  const before = await readBooks(companyId);
+  const found = await scan(books);
+  assert.deepEqual(await readBooks(companyId), before, 'A scan changes nothing');
+  const counts = (answer: ScanAnswer) =>
+    Object.fromEntries(answer.categories.map((each) => [each.key, each.error ?? [each.count, each.repairable_count]]));
+  assert.deepEqual(counts(found), {
+    sales_tax_income: [2, 2],
+    ar_allowance: [2, 2],
+    // The halves lost a line too, but their copies come first.
+    invoice_journal_mismatch: [6, 4],
+    unbalanced: [1, 0],
+    orphan_invoice_journal: [2, 2],
+    duplicate_invoice_journal: [4, 4],
+    gateway_refund_no_journal: [1, 1],
+    portal_payment_unbooked: [1, 1],
+    invoice_balance_stale: [2, 2],
+    legacy_invoice_payment: [1, 1],
+    account_balance_drift: [1, 1],
+  });
+  for (const { key, items } of found.categories)
+    for (const { fix, date } of items)
+      if (fix && date && date <= lockDate && fix.action !== 'metadata')
+        assert.deepEqual([key, fix.action, fix.date, fix.adjusted], [key, 'post', '2026-02-01', true]);
+
+  // Duplicates go first, as the reasons of the others ask for.
+  const order = ['duplicate_invoice_journal', ...found.categories.map((category) => category.key)];
+  for (const key of order) {
+    if (key === 'unbalanced') continue;
+    const { skipped } = await apply(books, key);
+    assert.deepEqual(skipped, [], key);
+  }
+  const repaired = await scan(books);
+  const left = repaired.categories.filter((category) => category.count > 0);
+  assert.deepEqual(
+    left.map((category: FindingCategory) => category.key),
+    ['unbalanced'],
+  );
+  const key = found.categories[0]!.items[0]!.key;
+  assert.equal((await apply(books, 'sales_tax_income', [key])).applied, 0, 'Nothing is repaired twice');
+
+  // In any order but one: what stands on another repair comes back before it.
+  assert.equal(repaired.history.length, 20);
+  for (const entry of repaired.history) {
+    const answer = await undo(books, entry);
+    assert.equal(answer.status, 200, `${entry.category}: ${JSON.stringify(answer.body)}`);
+  }
+  const after = await readBooks(companyId);
+  for (const table of tables) assert.deepEqual(without(before[table]!, after[table]!), [], `${table} is as it was`);
+  // The charge that was booked leaves a payment on record that is void, with the entry that takes its own back.
+  const added = Object.fromEntries(tables.map((table) => [table, without(after[table]!, before[table]!).length]));
+  assert.deepEqual(
+    Object.entries(added).filter(([, count]) => count > 0),
+    [
+      ['transactions', 2],
+      ['transaction_entries', 4],
+      ['customer_payment_applications', 1],
+    ],
+  );
+  assert.deepEqual(counts(await scan(books)), counts(found));
+});
+
+const without = (texts: string[], others: string[]) => texts.filter((text) => !others.includes(text));
+
+async function copyPlain(companyId: number, bank: number, income: number): Promise<number> {
+  const entry = await damage(
+    `INSERT INTO transactions (company_id, transaction_date, transaction_type) VALUES ($1, $2, 'Deposit') RETURNING id`,
+    companyId,
+    openDay,
+  );
+  await damage(
+    `INSERT INTO transaction_entries (company_id, transaction_id, transaction_date, account_id, debit, credit)
+     VALUES ($1, $2, $3, $4, 7, 0), ($1, $2, $3, $5, 0, 7)`,
+    companyId,
+    entry.id,
+    openDay,
+    bank,
+    income,
+  );
+  return entry.id;
+}
+
+test('a closed year is asked about, members without the role only look, and what has moved since stays', async () => {
+  const { books, account, invoice } = await openShop();
+  const { companyId } = books;
+  const income = account('Sales Revenue') ?? account('Sales');
+  const one = await invoice('2025-06-01', { tax_rate: 5 });
+  await damage(
+    "UPDATE transaction_entries SET account_id = $2 WHERE transaction_id = $1 AND memo LIKE 'Sales tax%'",
+    one.entry,
+    income,
+  );
+  const two = await invoice(openDay);
+  await damage('UPDATE invoices SET balance_due = 7 WHERE id = $1', two.id);
+  await sumUp(companyId);
+  await damage("INSERT INTO fiscal_year_closings (company_id, fiscal_year_end) VALUES ($1, '2025-12-31')", companyId);
+  const clerk = await books.addMember('bookkeeper');
+  const seen = await scan(clerk);
+  assert.deepEqual([seen.can_apply, seen.categories[0]!.count], [false, 1]);
+  const body = { category: 'sales_tax_income', all: true };
+  assert.equal((await clerk.post('/api/review-repair/apply', body)).status, 403);
+
+  const asked = await books.post('/api/review-repair/apply?agreed=', body);
+  assert.deepEqual([asked.status, asked.body.closedYears], [409, [{ year: 2025, fiscalYearEnd: '2025-12-31' }]]);
+  assert.equal((await scan(books)).history.length, 0);
+  // Two people at the same moment: one of them repairs it.
+  const both = await Promise.all(
+    [1, 2].map(() => done(books.post('/api/review-repair/apply?agreed=2025-12-31', body))),
+  );
+  assert.equal(both[0].applied + both[1].applied, 1);
+  assert.deepEqual([...both[0].reopenedYears, ...both[1].reopenedYears].length, 1);
+
+  assert.equal((await apply(books, 'invoice_balance_stale')).applied, 1);
+  const [stale, tax] = (await scan(books)).history;
+  await damage('UPDATE invoices SET amount_paid = 1 WHERE id = $1', two.id);
+  const refused = await undo(books, stale!);
+  assert.equal(refused.status, 422);
+  assert.match(refused.body.error, /has changed since/);
+  await damage("UPDATE companies SET lock_date = '2025-12-31' WHERE id = $1", companyId);
+  assert.equal((await undo(books, tax!)).status, 422);
+  assert.equal((await undo(await owner.createCompany(), tax!)).status, 404);
+});

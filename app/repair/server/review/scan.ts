@@ -1,0 +1,148 @@
+// Looks through a company's books for what older versions and imports have left, with the repair of each fault. A scan
+// changes nothing: the plans are made in transactions that are always taken back.
+import { addDays } from '../../../frame/common/dates.ts';
+import { centsToNumber, toCents } from '../../../frame/common/money.ts';
+import { appVersion } from '../../../frame/server/branding.ts';
+import { database, type Runner } from '../../../frame/server/database.ts';
+import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts';
+import { getLockDate } from '../../../ledger/server/year-end/period-lock.ts';
+import { tryOut } from '../../../receivables/server/gateways/bookings.ts';
+import type { Finding, FindingCategory, Fix, FixLine, ScanAnswer } from '../../common/review.ts';
+import { type FoundItem, findFaults, type Plan, type PlanScope, type RepairKind } from './kind.ts';
+import { repairKinds } from './kinds.ts';
+
+/** Of each kind, so many findings are shown. */
+const shownFindings = 200;
+
+/** An account that a plan needs and creates keeps others waiting who need it too: so briefly that nobody notices. */
+const plansAtOnce = 10;
+
+export async function scanBooks(
+  caller: Omit<PlanScope, 'lockDate'>,
+): Promise<Omit<ScanAnswer, 'can_apply' | 'history'>> {
+  const { companyId } = caller;
+  const lockDate = await getLockDate(companyId);
+  const scope = { ...caller, lockDate };
+  const categories: FindingCategory[] = [];
+  for (const kind of repairKinds) categories.push(await scanKind(scope, kind));
+  await noteOutcome(companyId, categories);
+  return { categories, lock_date: lockDate, first_open_day: lockDate && addDays(lockDate, 1) };
+}
+
+async function scanKind(scope: PlanScope, kind: RepairKind): Promise<FindingCategory> {
+  const { key, title, what, why } = kind;
+  const mode = kind.plan ? 'repair' : 'review';
+  const category = {
+    key,
+    title,
+    what,
+    why,
+    mode,
+    count: 0,
+    shown: 0,
+    total_amount: 0,
+    repairable_count: 0,
+    items: [],
+  } as const;
+  try {
+    const { count, totalCents, rows } = await findFaults(database, kind, scope.companyId, shownFindings);
+    const items = await withPlans(scope, kind, rows);
+    const repairable_count = items.filter((item) => item.repairable).length;
+    return { ...category, count, shown: rows.length, total_amount: centsToNumber(totalCents), repairable_count, items };
+  } catch (error) {
+    return { ...category, items: [], error: (error as Error).message };
+  }
+}
+
+async function withPlans(scope: PlanScope, kind: RepairKind, rows: readonly FoundItem[]): Promise<Finding[]> {
+  const findings: Finding[] = [];
+  if (rows.length === 0) return findings;
+  const known = await readAccounts(database, scope.companyId);
+  for (let start = 0; start < rows.length; start += plansAtOnce) {
+    const batch = rows.slice(start, start + plansAtOnce);
+    if (!kind.plan) findings.push(...batch.map((row) => findingOf(kind, row)));
+    else
+      await tryOut(async (client) => {
+        const planned: { row: FoundItem; plan?: Plan; reason?: string }[] = [];
+        for (const row of batch)
+          planned.push(
+            await client
+              .savepoint(async () => ({ row, plan: await kind.plan!(client, scope, row) }))
+              .catch((error: Error) => ({ row, reason: error.message })),
+          );
+        const accounts = await readAccounts(client, scope.companyId);
+        for (const { row, plan, reason } of planned) {
+          const told = plan ? { repairable: true, fix: showFix(plan, accounts, known) } : { reason };
+          findings.push({ ...findingOf(kind, row), ...told });
+        }
+      });
+  }
+  return findings;
+}
+
+function findingOf(kind: RepairKind, row: FoundItem): Finding {
+  return {
+    key: row.item_key,
+    ...kind.describe(row),
+    date: row.date,
+    amount: centsToNumber(Math.abs(toCents(row.amount)!)),
+    party: row.party,
+    source_transaction_id: row.source_transaction_id ?? null,
+    repairable: false,
+  };
+}
+
+type Accounts = Map<number, { account_name: string; account_type: string }>;
+
+async function readAccounts(client: Runner, companyId: number): Promise<Accounts> {
+  const { rows } = await client.query<{ id: number; account_name: string; account_type: string }>(
+    'SELECT id, account_name, account_type FROM accounts WHERE company_id = $1',
+    [companyId],
+  );
+  return new Map(rows.map(({ id, ...account }) => [id, account]));
+}
+
+function showFix(plan: Plan, accounts: Accounts, known: Accounts): Fix {
+  const show = (lines: readonly EntryLine[]): FixLine[] =>
+    lines.map((line) => {
+      const account = accounts.get(line.account_id);
+      return {
+        account_id: line.account_id,
+        account_name: account?.account_name ?? `Account #${line.account_id}`,
+        account_type: account?.account_type ?? null,
+        new_account: !known.has(line.account_id),
+        debit: centsToNumber(toCents(line.debit) ?? 0),
+        credit: centsToNumber(toCents(line.credit) ?? 0),
+        memo: line.memo ?? null,
+        customer_id: line.entity_type === 'customer' ? (line.entity_id ?? null) : null,
+      };
+    });
+  const { carryOut: _, lines, kept, current, differences, rebuilt, ...fix } = plan;
+  return {
+    ...fix,
+    lines: show(lines),
+    ...(kept && { kept: { ...kept, lines: show(kept.lines) } }),
+    ...(current && { current: show(current) }),
+    ...(differences && { differences: show(differences) }),
+    ...(rebuilt && { rebuilt: show(rebuilt) }),
+  };
+}
+
+async function noteOutcome(companyId: number, categories: readonly FindingCategory[]): Promise<void> {
+  const repairable = categories.reduce((sum, category) => sum + category.repairable_count, 0);
+  await database.query(
+    `INSERT INTO review_repair_notices (company_id, program_version, repairable_count)
+     SELECT id, $2, $3 FROM companies WHERE id = $1
+     ON CONFLICT (company_id) DO UPDATE SET program_version = excluded.program_version, repairable_count = excluded.repairable_count`,
+    [companyId, appVersion, repairable],
+  );
+}
+
+/** Whether the latest scan by this version of the program has found something to repair. */
+export async function hasNotice(companyId: number): Promise<boolean> {
+  const { rowCount } = await database.query(
+    'SELECT FROM review_repair_notices WHERE company_id = $1 AND program_version = $2 AND repairable_count > 0',
+    [companyId, appVersion],
+  );
+  return rowCount > 0;
+}
