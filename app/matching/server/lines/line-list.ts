@@ -31,6 +31,9 @@ export function listBankLines(companyId: number, stage: string | undefined, limi
   }));
 }
 
+/** Asked of accepted lines alone: the plan for thousands that wait would cost more with it. */
+const isLost = 'NOT EXISTS (SELECT FROM transactions WHERE id = imported_transaction_id AND NOT is_voided)';
+
 async function readLines(
   client: Runner,
   companyId: number,
@@ -47,9 +50,7 @@ async function readLines(
        assigned_vendor_id, assigned_customer_id, assigned_memo, assigned_split_allocations, is_assigned_by_hand,
        matched_rule_id, rule.name AS matched_rule_name, matched_existing_transaction, duplicate_of_line_id, link_type,
        linked.documents AS linked_documents, linked.amount AS linked_amount, imported_transaction_id, withdrawn_at,
-       status = 'imported' AND NOT EXISTS (
-         SELECT FROM transactions WHERE id = imported_transaction_id AND NOT is_voided
-       ) AS has_lost_entry
+       ${status === 'imported' ? isLost : 'FALSE'} AS has_lost_entry
      FROM pending_transactions line
        LEFT JOIN accounts account ON account.id = bank_account_id
        LEFT JOIN transaction_matching_rules rule ON rule.id = matched_rule_id
