@@ -41,9 +41,9 @@ export interface TableFacts {
   reaches?: string[];
   /**
    * For rows that let somebody in, such as keys: which of them do, and how they end, as SQL. What was ended since a backup
-   * stays so when that is restored.
+   * stays so when that is restored. `key` is the column that lets them in, where a row may get another one.
    */
-  opens?: { condition: string; end: string };
+  opens?: { condition: string; end: string; key?: string };
   /**
    * Where a file is added to books that have such a row already, for instance stock of the same product: what becomes of
    * it, as SQL over `mine` and `excluded`. An empty object says that no two rows are ever the same.

@@ -204,11 +204,20 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS time_clock_payroll_files_by_creator ON time_clock_payroll_files (created_by)
         WHERE created_by IS NOT NULL;`,
     tables: {
-      time_clock_kiosk_devices: 'not transferable',
-      time_clock_ended_links: 'not transferable',
+      time_clock_kiosk_devices: {
+        kind: 'not transferable',
+        opens: { condition: 'is_active', end: 'is_active = FALSE' },
+      },
+      // They go with their employee, and back only into the company whose links they were.
+      time_clock_ended_links: { encrypted: ['link_token'], reaches: ['link_digest'] },
       time_clock_cloud_punches: 'not transferable',
       time_clock_pins: {
         encrypted: ['self_punch_token'],
+        opens: {
+          condition: 'self_punch_digest IS NOT NULL',
+          end: 'self_punch_token = NULL, self_punch_digest = NULL, self_punch_token_created_at = NULL, cloud_state = NULL',
+          key: 'self_punch_digest',
+        },
         inCopies: {
           self_punch_token: 'NULL',
           self_punch_digest: 'NULL',

@@ -130,6 +130,26 @@ test('a file opens no bank account to a company that has not linked it', async (
   assert.deepEqual(await linked(former.books), { feeds: null, older: null });
 });
 
+test('former punch links keep nobody from replacing the books, and follow their employee', async () => {
+  const [firm, other] = [await shop(), await shop()];
+  await query(
+    `WITH anna AS (INSERT INTO employees (company_id, first_name, last_name) VALUES ($1, 'Anna', 'Berg') RETURNING id)
+     INSERT INTO time_clock_ended_links (company_id, employee_id, link_token, link_digest, reason)
+     SELECT $1, id, $2, 'digest', 'rotated' FROM anna`,
+    [firm.books.companyId, encrypt('token')],
+  );
+  const backupData = await fileOf(firm.books.companyId);
+  for (const { books } of [firm, other]) {
+    const { status, body } = await books.post(importPath(books), { backupData });
+    assert.equal(status, 200, JSON.stringify(body));
+  }
+  const { rows } = await query(
+    `SELECT link.company_id, first_name FROM time_clock_ended_links link
+       JOIN employees employee ON employee.id = employee_id AND employee.company_id = link.company_id`,
+  );
+  assert.deepEqual(rows, [{ company_id: firm.books.companyId, first_name: 'Anna' }]);
+});
+
 test('a file added to existing books continues their accounts, and keeps to their rules', async () => {
   const [first, second] = [await shop(), await shop()];
   await first.sell('2026-01-05', 100);

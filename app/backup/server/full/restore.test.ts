@@ -80,6 +80,8 @@ for (const form of forms) {
         ],
       });
     await query('UPDATE api_keys SET revoked_at = NULL');
+    await query('UPDATE time_clock_kiosk_devices SET is_active = TRUE');
+    await query("UPDATE time_clock_pins SET self_punch_digest = 'former link'");
     assert.ok((await post(100)).status < 300);
     await query("CREATE TABLE notes_of_somebody AS SELECT 'no table of ours' AS note");
     const [before, schema] = [await readCompanyData(), await describeSchema()];
@@ -91,6 +93,8 @@ for (const form of forms) {
     const later = await owner.createCompany('Later');
     await post(7);
     await query('UPDATE api_keys SET revoked_at = now()');
+    await query('UPDATE time_clock_kiosk_devices SET is_active = FALSE');
+    await query("UPDATE time_clock_pins SET self_punch_digest = 'new link'");
     const wrong = await restore(backup.path, { password: 'other' });
     assert.deepEqual([wrong.status, wrong.body.needsPassword], [400, true]);
     const { status, body } = await restore(backup.path, { password: 'snow and ice' });
@@ -99,11 +103,16 @@ for (const form of forms) {
     assert.deepEqual([body.unknown_users, body.unknown_tables], [[], []]);
 
     const restored = await readCompanyData();
-    const { rows: keys } = await query('SELECT FROM api_keys WHERE revoked_at IS NULL');
-    assert.deepEqual(keys, []);
-    for (const table of ['api_keys', 'accounting_audit_log', 'user_app_settings'])
+    const { rows: open } = await query(
+      `SELECT 'key' AS kind FROM api_keys WHERE revoked_at IS NULL
+       UNION ALL SELECT 'kiosk' FROM time_clock_kiosk_devices WHERE is_active
+       UNION ALL SELECT 'punch link' FROM time_clock_pins WHERE self_punch_digest IS NOT NULL`,
+    );
+    assert.deepEqual(open, []);
+    const opening = { api_keys: [], time_clock_kiosk_devices: [], time_clock_pins: [] };
+    for (const table of [...Object.keys(opening), 'accounting_audit_log', 'user_app_settings'])
       assert.equal(restored[table]!.length, before[table]!.length);
-    assert.deepEqual({ ...restored, api_keys: [] }, { ...before, api_keys: [] });
+    assert.deepEqual({ ...restored, ...opening }, { ...before, ...opening });
     assert.deepEqual(await describeSchema(), schema);
     assert.deepEqual(await readBalances(books.companyId), { Checking: -100, Rent: 100 });
     assert.equal((await query('SELECT FROM notes_of_somebody')).rowCount, 1);

@@ -121,9 +121,10 @@ function settleMemberships(kept: readonly CatalogTable[], administratorId: numbe
 /** Keys and grants that have ended here since the backup don't open anything again. */
 function settleKeys({ name, facts }: CatalogTable): string | null {
   if (!facts.opens) return null;
-  const { condition, end } = facts.opens;
+  const { condition, end, key } = facts.opens;
+  const who = key ? `id, ${key}` : 'id';
   return whereThere(
-    `UPDATE ${name} SET ${end} WHERE ${condition} AND id NOT IN (SELECT id FROM ${before(name)} WHERE ${condition})
+    `UPDATE ${name} SET ${end} WHERE ${condition} AND (${who}) NOT IN (SELECT ${who} FROM ${before(name)} WHERE ${condition})
      AND (company_id, (SELECT created_at FROM companies WHERE id = company_id)) IN (SELECT id, created_at FROM ${before('companies')})`,
   );
 }
