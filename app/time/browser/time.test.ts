@@ -235,7 +235,9 @@ test('hours worked for a customer reach their invoice', async () => {
   await page.getByRole('tab', { name: 'Timesheet' }).click();
   await page.getByRole('cell', { name: 'Total' }).waitFor();
   await screenshot('timesheet');
+  await books.post('/api/time-entries', { entry_date: '2020-02-29', hours: 1, description: 'Forgotten for years' });
   await page.getByRole('tab', { name: 'Unbilled' }).click();
+  await page.getByRole('row').filter({ hasText: 'Forgotten for years' }).waitFor();
   await page.getByRole('row').filter({ hasText: 'Menus for the summer' }).getByRole('checkbox').check();
   await screenshot('unbilled');
   await page.getByRole('button', { name: 'Create invoice' }).click();

@@ -302,7 +302,7 @@ function punchTemplate(punch: ListedPunch): TemplateResult {
     <td class="date">${date}</td>
     <td class="date">${time}</td>
     <td class="date">${until ? formatTime(until) : html`<span class="status status-paid">Still on clock</span>`}</td>
-    <td class="amount leads">${punch.duration_minutes === null ? '–' : hoursOf(punch.duration_minutes)}</td>
+    <td class="amount leads ${punch.is_too_long ? 'text-danger' : ''}">${punch.duration_minutes === null ? '–' : hoursOf(punch.duration_minutes)}</td>
     <td class="roomy tca-notes">${notesTemplate(punch)}</td>
     <td class="roomy"><span class="status ${statusLook[status]} ${status}" title=${punch.rejection_reason ?? ''}>${status}</span></td>
     <td class="row-actions">

@@ -78,8 +78,7 @@ onCompanyChanged(() => {
 
 /** Sets this month, and offers users and projects. A list that can't be read keeps its choices. */
 export async function loadTimeTrackingFilters(): Promise<void> {
-  const today = todayLocal();
-  fillFields(filters, { start_date: `${today.slice(0, 8)}01`, end_date: today });
+  fillFields(filters, { start_date: firstOfMonth(), end_date: todayLocal() });
   await Promise.all([
     offer('timeFilterProject', 'All Projects', async () =>
       (await readActiveProjects()).map((project) => ({ id: project.id, label: projectLabel(project) })),
@@ -93,7 +92,13 @@ export async function loadTimeTrackingFilters(): Promise<void> {
   ]);
 }
 
+const firstOfMonth = () => `${todayLocal().slice(0, 8)}01`;
+
 export async function showTimeTrackingView(view: TimeView): Promise<void> {
+  // In the first days of a month nearly all that is still to be billed is older.
+  const start = field('timeFilterStartDate');
+  if (view === 'unbilled' && start.value === firstOfMonth()) start.value = '';
+  else if (view !== 'unbilled' && start.value === '') start.value = firstOfMonth();
   timeTrackingData.currentView = view;
   for (const { view: each, id } of views) document.getElementById(id)!.ariaSelected = String(each === view);
   filters.classList.toggle('hidden', view === 'approvals');

@@ -16,6 +16,9 @@ import { bookPunchHours, holdPunches, type PunchRow, punchColumns } from './appr
 
 export const missingPunch = 'Punch not found';
 
+/** Longer ones are days that were mistyped. */
+const longestPunchMs = 7 * 24 * 3_600_000;
+
 /** Without pages, the newest ones. */
 const mostPunches = 500;
 
@@ -166,6 +169,9 @@ export function changePunch({ companyId, actor }: DocumentCaller, userId: number
     const from = readMoment(fields.punch_in_at) ?? stored.punch_in_at;
     const to = readMoment(fields.punch_out_at) ?? stored.punch_out_at;
     if (to && to <= from) throw badRequest('Clock-out must be after clock-in');
+    if (to && to.getTime() - from.getTime() > longestPunchMs)
+      throw badRequest('A punch can last a week at most. Please check its days.');
+    await refuseOverlap(client, stored, from, to);
     if (project_id !== null) await requireRecord(client, 'projects', companyId, project_id, missingProject);
     const { rows } = await client.query<PunchRow>(
       `UPDATE time_clock_punches punch SET punch_in_at = $2, punch_out_at = $3, duration_minutes = $4,
@@ -190,6 +196,18 @@ export function changePunch({ companyId, actor }: DocumentCaller, userId: number
     });
     return rows[0]!;
   });
+}
+
+/** Nobody is paid twice for the same hours. Punches of 0 minutes only wait for a look. */
+async function refuseOverlap(client: Transaction, { id, employee_id }: PunchRow, from: Date, to: Date | null) {
+  const { rowCount } = await client.query(
+    `SELECT FROM time_clock_punches
+     WHERE employee_id = $1 AND id <> $2 AND approval_status <> 'rejected' AND duration_minutes IS DISTINCT FROM 0
+       AND punch_in_at < COALESCE($4::timestamptz, 'infinity') AND COALESCE(punch_out_at, 'infinity') > $3 LIMIT 1`,
+    [employee_id, id, from, to],
+  );
+  if (rowCount > 0)
+    throw new Refusal(409, 'These hours overlap another punch of the same person. Correct or reject that one first.');
 }
 
 async function holdPunch(client: Transaction, companyId: number, id: number): Promise<PunchRow> {
