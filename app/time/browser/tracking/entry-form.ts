@@ -122,13 +122,15 @@ export async function saveTimeEntry(id: number | null, requestKey?: string): Pro
   return true;
 }
 
-/** Counts from now on for the customer of the form. */
+/** Counts from now on for what the form says. */
 export async function startTimerFromModal(): Promise<void> {
-  const customer_id = Number(field('timeEntryCustomer').value) || null;
   try {
     await request('POST', '/api/time-entries/timer/start', {
-      customer_id,
+      customer_id: Number(field('timeEntryCustomer').value) || null,
+      project_id: Number(field('timeEntryProject').value) || null,
       description: field('timeEntryDescription').value,
+      billable: field('timeEntryBillable').checked,
+      hourly_rate: field('timeEntryRate').value.trim() || null,
     });
   } catch (error) {
     showFailure(error, '', 'Error starting timer');

@@ -48,7 +48,8 @@ export function stopTimerDisplay(): void {
 export async function stopActiveTimer(): Promise<void> {
   const { activeTimer } = timeTrackingData;
   if (!activeTimer) return;
-  const typed = await promptUser('Enter hourly rate (optional):', '', { title: 'Stop Timer', okLabel: 'Stop' });
+  const usual = activeTimer.hourly_rate === null ? '' : String(Number(activeTimer.hourly_rate));
+  const typed = await promptUser('Enter hourly rate (optional):', usual, { title: 'Stop Timer', okLabel: 'Stop' });
   const rate = Number.parseFloat(typed ?? '');
   await end(
     `/api/time-entries/timer/${activeTimer.id}/stop`,

@@ -152,7 +152,11 @@ test('approved weeks are split into regular hours and overtime, which correction
     'Clock-out must be after clock-in',
   );
   await expectRefusal(correct(monday, { punch_out_at: new Date('2027-03-02T12:00:00') }), 400, /a week at most/);
-  await expectRefusal(correct(thursday, { punch_in_at: new Date('2026-03-02T07:00:00') }), 409, /overlap another punch/);
+  await expectRefusal(
+    correct(thursday, { punch_in_at: new Date('2026-03-02T07:00:00') }),
+    409,
+    /overlap another punch/,
+  );
   assert.equal(
     (await correct(monday, { punch_out_at: new Date('2026-03-03T12:20:00') })).body.punch.duration_minutes,
     1820,

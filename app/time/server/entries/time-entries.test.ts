@@ -86,6 +86,14 @@ test('each user has one timer, however often it is started', async () => {
     message: 'Stopped 0 active timer(s)',
     count: 0,
   });
+
+  const project_id = (await books.post('/api/projects', { name: 'Kitchen' })).body.id;
+  const begun = (await books.post('/api/time-entries/timer/start', { project_id, hourly_rate: 90 })).body.entry;
+  await query("UPDATE time_entries SET timer_start = timer_start - interval '2 hours' WHERE id = $1", [begun.id]);
+  assert.equal((await books.put('/api/time-entries/timer/stop-all')).body.count, 1);
+  const stopped = (await books.get(`/api/time-entries/${begun.id}`)).body;
+  assert.deepEqual([stopped.project_id, Number(stopped.hourly_rate)], [project_id, 90]);
+  assert.match(stopped.total_amount, /^180\./);
 });
 
 test('an invoice bills each entry as it says, once, and frees what is taken off it', async () => {

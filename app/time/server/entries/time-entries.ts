@@ -116,11 +116,11 @@ function readHours(value: unknown): string {
   return hours;
 }
 
-function readBillable(value: unknown, otherwise = true): boolean {
+export function readBillable(value: unknown, otherwise = true): boolean {
   return typeof value === 'boolean' ? value : otherwise;
 }
 
-async function readReferences(client: Runner, companyId: number, fields: Record<string, unknown>) {
+export async function readReferences(client: Runner, companyId: number, fields: Record<string, unknown>) {
   const idOf = (value: unknown) => (isEmptyField(value) ? null : (readId(value) ?? 0));
   const [customer_id, project_id] = [idOf(fields.customer_id), idOf(fields.project_id)];
   if (customer_id !== null) await requireRecord(client, 'customers', companyId, customer_id, 'Customer not found');
