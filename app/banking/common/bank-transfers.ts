@@ -20,6 +20,8 @@ export interface BankTransfer {
   status: string;
   status_detail: string | null;
   failure_reason: string | null;
+  /** False for what was never sent, and for what the server had no time to book. */
+  is_booked: boolean;
   transaction_id: number | null;
   created_at: string;
   vendor_name: string | null;

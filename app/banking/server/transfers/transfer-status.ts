@@ -30,6 +30,9 @@ export async function listTransfers(
 /** What can be nobody's id finds nothing. */
 const idOf = (value: string | undefined) => (value ? (readId(value) ?? 0) : null);
 
+/** Of transfers that aren't booked: these have sent no money, as far as anybody knows. */
+const unsentStatuses = ['unclear', 'failed', 'returned'];
+
 export async function checkTransfer(caller: DocumentCaller, id: number): Promise<TransferStatus> {
   const { rows } = await query<StoredTransfer>('SELECT * FROM bank_transfers WHERE id = $1 AND company_id = $2', [
     id,
@@ -38,9 +41,9 @@ export async function checkTransfer(caller: DocumentCaller, id: number): Promise
   const [stored] = rows;
   if (!stored) throw notFound('Transfer not found');
   const { status, status_detail: detail } = stored;
+  // The server may have stopped between sending and booking. Some transfers arrive at once, so a completed one counts too.
+  if (!stored.is_booked && !unsentStatuses.includes(status)) await bookTransfer(caller, id);
   if (finalStatuses.includes(status)) return { id, status, ...(detail && { status_detail: detail }) };
-  // The server may have stopped between sending and booking.
-  if (status !== 'unclear' && !stored.is_booked) await bookTransfer(caller, id);
   const answer = await askCloud(stored);
   return answer ? followStatus(caller, stored, answer) : { id, status };
 }

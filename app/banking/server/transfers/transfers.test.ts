@@ -91,6 +91,20 @@ test('an unclear outcome books nothing, and another transfer needs a word', asyn
   assert.equal(await owed(books), 0);
 });
 
+test('a transfer that has arrived is booked, though the server stopped right after sending it', async () => {
+  const { books, bills, form, send } = await prepare();
+  cloud.planned.push({ path: '/transfer', status: 502 });
+  await send(form(bills[0]!));
+  const { rows } = await query<{ id: number }>(
+    "UPDATE bank_transfers SET status = 'completed', teller_transfer_id = 'tr_1' WHERE company_id = $1 RETURNING id",
+    [books.companyId],
+  );
+  const check = () => books.post(`/api/bank-transfers/${rows[0]!.id}/check-status`, {});
+  assert.deepEqual([(await check()).body.status, await owed(books)], ['completed', 100]);
+  await check();
+  assert.equal(await owed(books), 100);
+});
+
 test('nothing is sent that the bank or the books refuse', async () => {
   const { books, vendor_id, bills, form, send } = await prepare();
   const other = await prepare();

@@ -14,19 +14,26 @@ interface Transfer {
   vendor_name: string | null;
   amount: string;
   status: string;
+  is_booked: boolean;
 }
 
 const settled = ['completed', 'failed', 'returned', 'unclear'];
 
-/** Says so, and answers true, when one has failed or come back: its bills are open again then. */
+/** The books lack a transfer that has arrived when the server stopped before booking it. */
+const isOpen = ({ status, is_booked: isBooked }: Transfer) =>
+  !settled.includes(status) || (status === 'completed' && !isBooked);
+
+/** Answers whether bills have changed: those of a transfer that has failed or come back are open again, which it says. */
 export async function followOpenTransfers(vendorId: number | null): Promise<boolean> {
   if (!vendorId || !mayWrite()) return false;
   let isChanged = false;
   // What can't be found out now is asked for the next time.
   const transfers = await request<Transfer[]>('GET', `/api/bank-transfers?vendor_id=${vendorId}`).catch(() => []);
-  for (const transfer of transfers.filter(({ status }) => !settled.includes(status))) {
+  for (const transfer of transfers.filter(isOpen)) {
     const path = `/api/bank-transfers/${transfer.id}/check-status`;
     const now = await request<{ status: string; reopenedYears?: ReopenedYear[] }>('POST', path, {}).catch(() => null);
+    // Asking has booked it.
+    if (now && !transfer.is_booked) isChanged = true;
     if (now?.status !== 'failed' && now?.status !== 'returned') continue;
     const what = now.status === 'failed' ? 'failed' : 'came back';
     const sum = formatMoney(toCents(transfer.amount) ?? 0);
