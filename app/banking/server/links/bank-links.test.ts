@@ -181,6 +181,8 @@ test('a sync of all companies stages by itself, and one that fails holds up no o
   const farmFails = { companyName: 'Farm', transactionsFound: 0, errors: 1 };
   assert.deepEqual(await sync(), [farmFails, { companyName: 'Shop', transactionsFound: 1, errors: 0 }]);
   assert.deepEqual(await sync(), [farmFails, { companyName: 'Shop', transactionsFound: 0, errors: 0 }]);
+  const contractor = await shop.addMember('contractor');
+  assert.deepEqual((await contractor.post('/api/bank-sync/sync-all-companies')).body.results, []);
 });
 
 test('failures tell what the user can do', async () => {

@@ -40,10 +40,14 @@ export async function syncRemoteAccount(companyId: number, tellerAccountId: stri
   return runSync(companyId, mapping);
 }
 
-/** Syncs and stages for all companies in which the user may write. One that fails holds up no other. */
+/** New lines may be accepted by their rules at once, which these can't do by themselves. */
+const rolesWithoutEntries = ['viewer', 'contractor'];
+
+/** Syncs and stages for all companies in whose books the user may write. One that fails holds up no other. */
 export async function syncAllCompanies({ user, boundCompanyId }: SignedInCall): Promise<{ results: CompanySync[] }> {
   const companies = (await getCompaniesByUser(user.id)).filter(
-    (company) => company.role_name !== 'viewer' && (boundCompanyId === null || company.id === boundCompanyId),
+    ({ id, role_name: role }) =>
+      !rolesWithoutEntries.includes(role ?? '') && (boundCompanyId === null || id === boundCompanyId),
   );
   const results = await Promise.all(
     companies.map(async ({ id, name }) => {
