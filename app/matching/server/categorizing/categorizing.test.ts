@@ -82,3 +82,24 @@ test('the model proposes, people decide, and what they correct is learnt', async
   const entry = (await books.get(`/api/transactions/${imported_transaction_id}`)).body;
   assert.match(JSON.stringify(entry), /"STARBUCKS #123 SEATTLE WA"/);
 });
+
+test('the model gives a line one document at most, and none that another waiting line is to pay', async () => {
+  await saveAgentConfig({ byo_enabled: true, api_key: 'sk-test' });
+  const { books, accounts, bring, post, find } = await openReview(owner);
+  const customer_id = (await books.post('/api/customers', { customer_name: 'Harbour Cafe' })).body.id;
+  const items = [{ description: 'Beans', quantity: 1, unit_price: 80, account_id: accounts.Sales }];
+  const invoices: { id: number; invoice_number: string }[] = [];
+  for (const invoice_date of ['2027-01-02', '2027-01-03', '2027-01-04'])
+    invoices.push((await books.post('/api/invoices', { customer_id, invoice_date, status: 'sent', items })).body);
+  await bring('Checking', [
+    ['2027-01-05', 80, 'Deposit'],
+    ['2027-01-06', 80, 'Another deposit'],
+  ]);
+  const allocations = [{ invoice_id: invoices[0]!.id, amount: 80 }];
+  await post('link-invoices', { pending_transaction_id: (await find('Deposit')).id, allocations });
+  const { id } = await find('Another deposit');
+  answer = () => JSON.stringify(invoices.map((invoice) => ({ transaction_id: id, document_id: invoice.id })));
+  assert.equal((await post('ai-enhanced-match')).body.matched, 1);
+  const { linked_documents, linked_amount } = await find('Another deposit');
+  assert.deepEqual([linked_documents, linked_amount], [invoices[1]!.invoice_number, '80.00']);
+});

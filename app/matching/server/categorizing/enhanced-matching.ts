@@ -1,11 +1,10 @@
 // Lets the language model look at what still needs review: first for the documents that lines pay, where the amount alone
 // leaves several to choose from, then for accounts.
-import { database } from '../../../frame/server/database.ts';
 import { getAnthropicClient } from '../../../frame/server/language-model.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { type LinkedLine, storeLinks } from '../documents/line-links.ts';
-import { type DocumentType, type OpenDocument, readOpenDocuments } from '../documents/open-documents.ts';
+import { type DocumentType, type OpenDocument, readUnlinkedDocuments } from '../documents/open-documents.ts';
 import { categorize, readConfidence } from './categorizer.ts';
 import { askForRecords, describeLine, inBatches, type ModelLine, noModel, readModelLines } from './model-lines.ts';
 
@@ -25,7 +24,7 @@ export async function matchByModel(companyId: number): Promise<number> {
 
 /** Only documents that a line would pay in full are offered, and each is paid once. */
 async function linkByModel(companyId: number, type: DocumentType, lines: readonly ModelLine[]): Promise<number[]> {
-  const byAmount = Map.groupBy(await readOpenDocuments(database, companyId, type), (document) => document.openCents);
+  const byAmount = Map.groupBy(await readUnlinkedDocuments(companyId, type), (document) => document.openCents);
   const offered = lines.filter((line) => byAmount.has(Math.abs(line.cents)));
   const taken = new Set<number>();
   const links = await inBatches(offered, async (batch) => {
@@ -50,13 +49,15 @@ async function chooseDocuments(
 ): Promise<LinkedLine[]> {
   const client = await getAnthropicClient();
   const records = client && (await askForRecords(client, writePrompt(type, lines, documents)));
+  const linked = new Set<ModelLine>();
   return (records ?? []).flatMap((record): LinkedLine[] => {
     const line = lines.find((each) => each.id === readId(record.transaction_id));
     const document = documents.find((each) => each.id === readId(record.document_id));
     const confidence = Math.min(readConfidence(record.confidence), 0.89);
     const fits = line && document && document.openCents === Math.abs(line.cents) && confidence >= leastConfidence;
-    if (!fits || taken.has(document.id)) return [];
+    if (!fits || taken.has(document.id) || linked.has(line)) return [];
     taken.add(document.id);
+    linked.add(line);
     return [{ line, links: [{ document_id: document.id, cents: document.openCents }], isByHand: false, confidence }];
   });
 }

@@ -1,6 +1,6 @@
 // Which open invoices or bills a bank line may pay: the amount, the party's name and the document's number tell.
 import { toCents } from '../../../frame/common/money.ts';
-import type { Runner } from '../../../frame/server/database.ts';
+import { database, type Runner } from '../../../frame/server/database.ts';
 import { isPayableSql } from '../../../purchases/server/bills/bill-kind.ts';
 import { isOwedSql } from '../../../sales/server/invoices/invoice-kind.ts';
 import { type PartyFinder, partyFinder } from './party-finder.ts';
@@ -45,6 +45,18 @@ const openBills = `
   WHERE bills.company_id = $1 AND ($2::integer IS NULL OR vendor_id = $2) AND ${isPayableSql()}
     AND total_amount > amount_paid AND COALESCE(bills.currency, 'USD') = 'USD'
   ORDER BY COALESCE(due_date, bill_date), bills.id`;
+
+/** Those of them that no waiting line is to pay yet. */
+export async function readUnlinkedDocuments(companyId: number, type: DocumentType): Promise<OpenDocument[]> {
+  const { rows } = await database.query<{ id: number }>(
+    `SELECT CASE WHEN $2 = 'invoice' THEN invoice_id ELSE bill_id END AS id
+     FROM pending_transaction_allocations part JOIN pending_transactions line ON line.id = pending_transaction_id
+     WHERE part.company_id = $1 AND status = 'pending'`,
+    [companyId, type],
+  );
+  const linked = new Set(rows.map((part) => part.id));
+  return (await readOpenDocuments(database, companyId, type)).filter(({ id }) => !linked.has(id));
+}
 
 export interface PayingLine {
   cents: number;

@@ -7,7 +7,12 @@ import { database, type Transaction } from '../../../frame/server/database.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import type { MatchType } from '../../common/bank-review.ts';
 import { storeLinks } from '../documents/line-links.ts';
-import { amountAlone, type DocumentType, pairWithDocuments, readOpenDocuments } from '../documents/open-documents.ts';
+import {
+  amountAlone,
+  type DocumentType,
+  pairWithDocuments,
+  readUnlinkedDocuments,
+} from '../documents/open-documents.ts';
 import { type PartyFinder, partyFinder } from '../documents/party-finder.ts';
 import { type Habit, habitKey, readHabits } from '../rules/habits.ts';
 import { habitConfidence } from '../rules/suggested-rules.ts';
@@ -92,8 +97,7 @@ async function linkDocuments(
   transfers: ReadonlyMap<OpenLine, OpenLine>,
 ): Promise<OpenLine[]> {
   if (lines.length === 0) return [];
-  const taken = await readLinkedDocuments(companyId, type);
-  const documents = (await readOpenDocuments(database, companyId, type)).filter(({ id }) => !taken.has(id));
+  const documents = await readUnlinkedDocuments(companyId, type);
   const pairs = pairWithDocuments(lines, type, documents).filter(
     ({ line, confidence }) => confidence > amountAlone || !transfers.has(line),
   );
@@ -106,17 +110,6 @@ async function linkDocuments(
   }));
   await journalTransaction((client) => storeLinks(client, companyId, type, links));
   return pairs.map(({ line }) => line);
-}
-
-/** Documents that another waiting line is to pay. */
-async function readLinkedDocuments(companyId: number, type: DocumentType): Promise<Set<number>> {
-  const { rows } = await database.query<{ id: number }>(
-    `SELECT CASE WHEN $2 = 'invoice' THEN invoice_id ELSE bill_id END AS id
-     FROM pending_transaction_allocations part JOIN pending_transactions line ON line.id = pending_transaction_id
-     WHERE part.company_id = $1 AND status = 'pending'`,
-    [companyId, type],
-  );
-  return new Set(rows.map((part) => part.id));
 }
 
 /** What the company did with the merchant before; else the vendor or customer that the bank names. */
