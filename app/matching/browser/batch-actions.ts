@@ -94,8 +94,10 @@ export async function batchIgnoreMatching(): Promise<void> {
   const ids = await selection();
   if (ids.length === 0) return;
   await reloadAfter('Failed to ignore transactions', async () => {
-    await request('POST', path('confirm'), { pending_transaction_ids: ids, action: 'ignore' });
-    showNotice(`${ids.length} transactions ignored`, 'info');
+    const body = { pending_transaction_ids: ids, action: 'ignore' };
+    const { confirmed, errors } = await request<ConfirmAnswer>('POST', path('confirm'), body);
+    const others = errors.length > 0 ? `, ${errors.length} had been handled already` : '';
+    showNotice(`${confirmed} transactions ignored${others}`, 'info');
   });
 }
 

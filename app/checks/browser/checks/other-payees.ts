@@ -39,6 +39,8 @@ export async function showTransactionsForPayee(name: string): Promise<void> {
 async function fill(): Promise<void> {
   const list = document.getElementById('otherPayeesList')!;
   field('otherPayeeFilter').value = '';
+  // Whoever types before the names are there must not find those of other books.
+  payees = [];
   draw(list, html`<p class="text-muted">Loading…</p>`);
   try {
     ({ payees } = await request<{ payees: OtherPayee[] }>('GET', '/api/other-payees'));
