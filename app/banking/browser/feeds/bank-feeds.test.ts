@@ -5,8 +5,9 @@ import { openBrowser } from '../../../../tools/testing/browser.ts';
 import { type CompanySession, startTestServer } from '../../../../tools/testing/server.ts';
 import { query } from '../../../frame/server/database.ts';
 
-const owner = await (await startTestServer()).register();
+// The pages may speak with the cloud service that is set up when the server starts.
 const cloud = await startBankCloud();
+const owner = await (await startTestServer()).register();
 const { page, signIn, screenshot, notice } = await openBrowser({ width: 1280 });
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const feed = (name: string) => page.locator('.feed', { hasText: name });

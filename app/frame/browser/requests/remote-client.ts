@@ -26,6 +26,8 @@ const localSegments = new Set([
   'users',
   'user-roles',
   'user-app-settings',
+  'data-integrity',
+  'discord',
 ]);
 
 /** Whether the request belongs to the client's installation. */

@@ -20,7 +20,7 @@ export interface LogPanel {
 }
 export type Stream = 'server' | 'browser';
 
-/** However many lines come, the panels are drawn four times a second. */
+/** However many lines come, the panels are drawn four times a second, and less often where that takes long. */
 const renderThrottleDelay = 250;
 const defaultFilter = 'all';
 const usualEntries = 1_000;
@@ -37,6 +37,7 @@ export const logViewer = {
 
 const panels = new Set<LogPanel>();
 const switchListeners = new Set<() => void>();
+let lastRenderMs = 0;
 let renderThrottleTimer: ReturnType<typeof setTimeout> | null = null;
 
 keepBrowserLogs(logViewer.maxEntries);
@@ -115,14 +116,16 @@ export function updateMaxLogEntries(value: string): void {
 }
 
 function renderSoon(): void {
-  renderThrottleTimer ??= setTimeout(renderPanels, renderThrottleDelay);
+  renderThrottleTimer ??= setTimeout(renderPanels, Math.max(renderThrottleDelay, lastRenderMs * 5));
 }
 
 /** Only what is on screen. */
 export function renderPanels(): void {
   if (renderThrottleTimer) clearTimeout(renderThrottleTimer);
   renderThrottleTimer = null;
+  const start = performance.now();
   for (const panel of panels) if (document.getElementById(`${panel.id}Content`)?.checkVisibility()) render(panel);
+  lastRenderMs = performance.now() - start;
 }
 
 function render(panel: LogPanel): void {

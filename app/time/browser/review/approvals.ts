@@ -55,6 +55,23 @@ const photosInSight = new IntersectionObserver((entries) => {
   for (const { isIntersecting, target } of entries) if (isIntersecting) void showThumbnail(target as HTMLImageElement);
 });
 
+/** Whose punches are drawn. Those of others only keep their place: a large company has a thousand in a week. */
+const drawnEmployees = new Set<number>();
+const rowPx = 33;
+const employeesNearby = new IntersectionObserver(
+  (entries) => {
+    const arrived = entries
+      .filter(({ isIntersecting }) => isIntersecting)
+      .map(({ target }) => Number((target as HTMLElement).dataset.employee))
+      .filter((id) => !drawnEmployees.has(id));
+    const body = document.getElementById('tcaBody');
+    if (arrived.length === 0 || !body) return;
+    for (const id of arrived) drawnEmployees.add(id);
+    drawWeek(body);
+  },
+  { root: document.getElementById('content-area'), rootMargin: '600px 0px' },
+);
+
 onCompanyChanged(() => {
   weekStart = '';
   punches = [];
@@ -202,6 +219,7 @@ async function readWeek(): Promise<ListedPunch[]> {
 async function moveWeek(days: number): Promise<void> {
   weekStart = addDays(weekStart, days);
   selectedIds.clear();
+  drawnEmployees.clear();
   forgetPhotos();
   drawSelection();
   await refresh();
@@ -223,6 +241,9 @@ function drawWeek(body: HTMLElement): void {
       : html`<div class="empty-state"><strong>No punches in this week</strong>
           <p>People clock in at a kiosk, on their own link, or here. Settings → Time Clock prepares all three.</p></div>`,
   );
+  for (const section of body.querySelectorAll<HTMLElement>('[data-employee]'))
+    if (!drawnEmployees.has(Number(section.dataset.employee))) employeesNearby.observe(section);
+    else employeesNearby.unobserve(section);
   for (const thumbnail of body.querySelectorAll('.tca-photo-thumb:not([src])')) photosInSight.observe(thumbnail);
 }
 
@@ -241,7 +262,7 @@ function employeeTemplate(employeeId: number, own: readonly ListedPunch[]): Temp
   const overtimeMinutes = Math.max(0, minutes - thresholdHours * 60);
   const pending = own.filter(isApprovable).length;
   const { employee_number: number } = own[0]!;
-  return html`<section class="tca-employee" aria-label=${nameOf(own[0]!)}>
+  return html`<section class="tca-employee" data-employee=${employeeId} aria-label=${nameOf(own[0]!)}>
     <header class="toolbar"><h2>${nameOf(own[0]!)}</h2>${number ? html`<span class="text-muted">${number}</span>` : nothing}
       <span class="spacer"></span><span>${hoursOf(minutes)} hours</span>
       ${overtimeMinutes > 0 ? html`<span class="badge badge-warning">${hoursOf(overtimeMinutes)} above ${thresholdHours}</span>` : nothing}
@@ -250,7 +271,11 @@ function employeeTemplate(employeeId: number, own: readonly ListedPunch[]): Temp
           ? html`<button type="button" class="btn btn-small" @click=${() => approveEmployeeWeek(employeeId)}>Approve all (${pending})</button>`
           : nothing
       }</header>
-    ${renderPunchDetail(own)}
+    ${
+      drawnEmployees.has(employeeId)
+        ? renderPunchDetail(own)
+        : html`<div style="height: ${(own.length + 1) * rowPx}px"></div>`
+    }
   </section>`;
 }
 
@@ -265,7 +290,8 @@ function renderPunchDetail(own: readonly ListedPunch[]): TemplateResult {
 
 function punchTemplate(punch: ListedPunch): TemplateResult {
   const { id, punch_in_at: from, punch_out_at: until, approval_status: status } = punch;
-  const what = `${nameOf(punch)}, ${formatDateDisplay(localDateStr(new Date(from)))} ${formatTime(from)}`;
+  const [date, time] = [formatDateDisplay(localDateStr(new Date(from))), formatTime(from)];
+  const what = `${nameOf(punch)}, ${date} ${time}`;
   const approvable = mayReview() && isApprovable(punch);
   return html`<tr>
     <td class="col-tick">${
@@ -273,8 +299,8 @@ function punchTemplate(punch: ListedPunch): TemplateResult {
         ? html`<input type="checkbox" aria-label="Select ${what}" .checked=${selectedIds.has(id)} @change=${() => toggleSelect(id)}>`
         : nothing
     }</td>
-    <td class="date">${formatDateDisplay(localDateStr(new Date(from)))}</td>
-    <td class="date">${formatTime(from)}</td>
+    <td class="date">${date}</td>
+    <td class="date">${time}</td>
     <td class="date">${until ? formatTime(until) : html`<span class="status status-paid">Still on clock</span>`}</td>
     <td class="amount leads ${punch.is_too_long ? 'text-danger' : ''}">${punch.duration_minutes === null ? '–' : hoursOf(punch.duration_minutes)}</td>
     <td class="roomy tca-notes">${notesTemplate(punch)}</td>
