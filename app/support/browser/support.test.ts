@@ -151,6 +151,11 @@ test('the log viewer shows both streams, however many lines come, and stays besi
   for (let line = 0; line < 1500; line += 1) console.log(`Line ${line} of the server`);
   await page.locator('#serverLogContent', { hasText: 'Line 1499 of the server' }).waitFor();
   assert.equal(await page.locator('#serverLogCount').textContent(), '1000');
+  const isAtEnd = () =>
+    page
+      .locator('#serverLogContent')
+      .evaluate((lines) => lines.scrollTop + lines.clientHeight > lines.scrollHeight - 40);
+  while (!(await isAtEnd())) await page.waitForTimeout(50);
   await page.locator('#browserLogFilter').selectOption('warnings');
   await page.locator('#browserLogSearch').fill('MARKUP');
   const warning = page.locator('#browserLogContent .log-line');

@@ -36,6 +36,8 @@ export const logViewer = {
 };
 
 const panels = new Set<LogPanel>();
+/** The ids of panels that stay where they are while lines come. */
+const readPanels = new Set<string>();
 const switchListeners = new Set<() => void>();
 let lastRenderMs = 0;
 let renderThrottleTimer: ReturnType<typeof setTimeout> | null = null;
@@ -137,8 +139,6 @@ function render(panel: LogPanel): void {
     ({ level, message }) => suits(level, wanted) && message.toLowerCase().includes(words),
   );
   document.getElementById(`${id}Count`)!.textContent = String(entries.length);
-  // Whoever has scrolled up is reading.
-  const isAtEnd = content.scrollTop + content.clientHeight >= content.scrollHeight - 40;
   drawInPlace(
     content,
     entries.length > 0
@@ -149,7 +149,23 @@ function render(panel: LogPanel): void {
         )
       : html`<p class="log-empty">No ${stream} logs${isSmall ? '' : ' to display'}</p>`,
   );
-  if (isAtEnd) content.scrollTop = content.scrollHeight;
+  if (readPanels.has(id)) return;
+  const showEnd = () => {
+    content.scrollTop = content.scrollHeight;
+  };
+  showEnd();
+  // Lines take their real height when they come into sight.
+  requestAnimationFrame(showEnd);
+}
+
+/** Whoever has scrolled up is reading, until they are back at the end. */
+function noteReading(id: string, event: Event): void {
+  const content = event.currentTarget as HTMLElement;
+  requestAnimationFrame(() => {
+    const isAtEnd = content.scrollTop + content.clientHeight * 1.5 >= content.scrollHeight;
+    if (isAtEnd) readPanels.delete(id);
+    else readPanels.add(id);
+  });
 }
 
 function suits(level: LogEntry['level'], wanted: string): boolean {
@@ -181,7 +197,9 @@ export function panelTemplate({ id, stream, isSmall }: LogPanel, more?: Template
           : html`<input type="search" class="form-input" id="${id}Search" placeholder="Search"
               aria-label="Search the ${stream} logs" @input=${renderPanels}>`
       }</div>
-    <div class="log-lines" id="${id}Content" tabindex="0" role="log" aria-label=${name} aria-live="off"></div>`;
+    <div class="log-lines" id="${id}Content" tabindex="0" role="log" aria-label=${name} aria-live="off"
+      @wheel=${(event: Event) => noteReading(id, event)} @pointerup=${(event: Event) => noteReading(id, event)}
+      @keyup=${(event: Event) => noteReading(id, event)} @touchend=${(event: Event) => noteReading(id, event)}></div>`;
 }
 
 function linesOf(stream: Stream): readonly LogEntry[] {
