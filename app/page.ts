@@ -14,6 +14,7 @@ import { entry as payroll } from './payroll/browser/entry.ts';
 import { entry as purchases } from './purchases/browser/entry.ts';
 import { entry as receivables } from './receivables/browser/entry.ts';
 import { entry as reconciliation } from './reconciliation/browser/entry.ts';
+import { entry as repair } from './repair/browser/entry.ts';
 import { entry as reports } from './reports/browser/entry.ts';
 import { entries as sales } from './sales/browser/entry.ts';
 import { entry as support } from './support/browser/entry.ts';
@@ -35,6 +36,7 @@ startPage([
   matching,
   reconciliation,
   reports,
+  repair,
   time,
   backup,
   payroll,

@@ -22,6 +22,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   payroll: () => import('./payroll.ts'),
   purchases: () => import('./purchases.ts'),
   reconcile: () => import('./reconcile.ts'),
+  repairs: () => import('./repairs.ts'),
   reports: () => import('./reports.ts'),
   sales: () => import('./sales.ts'),
   salesPages: () => import('./sales-pages.ts'),

@@ -63,6 +63,7 @@ export async function openFirstView(): Promise<void> {
   if (!(await checkUrlViewParameter())) await openUsualView();
   markUsable();
   void publishedFunction('startSupport')?.();
+  void publishedFunction('startReviewNotice')?.();
 }
 
 async function openUsualView(): Promise<void> {

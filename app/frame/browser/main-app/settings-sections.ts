@@ -14,6 +14,7 @@ export const settingsSections: readonly SettingsSection[] = [
   { id: 'preferences', label: 'Company Preferences', group: 'Company' },
   { id: 'year-end', label: 'Year End', group: 'Company' },
   { id: 'lock-date', label: 'Lock Date', group: 'Company' },
+  { id: 'review-repair', label: 'Review and Repair', group: 'Company' },
   { id: 'reminders', label: 'Payment Reminders', group: 'Company' },
   { id: 'audit-log', label: 'Audit Log', group: 'Company' },
   { id: 'tracking-dimensions', label: 'Tracking Dimensions', group: 'Company' },

@@ -97,7 +97,7 @@ export const invoiceEntries: RepairKind<ToldInvoice> = {
     LEFT JOIN customers customer ON customer.id = invoice.customer_id`,
   describe: ({ id, invoice_number, entry_id }) => ({
     document: invoiceDocument(id, invoice_number),
-    problem: `Journal #${entry_id} doesn't say what the invoice says.`,
+    problem: `Journal #${entry_id} has other amounts or accounts than the invoice.`,
   }),
   async plan(client, scope, row) {
     const { companyId, lockDate } = scope;
