@@ -176,8 +176,10 @@ test('viewers can use whatever the chart of accounts and the settings offer them
   await page.getByText('Retail').waitFor();
   for (const view of ['settings', 'accounts']) {
     await page.evaluate((view) => (window as any).showContent(view), view);
+    // Viewers write to support as everybody does: its forms open for them too.
     const controls = page.locator(
-      `[data-view="${view}"] :is(button:not([data-action="register"]), input[type="checkbox"]):enabled`,
+      `[data-view="${view}"] :is(button:not([data-action="register"], [data-section="bug-reporting"] *),
+        input[type="checkbox"]):enabled`,
     );
     for (const control of await controls.all()) if (await control.isVisible()) await control.click();
     assert.equal(await page.locator('.modal:visible').count(), 0);
