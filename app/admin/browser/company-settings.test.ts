@@ -170,7 +170,9 @@ test('viewers can use whatever the chart of accounts and the settings offer them
   await books.put('/api/settings/lock-date', { lock_date: '2020-12-31' });
   const writes: string[] = [];
   page.on('request', (request) => {
-    if (request.method() !== 'GET' && request.url().includes('/api/')) writes.push(request.url());
+    const { pathname } = new URL(request.url());
+    // What somebody sets for themselves is no part of the books.
+    if (request.method() !== 'GET' && /^\/api\/(?!user-app-settings)/.test(pathname)) writes.push(pathname);
   });
   await openSettings(await books.addMember('viewer'), 'all');
   await page.getByText('Retail').waitFor();
