@@ -13,7 +13,7 @@ export function sendResult(reply: FastifyReply, result: unknown): FastifyReply {
 }
 
 export function sendFailure(reply: FastifyReply, error: unknown, failureSentence?: string): FastifyReply {
-  const refusal = error instanceof Refusal ? error : refusalOf(error);
+  const refusal = refusalOf(error);
   if (refusal) return reply.status(refusal.status).send({ error: refusal.message, ...refusal.flags });
   console.error('A request failed:', error);
   logError(error, { route: reply.request.routeOptions.url, method: reply.request.method });
@@ -25,8 +25,9 @@ const unreadable: Record<number, string> = {
   415: 'Please send the request as JSON, with the header "Content-Type: application/json".',
 };
 
-/** What the HTTP layer and the database say of a request that was wrong, in words for people. */
-function refusalOf(error: unknown): Refusal | null {
+/** What was wrong with a request, in words for people, also where the HTTP layer or the database says so. Else null. */
+export function refusalOf(error: unknown): Refusal | null {
+  if (error instanceof Refusal) return error;
   if (error instanceof Question) return error.refusal;
   const { code = '', statusCode } = error as { code?: string; statusCode?: number };
   if (isConnectionError(error))

@@ -3,6 +3,7 @@
 import { Question } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { getLockDate } from '../../../ledger/server/year-end/period-lock.ts';
+import { reasonOf } from '../reasons.ts';
 
 export interface Repair {
   /** On which the books change. */
@@ -43,7 +44,7 @@ export async function repairEach(
       fixed += 1;
     } catch (error) {
       if (error instanceof Question) throw error;
-      errors.push({ ...names, error: (error as Error).message });
+      errors.push({ ...names, error: reasonOf(error) });
     }
   }
   const rest =

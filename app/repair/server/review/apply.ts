@@ -8,6 +8,7 @@ import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { getLockDate } from '../../../ledger/server/year-end/period-lock.ts';
 import { tryOut } from '../../../receivables/server/gateways/bookings.ts';
+import { reasonOf } from '../reasons.ts';
 import { type FoundItem, findFaults, idOfKey, type PlanScope, type RepairKind } from './kind.ts';
 
 /** So many findings does one request work through; the next one takes the rest. */
@@ -44,7 +45,7 @@ export async function applyRepairs(
       for (const year of years) reopened.set(year.fiscalYearEnd, year);
       applied += 1;
     } catch (error) {
-      skipped.push({ key, reason: (error as Error).message });
+      skipped.push({ key, reason: reasonOf(error) });
     }
   }
   return { applied, skipped, reopenedYears: [...reopened.values()] };

@@ -8,6 +8,7 @@ import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts'
 import { getLockDate } from '../../../ledger/server/year-end/period-lock.ts';
 import { tryOut } from '../../../receivables/server/gateways/bookings.ts';
 import type { Finding, FindingCategory, Fix, FixLine, ScanAnswer } from '../../common/review.ts';
+import { reasonOf } from '../reasons.ts';
 import { type FoundItem, findFaults, type Plan, type PlanScope, type RepairKind } from './kind.ts';
 import { repairKinds } from './kinds.ts';
 
@@ -50,7 +51,7 @@ async function scanKind(scope: PlanScope, kind: RepairKind): Promise<FindingCate
     const repairable_count = items.filter((item) => item.repairable).length;
     return { ...category, count, shown: rows.length, total_amount: centsToNumber(totalCents), repairable_count, items };
   } catch (error) {
-    return { ...category, items: [], error: (error as Error).message };
+    return { ...category, items: [], error: reasonOf(error) };
   }
 }
 
@@ -68,7 +69,7 @@ async function withPlans(scope: PlanScope, kind: RepairKind, rows: readonly Foun
           planned.push(
             await client
               .savepoint(async () => ({ row, plan: await kind.plan!(client, scope, row) }))
-              .catch((error: Error) => ({ row, reason: error.message })),
+              .catch((error: unknown) => ({ row, reason: reasonOf(error) })),
           );
         const accounts = await readAccounts(client, scope.companyId);
         for (const { row, plan, reason } of planned) {
