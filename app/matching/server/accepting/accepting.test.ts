@@ -219,6 +219,9 @@ test('a line pays invoices or bills through their own payments, and gives them b
     allocations: [{ bill_id: bills[0], amount: 65 }],
   });
   assert.match((await confirm('accept', ['Two vendors'])).body.errors[0].error, /has only 5.00 left/);
+  assert.equal((await find('ACH INK WORKS')).link_type, 'bill');
+  assert.equal((await books.delete(`/api/bills/${bills[1]}`)).status, 200);
+  assert.equal((await find('ACH INK WORKS')).link_type, null);
 });
 
 test('a line says when the books lack it again, and can come back into review', async () => {

@@ -44,12 +44,13 @@ async function readLines(
   const isPending = status === 'pending';
   const { rows } = await client.query<BankLineInReview>(
     `SELECT line.id, status, match_stage, match_type, match_confidence, source_type, source_date, source_description,
-       cleaned_description,
-       source_memo, source_amount, source_reference, source_bank_account_name, bank_account_id,
+       cleaned_description, source_memo, source_amount, source_reference, source_bank_account_name, bank_account_id,
        bank_account_id AS resolved_bank_account_id, account_name AS bank_account_name, assigned_account_id,
        assigned_vendor_id, assigned_customer_id, assigned_memo, assigned_split_allocations, is_assigned_by_hand,
-       matched_rule_id, rule.name AS matched_rule_name, matched_existing_transaction, duplicate_of_line_id, link_type,
-       linked.documents AS linked_documents, linked.amount AS linked_amount, imported_transaction_id, withdrawn_at,
+       matched_rule_id, rule.name AS matched_rule_name, matched_existing_transaction, duplicate_of_line_id,
+       -- The documents may have been deleted since: then the line needs an account again.
+       CASE WHEN linked.amount IS NOT NULL THEN link_type END AS link_type, linked.documents AS linked_documents,
+       linked.amount AS linked_amount, imported_transaction_id, withdrawn_at,
        ${status === 'imported' ? isLost : 'FALSE'} AS has_lost_entry
      FROM pending_transactions line
        LEFT JOIN accounts account ON account.id = bank_account_id
