@@ -110,7 +110,8 @@ async function readTransactions(companyId: number, feed: StripeFeed) {
       else if (each.status === 'posted') lines.push(toBankLine(each));
     }
     const last = readText(page.at(-1)?.id);
-    if (has_more !== true || !last) return { lines, withdrawnIds, refreshId: readText(refresh_id) };
+    if (has_more !== true || !last || last === startingAfter)
+      return { lines, withdrawnIds, refreshId: readText(refresh_id) };
     startingAfter = last;
   }
 }
