@@ -13,6 +13,7 @@ import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
+import { confirmReconciledEdit } from '../../../ledger/browser/reconciliation/reconciled-guard.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { PayrollRunDetail, RegisterLine } from '../../common/payroll-reports.ts';
 
@@ -58,6 +59,7 @@ async function fill(id: number): Promise<void> {
 
 async function voidRun(): Promise<void> {
   const { run, employees } = shown!;
+  if (!(await confirmReconciledEdit(run.transaction_id, 'void'))) return;
   const whose = employees.length === 1 ? `the paycheck of ${employees[0]!.employee_name}` : 'this payroll';
   const agrees = await confirmDialog({
     title: 'Void payroll',
