@@ -226,6 +226,7 @@ test('hours worked for a customer reach their invoice', async () => {
   await notice('Time entry saved');
   await page.getByRole('button', { name: 'New entry' }).first().click();
   await page.getByLabel('Description').fill('On the phone');
+  await page.locator('#timeEntryRate').fill('95');
   await page.getByRole('button', { name: 'Start timer' }).click();
   await page.locator('#activeTimerWidget').getByText('On the phone').waitFor();
   await screenshot('time-tracking');
@@ -236,6 +237,10 @@ test('hours worked for a customer reach their invoice', async () => {
   await page.getByRole('cell', { name: 'Total' }).waitFor();
   await screenshot('timesheet');
   await books.post('/api/time-entries', { entry_date: '2020-02-29', hours: 1, description: 'Forgotten for years' });
+  await page.locator('#activeTimerWidget').getByRole('button', { name: 'Stop', exact: true }).click();
+  assert.equal(await page.locator('#__promptUserModal input').inputValue(), '95');
+  await page.locator('#__promptUserModal').getByRole('button', { name: 'Stop' }).click();
+  await notice('Timer stopped successfully');
   await page.getByRole('tab', { name: 'Unbilled' }).click();
   await page.getByRole('row').filter({ hasText: 'Forgotten for years' }).waitFor();
   await page.getByRole('row').filter({ hasText: 'Menus for the summer' }).getByRole('checkbox').check();
@@ -244,10 +249,11 @@ test('hours worked for a customer reach their invoice', async () => {
   await notice('created from 1 time entry');
   await page.locator('#newInvoiceModal').waitFor();
   await screenshot('time-invoice');
-  const { rows } = await query('SELECT total_amount::float, status FROM invoices WHERE company_id = $1', [
-    books.companyId,
-  ]);
-  assert.deepEqual(rows, [{ total_amount: 200, status: 'draft' }]);
+  const { rows } = await query(
+    'SELECT total_amount::float, status, due_date - invoice_date AS days FROM invoices WHERE company_id = $1',
+    [books.companyId],
+  );
+  assert.deepEqual(rows, [{ total_amount: 200, status: 'draft', days: 30 }]);
 });
 
 test('who is signed in clocks in without a PIN, and their record has the time clock too', async () => {

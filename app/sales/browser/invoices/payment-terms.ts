@@ -36,7 +36,7 @@ export function followTerms(fields: TermsFields): void {
 
 /** Offers the usual terms and those of the record. A new invoice begins with the terms that were written last. */
 export function fillTerms({ terms, invoiceDate, dueDate }: TermsFields, stored?: string | null): void {
-  const chosen = stored === undefined ? (readStored(storedKey) ?? 'Net 30') : (stored ?? '');
+  const chosen = stored === undefined ? lastTerms() : (stored ?? '');
   const offered = chosen === '' || usualTerms.includes(chosen) ? usualTerms : [chosen, ...usualTerms];
   draw(terms, [
     html`<option value="">None</option>`,
@@ -53,6 +53,17 @@ function offerNamedTerms(terms: HTMLSelectElement): void {
   const offered = new Set([...terms.options].map(({ value }) => value));
   for (const { term_name: name } of namedTerms.current()) if (!offered.has(name)) terms.add(new Option(name));
 }
+
+/** For invoices that are written without the form, as it would suggest them. */
+export async function termsOfNewInvoice(
+  invoiceDate: string,
+): Promise<{ payment_terms: string; due_date: string | null }> {
+  await namedTerms.load().catch(console.error);
+  const terms = lastTerms();
+  return { payment_terms: terms, due_date: dueDay(invoiceDate, terms) };
+}
+
+const lastTerms = () => readStored(storedKey) ?? 'Net 30';
 
 export function rememberTerms(terms: string): void {
   if (terms) writeStored(storedKey, terms);

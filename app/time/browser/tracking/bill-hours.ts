@@ -3,6 +3,7 @@ import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { newRequestKey, RequestError, request } from '../../../frame/browser/request.ts';
+import { termsOfNewInvoice } from '../../../sales/browser/invoices/payment-terms.ts';
 import type { BilledHours, ListedTimeEntry } from '../../common/time-entries.ts';
 
 /** True when the hours stand on an invoice now. */
@@ -13,9 +14,11 @@ export async function billHours(entries: readonly ListedTimeEntry[]): Promise<bo
     showNotice('An invoice is for one customer. Please tick the hours of one customer only.', 'warning');
     return false;
   }
+  const invoice_date = todayLocal();
   const billed = await send({
     customer_id: customerId,
-    invoice_date: todayLocal(),
+    invoice_date,
+    ...(await termsOfNewInvoice(invoice_date)),
     time_entry_ids: entries.map(({ id }) => id),
     request_key: newRequestKey(),
   });
