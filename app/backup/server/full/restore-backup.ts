@@ -70,8 +70,9 @@ async function restoreFrom(
   const origin = tools ? await readArchiveOrigin(tools, path) : await readJsonOrigin(path);
   // Whatever the backup itself is refused for comes before the long work.
   await planSettling(await readCatalog(database), origin, administratorId);
-  const safety = createSafetyBackup ? await createBackup({ type: 'manual' }) : null;
   return workAlone(async () => {
+    // What others save while it is made would be in neither backup.
+    const safety = createSafetyBackup ? await createBackup({ type: 'manual' }) : null;
     const catalog = await readCatalog(database);
     const { sql, strangers } = await planSettling(catalog, origin, administratorId);
     let unknown_tables: string[] = [];

@@ -97,7 +97,13 @@ for (const form of forms) {
     await query("UPDATE time_clock_pins SET self_punch_digest = 'new link'");
     const wrong = await restore(backup.path, { password: 'other' });
     assert.deepEqual([wrong.status, wrong.body.needsPassword], [400, true]);
-    const { status, body } = await restore(backup.path, { password: 'snow and ice' });
+    let isOver = false;
+    const restoring = restore(backup.path, { password: 'snow and ice' }).finally(() => {
+      isOver = true;
+    });
+    let postedMeanwhile = 0;
+    while (!isOver && (await post(1)).status < 300) postedMeanwhile += 1;
+    const { status, body } = await restoring;
     assert.equal(status, 200, JSON.stringify(body));
     assert.ok(existsSync(body.safety_backup));
     assert.deepEqual([body.unknown_users, body.unknown_tables], [[], []]);
@@ -123,6 +129,8 @@ for (const form of forms) {
     assert.ok(next.companyId > later.companyId);
     assert.equal((await restore(body.safety_backup, { createSafetyBackup: false })).status, 200);
     assert.equal((await later.get('/api/accounts')).status, 200);
+    const all = 107 + postedMeanwhile;
+    assert.deepEqual(await readBalances(books.companyId), { Checking: -all, Rent: all });
     assert.equal((await next.get('/api/accounts')).status, 403);
     await query('DROP TABLE notes_of_somebody');
   });
