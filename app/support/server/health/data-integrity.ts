@@ -220,9 +220,19 @@ export function getIntegrityCheckHistory(): IntegrityRun[] {
   try {
     const names = readdirSync(logFolder()).filter((name) => /^integrity-check-.*\.json$/.test(name));
     const newest = names.sort().reverse().slice(0, keptRuns);
-    return newest.map((name) => JSON.parse(readFileSync(join(logFolder(), name), 'utf8')));
+    return newest.flatMap(readRun);
   } catch (error) {
     if ((error as { code?: string }).code !== 'ENOENT') console.error('Error reading integrity check history:', error);
+    return [];
+  }
+}
+
+/** A server that was ended while it wrote a result left half of one, which must not hide the others. */
+function readRun(name: string): IntegrityRun[] {
+  try {
+    return [JSON.parse(readFileSync(join(logFolder(), name), 'utf8'))];
+  } catch (error) {
+    console.error(`The result ${name} cannot be read:`, (error as Error).message);
     return [];
   }
 }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { rmSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { makeTestFolder } from '../../../../tools/testing/folder.ts';
 import { checkReceivables } from '../../../../tools/testing/receivables.ts';
@@ -71,6 +72,7 @@ test('sound books pass; wrong balances and paid amounts are found and mended, an
     `UPDATE transaction_entries SET debit = debit + 0.02 WHERE id = (SELECT min(id) FROM transaction_entries WHERE debit > 0)`,
   );
   assert.equal((await faults()).unbalanced_transactions, 1);
+  writeFileSync(join(folder, 'integrity-check-2020-01-01.json'), '{"timestamp":');
   assert.equal(getIntegrityCheckHistory().length, 1, 'a day has one result, its latest');
   assert.equal(getIntegrityCheckHistory()[0]!.criticalIssues, 1);
 });
