@@ -124,7 +124,12 @@ const mountList = (
     amountOf: (entry) => entry.total_amount ?? 0,
     ...(bulkActions.length > 0 && { bulkActions }),
     rowActions: [
-      { text: 'Edit', icon: 'edit', run: ({ id }) => editTimeEntry(id), isOffered: mayChange },
+      {
+        text: 'Edit',
+        icon: 'edit',
+        run: ({ id }) => editTimeEntry(id),
+        isOffered: (entry) => mayChange(entry) && !isRunning(entry),
+      },
       { text: 'Delete', icon: 'delete', run: ({ id }) => deleteTimeEntry(id), isOffered: mayChange },
     ],
     create: { text: 'New entry', icon: 'add', run: () => openTimeEntryModal() },
