@@ -181,6 +181,9 @@ test('the week is corrected, approved and handed to payroll', async () => {
   await page.evaluate(() => (document.documentElement.dataset.theme = 'dark'));
   await screenshot('approvals-phone');
   await page.setViewportSize({ width: 1280, height: 900 });
+  await week.getByRole('button', { name: /^Approve all/ }).click();
+  await page.getByText('Longer than the longest shift: 1').waitFor();
+  await page.getByRole('button', { name: 'Cancel', exact: true }).click();
   const forgotten = week.getByRole('row').filter({ hasText: 'Forgot' });
   await forgotten.getByRole('button', { name: 'Edit' }).click();
   const begin = await page.locator('#tcaEditIn').inputValue();

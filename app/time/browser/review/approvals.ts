@@ -127,7 +127,7 @@ export async function rejectOne(id: number): Promise<void> {
 
 export async function bulkApprove(): Promise<void> {
   const ids = [...selectedIds];
-  if (ids.length === 0 || !(await agreesTo(`Approve ${ids.length} punch(es)?`))) return;
+  if (ids.length === 0 || !(await agreesTo(ids, `Approve ${ids.length} punch(es)?`))) return;
   if (await approve(ids)) selectedIds.clear();
   await refresh();
 }
@@ -135,7 +135,7 @@ export async function bulkApprove(): Promise<void> {
 export async function approveEmployeeWeek(employeeId: number): Promise<void> {
   const ids = punches.filter((punch) => punch.employee_id === employeeId && isApprovable(punch)).map(({ id }) => id);
   if (ids.length === 0) showNotice('Nothing pending for this employee', 'info');
-  else if (await agreesTo(`Approve all ${ids.length} pending punch(es) for this employee?`)) {
+  else if (await agreesTo(ids, `Approve all ${ids.length} pending punch(es) for this employee?`)) {
     await approve(ids);
     await refresh();
   }
@@ -374,7 +374,12 @@ async function approve(ids: readonly number[]): Promise<boolean> {
   });
 }
 
-const agreesTo = (message: string) => confirmDialog({ title: 'Approve', message, confirmText: 'Approve' });
+/** Whoever approves many at once may overlook a shift that nobody ended. */
+function agreesTo(ids: readonly number[], question: string): Promise<boolean> {
+  const tooLong = punches.filter(({ id, is_too_long }) => is_too_long && ids.includes(id)).length;
+  const warning = tooLong > 0 ? `\n\nForgot to clock out? Longer than the longest shift: ${tooLong}` : '';
+  return confirmDialog({ title: 'Approve', message: question + warning, confirmText: 'Approve' });
+}
 
 /** True when it worked; otherwise the user was told why not. */
 async function attempt(work: () => Promise<unknown>): Promise<boolean> {
