@@ -33,6 +33,8 @@ export interface RepairKind<Row extends FoundRow = FoundRow> {
    * date unless `order` says otherwise.
    */
   find: string;
+  /** Tells quickly which ids are worth looking at, where `find` is slow: then it never gets null. */
+  candidates?: string;
   order?: string;
   describe(row: Row): { document: ReviewedDocument; problem: string };
   /** Missing for faults that only people can judge. What can't be repaired is refused with the reason. */
@@ -64,8 +66,9 @@ export async function findFaults(
   kind: RepairKind<never>,
   companyId: number,
   limit: number,
-  ids: readonly number[] | null = null,
+  asked: readonly number[] | null = null,
 ): Promise<Found> {
+  const ids = asked ?? (kind.candidates ? await readCandidates(client, kind.candidates, companyId) : null);
   const { rows } = await client.query<FoundItem & { found_count: number; found_total: string }>(
     `WITH found AS (${kind.find}), keyed AS (
        SELECT found.*, concat($3::text, ':', found.id, ':a' || (to_jsonb(found) ->> 'account_id'), ':' || (to_jsonb(found) ->> 'mark')) AS item_key
@@ -79,6 +82,11 @@ export async function findFaults(
     [companyId, ids, kind.prefix, kind.key, limit],
   );
   return { count: rows[0]?.found_count ?? 0, totalCents: toCents(rows[0]?.found_total) ?? 0, rows };
+}
+
+async function readCandidates(client: Runner, candidates: string, companyId: number): Promise<number[]> {
+  const { rows } = await client.query<{ id: number }>(candidates, [companyId]);
+  return rows.map((row) => row.id);
 }
 
 /** The id in a key, or null when the key is another kind's. */

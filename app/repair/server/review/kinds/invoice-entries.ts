@@ -32,6 +32,35 @@ interface ToldInvoice extends FoundRow {
   is_owned: boolean;
 }
 
+const accountsOfCompany = `
+  SELECT id, account_type = 'Accounts Receivable' AS is_receivable,
+    CASE WHEN account_type = 'Accounts Receivable' THEN 0 ELSE id::numeric * id END AS weight
+  FROM accounts WHERE company_id = $1`;
+
+/**
+ * All but the invoices whose entry is surely right. One figure tells that: the amounts of the entry, each times a number that
+ * only its account has.
+ */
+const doubtfulInvoices = `
+  WITH account AS MATERIALIZED (${accountsOfCompany})
+  SELECT invoice.id FROM invoices invoice
+  LEFT JOIN (
+    SELECT transaction_id, sum(credit - debit) AS balance, sum(debit - credit) FILTER (WHERE is_receivable) AS owed,
+      sum((credit - debit) * weight) FILTER (
+        WHERE memo IS NULL OR NOT (memo LIKE 'Sales tax%' OR memo = 'Invoice discount')
+      ) AS figure
+    FROM transaction_entries JOIN account ON account.id = account_id
+    WHERE company_id = $1 GROUP BY transaction_id
+  ) entry ON entry.transaction_id = invoice.transaction_id
+  LEFT JOIN (
+    SELECT invoice_id, sum(amount * weight) AS figure, COALESCE(sum(amount) FILTER (WHERE is_receivable), 0) AS owed
+    FROM invoice_items JOIN account ON account.id = account_id
+    WHERE company_id = $1 GROUP BY invoice_id
+  ) item ON invoice_id = invoice.id
+  WHERE company_id = $1 AND invoice.transaction_id IS NOT NULL AND (
+    COALESCE(exchange_rate, 1) = 1 AND balance = 0 AND entry.owed = total_amount - item.owed AND entry.figure = item.figure
+  ) IS NOT TRUE`;
+
 /**
  * Sums by invoice and account, all receivables as account 0. A line's own text may begin like that of a tax or a discount, so
  * either reading of such lines will do.
@@ -41,28 +70,24 @@ const mismatchedInvoices = `
     SELECT invoice.id, entry.id AS entry_id, CASE WHEN exchange_rate > 0 THEN exchange_rate ELSE 1 END AS rate,
       invoice.total_amount
     FROM invoices invoice JOIN transactions entry ON entry.id = invoice.transaction_id
-    WHERE invoice.company_id = $1 AND ${isOwedSql('invoice')} AND NOT is_voided
-      AND ($2::integer[] IS NULL OR invoice.id = ANY ($2))
-  ), receivable AS MATERIALIZED (
-    SELECT id FROM accounts WHERE company_id = $1 AND account_type = 'Accounts Receivable'
+    WHERE invoice.company_id = $1 AND ${isOwedSql('invoice')} AND NOT is_voided AND invoice.id = ANY ($2::integer[])
+  ), account AS MATERIALIZED (${accountsOfCompany}
   ), booked AS MATERIALIZED (
-    SELECT transaction_id, CASE WHEN account_id IN (SELECT id FROM receivable) THEN 0 ELSE account_id END AS account,
-      sum(credit - debit) AS amount,
+    SELECT transaction_id, CASE WHEN is_receivable THEN 0 ELSE account_id END AS account, sum(credit - debit) AS amount,
       COALESCE(sum(credit - debit) FILTER (WHERE memo ILIKE 'sales tax%'), 0) AS tax,
       COALESCE(sum(credit - debit) FILTER (WHERE memo = 'Invoice discount'), 0) AS discount
-    FROM transaction_entries
-    WHERE company_id = $1 AND ($2::integer[] IS NULL OR transaction_id IN (SELECT entry_id FROM posted))
+    FROM transaction_entries JOIN account ON account.id = account_id
+    WHERE transaction_id IN (SELECT entry_id FROM posted)
     GROUP BY 1, 2
   ), told AS (
     SELECT id, account, sum(amount) AS amount FROM (
       SELECT id, 0 AS account, -total_amount AS amount FROM posted
       UNION ALL
-      SELECT invoice_id, CASE WHEN account_id IN (SELECT id FROM receivable) THEN 0 ELSE account_id END, amount
-      FROM invoice_items
-      WHERE company_id = $1 AND account_id IS NOT NULL AND amount <> 0 AND ($2::integer[] IS NULL OR invoice_id = ANY ($2))
-        AND invoice_id NOT IN (
-          SELECT invoice_id FROM invoice_items WHERE company_id = $1 AND account_id IS NULL AND amount <> 0
-        )
+      SELECT invoice_id, CASE WHEN is_receivable THEN 0 ELSE account_id END, amount
+      FROM invoice_items item JOIN account ON account.id = account_id
+      WHERE invoice_id IN (SELECT id FROM posted) AND amount <> 0 AND NOT EXISTS (
+        SELECT FROM invoice_items WHERE invoice_id = item.invoice_id AND account_id IS NULL AND amount <> 0
+      )
     ) line GROUP BY id, account
   )
   SELECT posted.id
@@ -87,6 +112,7 @@ export const invoiceEntries: RepairKind<ToldInvoice> = {
   why: 'Earlier versions left out discounts and negative lines, or kept the entry as it was when the invoice was edited.',
   prefix: 'inv',
   itemType: 'invoice',
+  candidates: doubtfulInvoices,
   find: `
     SELECT invoice.id, invoice_number, invoice_date AS date, invoice.total_amount AS amount, ${customerNameSql} AS party,
       entry.id AS source_transaction_id, entry.id AS entry_id, transaction_date AS entry_date,

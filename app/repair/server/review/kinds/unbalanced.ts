@@ -17,15 +17,15 @@ export const unbalanced: RepairKind<UnbalancedEntry> = {
   itemType: 'transaction',
   // Entries of invoices are compared with their invoice. A correction that completes a locked entry balances with that one.
   find: `
-    SELECT entry.id, transaction_date AS date, abs(debits - credits) AS amount, debits, credits,
-      reference_number AS reference, transaction_type AS type, entry.id AS source_transaction_id,
-      COALESCE(customer_name, vendor_name) AS party
-    FROM (
+    WITH summed AS MATERIALIZED (
       SELECT transaction_id, sum(debit) AS debits, sum(credit) AS credits FROM transaction_entries
       WHERE company_id = $1 AND ($2::integer[] IS NULL OR transaction_id = ANY ($2))
       GROUP BY transaction_id HAVING sum(debit) <> sum(credit)
-    ) summed
-    JOIN transactions entry ON entry.id = transaction_id
+    )
+    SELECT entry.id, transaction_date AS date, abs(debits - credits) AS amount, debits, credits,
+      reference_number AS reference, transaction_type AS type, entry.id AS source_transaction_id,
+      COALESCE(customer_name, vendor_name) AS party
+    FROM summed JOIN transactions entry ON entry.id = summed.transaction_id
     LEFT JOIN customers ON customers.id = entity_id AND entity_type = 'customer'
     LEFT JOIN vendors ON vendors.id = entity_id AND entity_type = 'vendor'
     WHERE NOT is_voided AND owner_type IS DISTINCT FROM 'voided transaction'
