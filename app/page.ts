@@ -37,8 +37,8 @@ startPage([
   reconciliation,
   reports,
   repair,
+  payroll,
   time,
   backup,
-  payroll,
   support,
 ]);

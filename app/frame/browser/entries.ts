@@ -37,6 +37,8 @@ export interface PublishedEntry {
 /** Something to enter, offered in the header on every screen. */
 export interface QuickAction {
   label: string;
+  /** The group of the sidebar that it belongs to. */
+  group: string;
   run(): unknown;
 }
 

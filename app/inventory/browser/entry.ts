@@ -26,6 +26,10 @@ export const entry: AreaEntry = {
     { names: ['pcApplyClassFromProduct', 'pcLoadCategories'], load: () => import('./categories.ts') },
   ],
   quickActions: [
-    { label: 'Product or service', run: async () => (await import('./product-form.ts')).openNewProductModal() },
+    {
+      label: 'Product or service',
+      group: 'Sales',
+      run: async () => (await import('./product-form.ts')).openNewProductModal(),
+    },
   ],
 };

@@ -101,8 +101,8 @@ export const entry: AreaEntry = {
     },
   ],
   quickActions: [
-    { label: 'Customer', run: async () => (await import('./customer-form.ts')).openNewCustomerModal() },
-    { label: 'Vendor', run: async () => (await import('./vendor-form.ts')).openNewVendorModal() },
+    { label: 'Customer', group: 'Sales', run: async () => (await import('./customer-form.ts')).openNewCustomerModal() },
+    { label: 'Vendor', group: 'Purchases', run: async () => (await import('./vendor-form.ts')).openNewVendorModal() },
   ],
   settings: [
     {

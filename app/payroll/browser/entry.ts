@@ -141,5 +141,5 @@ export const entry: AreaEntry = {
       show: async (container) => (await connection()).showPayrollConnection(container),
     },
   ],
-  quickActions: [{ label: 'Paycheck', run: async () => (await paycheckForm()).openWritePaycheck() }],
+  quickActions: [{ label: 'Paycheck', group: 'Payroll', run: async () => (await paycheckForm()).openWritePaycheck() }],
 };

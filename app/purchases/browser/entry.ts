@@ -80,10 +80,10 @@ export const entry: AreaEntry = {
     },
   ],
   quickActions: [
-    { label: 'Expense', run: async () => (await quickExpense()).openQuickExpenseModal() },
-    { label: 'Bill', run: async () => (await quickBill()).openQuickBillModal() },
-    { label: 'Pay a bill', run: async () => (await quickPay()).openQuickPayBillModal() },
-    { label: 'Purchase order', run: async () => (await orderForm()).openNewPurchaseOrderModal() },
+    { label: 'Expense', group: 'Purchases', run: async () => (await quickExpense()).openQuickExpenseModal() },
+    { label: 'Bill', group: 'Purchases', run: async () => (await quickBill()).openQuickBillModal() },
+    { label: 'Pay a bill', group: 'Purchases', run: async () => (await quickPay()).openQuickPayBillModal() },
+    { label: 'Purchase order', group: 'Purchases', run: async () => (await orderForm()).openNewPurchaseOrderModal() },
   ],
   owners: {
     bill: async (id) => (await billDetail()).viewBillDetail(id),

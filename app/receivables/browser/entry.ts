@@ -131,11 +131,19 @@ export const entry: AreaEntry = {
   // Repairs open receipts by this name.
   publishedAtOnce: { SalesReceipts: { view: viewSalesReceipt } },
   quickActions: [
-    { label: 'Payment', run: async () => (await paymentForm()).openCustomerPaymentModal() },
-    { label: 'Sales receipt', run: async () => (await import('./receipts/receipt-form.ts')).openSalesReceiptModal() },
-    { label: 'Card payment', run: () => showContent('virtual-terminal') },
-    { label: 'Credit memo', run: async () => (await import('./credits/credit-memo.ts')).openCreditMemoModal() },
-    { label: 'Deposit payments', run: async () => (await depositForm()).openBankDepositModal() },
+    { label: 'Payment', group: 'Sales', run: async () => (await paymentForm()).openCustomerPaymentModal() },
+    {
+      label: 'Sales receipt',
+      group: 'Sales',
+      run: async () => (await import('./receipts/receipt-form.ts')).openSalesReceiptModal(),
+    },
+    { label: 'Card payment', group: 'Sales', run: () => showContent('virtual-terminal') },
+    {
+      label: 'Credit memo',
+      group: 'Sales',
+      run: async () => (await import('./credits/credit-memo.ts')).openCreditMemoModal(),
+    },
+    { label: 'Deposit payments', group: 'Banking', run: async () => (await depositForm()).openBankDepositModal() },
   ],
   settings: [
     {

@@ -235,7 +235,8 @@ function offerAddressInstead(modal: HTMLElement): void {
   const address = modal.querySelector('.report-address')!;
   draw(address, writeToSupport());
   address.classList.toggle('hidden', hasService);
-  modal.querySelector('.report-fields')!.classList.toggle('hidden', !hasService);
+  for (const part of modal.querySelectorAll('.report-fields, .modal-subtitle'))
+    part.classList.toggle('hidden', !hasService);
   modal.querySelector('[type="submit"]')!.classList.toggle('hidden', !hasService);
 }
 

@@ -102,7 +102,7 @@ export const entry: AreaEntry = {
       ['render', 'renderEmpty', 'setPin', 'removePin', 'regenLink', 'revokeLink', 'copyUrl', 'showQR'],
     ),
   },
-  quickActions: [{ label: 'Time entry', run: async () => (await entryForm()).openTimeEntryModal() }],
+  quickActions: [{ label: 'Time entry', group: 'Payroll', run: async () => (await entryForm()).openTimeEntryModal() }],
   settings: [
     {
       section: 'time-clock',

@@ -42,5 +42,7 @@ export const entry: AreaEntry = {
     { names: ['linkReceiptToBill', 'openAttachReceipt', 'unlinkReceiptFromBill'], load: bills },
     { names: ['loadVendorDocuments'], load: () => import('./vendor-documents.ts') },
   ],
-  quickActions: [{ label: 'Receipt', run: async () => (await upload()).openReceiptUploadModal('receipt') }],
+  quickActions: [
+    { label: 'Receipt', group: 'Purchases', run: async () => (await upload()).openReceiptUploadModal('receipt') },
+  ],
 };

@@ -1,5 +1,5 @@
 // Files a receipt or a vendor invoice, and leads to the review of what was read from it.
-import { addStyles, draw, html } from '../../../frame/browser/draw.ts';
+import { addStyles, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
@@ -62,7 +62,7 @@ function reset(type: ReceiptType = 'receipt'): void {
   place('receiptUploadTitle').textContent = type === 'vendor_invoice' ? 'Upload Vendor Invoice' : 'Upload Receipt';
   showButton(false);
   showPicture(null);
-  draw(place('receiptPreviewArea'), icon('attach', 'icon-large'));
+  draw(place('receiptPreviewArea'), nothing);
   place('receiptUploadStatus').classList.add('hidden');
   field('receiptFileInput').value = '';
 }

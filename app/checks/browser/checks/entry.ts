@@ -29,8 +29,8 @@ export const entry: AreaEntry = {
   ],
   publishedAtOnce: { numberToWords },
   quickActions: [
-    { label: 'Check', run: async () => (await checkForm()).openWriteCheckModal() },
-    { label: 'Print checks', run: async () => (await printQueue()).openChecksToPrintQueue() },
+    { label: 'Check', group: 'Purchases', run: async () => (await checkForm()).openWriteCheckModal() },
+    { label: 'Print checks', group: 'Purchases', run: async () => (await printQueue()).openChecksToPrintQueue() },
   ],
   settings: [
     {

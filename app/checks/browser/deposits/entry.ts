@@ -22,7 +22,9 @@ export const entry: AreaEntry = {
     },
     { names: ['toggleDepositCheckNumber'], load: () => import('./deposit-lines.ts') },
   ],
-  quickActions: [{ label: 'Deposit other money', run: async () => (await depositForm()).openMakeDepositModal() }],
+  quickActions: [
+    { label: 'Deposit other money', group: 'Banking', run: async () => (await depositForm()).openMakeDepositModal() },
+  ],
   entryForms: [
     {
       suits: ({ transaction_type: type, entries }: StoredEntry) =>

@@ -32,5 +32,5 @@ export const entry: AreaEntry = {
       load: tripImport,
     },
   ],
-  quickActions: [{ label: 'Trip', run: async () => (await tripForm()).openMileageModal() }],
+  quickActions: [{ label: 'Trip', group: 'Purchases', run: async () => (await tripForm()).openMileageModal() }],
 };

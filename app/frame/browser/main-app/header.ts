@@ -9,6 +9,7 @@ import { mayWrite, state } from '../state.ts';
 import { zoomFactor, zoomIn, zoomOut } from '../zoom.ts';
 import { showConnectionInfo } from './connection-status.ts';
 import { closeMenu, toggleMenu } from './header-menu.ts';
+import { byGroups } from './nav-links.ts';
 import { navigateView, openCurrentViewInNewWindow, toggleMobileNav } from './navigation.ts';
 import { toggleSidebar } from './sidebar.ts';
 import { updateBadge } from './update-badge.ts';
@@ -83,11 +84,16 @@ function drawHeader(): void {
 
 function quickActionMenu(): TemplateResult {
   const actions = allQuickActions();
+  const groups = [...Map.groupBy(byGroups(actions), ({ group }) => group)];
   return html`<div id="quickActionWrap" class="menu-wrap writes" ?hidden=${actions.length === 0}>
     <button type="button" class="btn btn-primary btn-small" aria-haspopup="menu" aria-expanded="false"
       @click=${toggleQuickActions}>${icon('add')}New</button>
     <div id="quickActionMenu" class="menu" style="display: none">
-      ${actions.map(({ label, run }) => menuItem('quickActionMenu', label, run))}
+      ${groups.map(
+        ([group, entries]) => html`<div class="menu-group" role="group" aria-label=${group}>
+          <div class="menu-heading">${group}</div>
+          ${entries.map(({ label, run }) => menuItem('quickActionMenu', label, run))}</div>`,
+      )}
     </div>
   </div>`;
 }

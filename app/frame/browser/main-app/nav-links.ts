@@ -6,18 +6,21 @@ import { listedView } from '../view.ts';
 const contractorViews = new Set(['dashboard', 'time-tracking', 'project-profitability', 'settings']);
 
 /** As money goes through a firm. Groups that are not named here stand before the last one. */
-const groups = ['', 'Sales', 'Purchases', 'Banking', 'Accounting'];
+const groups = ['', 'Sales', 'Purchases', 'Banking', 'Payroll', 'Accounting'];
 const lastGroup = 'Company';
 
-/** By groups. Views without one are reached from other screens only. */
-export function listedViews(): ViewEntry[] {
-  const place = ({ group }: ViewEntry) => {
+/** Sorts what belongs to groups; within one, the order of the areas stays. */
+export function byGroups<T extends { group?: string }>(entries: readonly T[]): T[] {
+  const place = ({ group }: T) => {
     if (group === lastGroup) return groups.length + 1;
     return groups.includes(group!) ? groups.indexOf(group!) : groups.length;
   };
-  return allViews()
-    .filter((view) => view.group !== undefined)
-    .sort((a, b) => place(a) - place(b));
+  return entries.toSorted((a, b) => place(a) - place(b));
+}
+
+/** By groups. Views without one are reached from other screens only. */
+export function listedViews(): ViewEntry[] {
+  return byGroups(allViews().filter((view) => view.group !== undefined));
 }
 
 /** Whether the signed-in user has any use for the view in the open company. */
@@ -33,5 +36,7 @@ export function markShownView(): void {
     link.classList.toggle('active', isShown);
     if (isShown) link.setAttribute('aria-current', 'page');
     else link.removeAttribute('aria-current');
+    // The sidebar is longer than most windows.
+    if (isShown && link.matches('.sidebar-item')) link.scrollIntoView({ block: 'nearest' });
   }
 }

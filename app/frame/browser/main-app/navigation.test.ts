@@ -34,6 +34,23 @@ test('a link opens its view here, or in a window of its own that begins with it'
   await (await second).close();
 });
 
+test('the sidebar and the "New" menu share their groups, and the view on screen is in sight', async () => {
+  const views = await page.locator('.sidebar-header').allInnerTexts();
+  assert.deepEqual(views, ['Sales', 'Purchases', 'Banking', 'Payroll', 'Accounting', 'Company']);
+  const actions = await page.locator('#quickActionMenu .menu-heading').allTextContents();
+  assert.deepEqual(actions, views.slice(0, -1));
+
+  const isInSight = (view: string) =>
+    page.locator(`.sidebar-item[data-section="${view}"]`).evaluate((link) => {
+      const [item, list] = [link, link.closest('.sidebar-sections')!].map((element) => element.getBoundingClientRect());
+      return item!.top >= list!.top && item!.bottom <= list!.bottom;
+    });
+  await page.evaluate(() => (window as any).showContent('customers'));
+  assert.equal(await isInSight('settings'), false);
+  await page.evaluate(() => (window as any).showContent('settings'));
+  assert.equal(await isInSight('settings'), true);
+});
+
 test('back and forward lead through the views, and leave a dialog over its own', async () => {
   const open = (view: string) => page.evaluate((view) => (window as any).showContent(view), view);
   const title = (text: string) => shownIn(page).getByText(text, { exact: true }).waitFor();

@@ -39,10 +39,19 @@ export const entry: AreaEntry = {
     },
   ],
   quickActions: [
-    { label: 'Journal entry', run: async () => (await import('./journal-form.ts')).openGeneralJournalModal() },
-    { label: 'Transfer', run: async () => (await import('./transfer-form.ts')).openTransferFundsModal() },
+    {
+      label: 'Journal entry',
+      group: 'Accounting',
+      run: async () => (await import('./journal-form.ts')).openGeneralJournalModal(),
+    },
+    {
+      label: 'Transfer',
+      group: 'Banking',
+      run: async () => (await import('./transfer-form.ts')).openTransferFundsModal(),
+    },
     {
       label: 'Void a transaction',
+      group: 'Accounting',
       run: async () => (await import('./void-entry.ts')).openVoidTransactionModal(),
     },
   ],

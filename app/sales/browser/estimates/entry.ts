@@ -24,7 +24,9 @@ export const entry: AreaEntry = {
     { names: ['checkEstimateAcceptances'], load: () => import('./signatures.ts') },
     { names: ['loadScheduleForDetailView'], load: () => import('../schedule/schedule-view.ts') },
   ],
-  quickActions: [{ label: 'Estimate', run: async () => (await import('./estimate-form.ts')).openNewEstimateModal() }],
+  quickActions: [
+    { label: 'Estimate', group: 'Sales', run: async () => (await import('./estimate-form.ts')).openNewEstimateModal() },
+  ],
   settings: [
     {
       section: 'invoice-branding',

@@ -32,6 +32,8 @@ export const entry: AreaEntry = {
   ],
   // Browsers open a window to print only at once after the click.
   publishedAtOnce: { downloadInvoicePDF, printInvoice },
-  quickActions: [{ label: 'Invoice', run: async () => (await import('./invoice-form.ts')).openNewInvoiceModal() }],
+  quickActions: [
+    { label: 'Invoice', group: 'Sales', run: async () => (await import('./invoice-form.ts')).openNewInvoiceModal() },
+  ],
   owners: { invoice: openInvoice },
 };

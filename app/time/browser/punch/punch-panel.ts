@@ -130,8 +130,9 @@ async function refresh(): Promise<void> {
 }
 
 function notSetUpTemplate(): TemplateResult {
+  const advice = state.role === 'admin' ? 'Link' : 'Ask an admin to link';
   return html`${icon('clock')}<div><strong>Time Clock not set up</strong>
-    <p class="text-muted">Ask an admin to link your user account to an employee record (Employees → Edit → linked user).</p></div>`;
+    <p class="text-muted">${advice} your user account to an employee record (Employees → Edit → linked user).</p></div>`;
 }
 
 function clockedInTemplate({ punch_in_at: since, project_name: project }: OpenPunch): TemplateResult {

@@ -1,5 +1,5 @@
-// Links through the provider before, which takes no new ones. Whoever still has some syncs them here; for all others this
-// stays folded.
+// Links through the provider before, which takes no new ones. Whoever still has some syncs them here; all others
+// never see this.
 import { confirmDialog } from '../../../../frame/browser/dialogs.ts';
 import { drawInPlace, drawInto, html, nothing, type TemplateResult } from '../../../../frame/browser/draw.ts';
 import { formatCurrency } from '../../../../frame/browser/format.ts';
@@ -22,7 +22,7 @@ import { syncAllAccounts, syncAllCompaniesBankFeeds, syncBankAccount, syncMapped
 
 const section = drawInto<HTMLDetailsElement>(
   document.getElementById('bankFeedsSection')!.querySelector('.content-body')!,
-  html`<details class="older-links"><summary>Links of the previous provider</summary>
+  html`<details class="older-links hidden"><summary>Links of the previous provider</summary>
     <div class="stack">
       <div class="toolbar"><h2>Connected banks</h2><span class="spacer"></span>
         <button type="button" class="btn btn-small btn-quiet writes" @click=${press(syncAllCompanies)}>Sync all companies</button>
@@ -47,7 +47,9 @@ function unfold(): void {
     return;
   }
   const hasLinks = listOf(banks).length > 0 || listOf(mappings).length > 0;
+  const isKnown = Array.isArray(banks) && Array.isArray(mappings);
   section.classList.toggle('has-links', hasLinks);
+  section.classList.toggle('hidden', isKnown && !hasLinks);
   if (!isUnfoldingDecided) section.open = hasLinks;
   isUnfoldingDecided = true;
 }
