@@ -47,6 +47,8 @@ const modal = mountModal({
     'No tax is worked out here. Enter the amounts that your payroll service, your accountant or the official tables give you.',
   size: 'full',
   body: html`
+    <p class="message message-info hidden" id="pcNobody">Nobody can be paid yet.
+      <button type="button" class="btn-link" @click=${addEmployeeFirst}>Add an employee first</button></p>
     <div class="form-head">
       <div class="field"><label class="field-label" for="pcEmployee">Employee</label>
         <select id="pcEmployee" @change=${followEmployee}></select>
@@ -180,6 +182,11 @@ export function togglePaycheckPrintLater(): void {
   else void suggestPaycheckNumber();
 }
 
+async function addEmployeeFirst(): Promise<void> {
+  const { openNewEmployeeModal } = await import('../employees/employee-form.ts');
+  if (await closeWritePaycheck()) await openNewEmployeeModal();
+}
+
 async function fill(employeeId?: number, payDate = todayLocal()): Promise<void> {
   void prepareCheckSettings();
   setup = await request<PaycheckSetup>('GET', '/api/payroll/paycheck/setup');
@@ -189,6 +196,7 @@ async function fill(employeeId?: number, payDate = todayLocal()): Promise<void> 
     html`<option value=""></option>`,
     ...setup.employees.map(({ id, employee_name: name }) => html`<option value=${id}>${name}</option>`),
   ]);
+  document.getElementById('pcNobody')!.classList.toggle('hidden', setup.employees.length > 0);
   draw(document.getElementById('pcLines')!, linesTemplate(setup));
   draw(field('pcWageAcct'), expenseOptions(setup, setup.wage_expense));
   draw(field('pcTaxExpAcct'), expenseOptions(setup, setup.tax_expense));
