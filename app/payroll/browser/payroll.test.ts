@@ -158,6 +158,7 @@ test('a wrong paycheck is taken back, a register imported, and the taxes of both
   await opened('payrollRunModal');
   await screenshot('payroll-run');
   await button('Void').click();
+  await page.getByText(/^Take back the paycheck/).waitFor();
   await button('Void').last().click();
   await notice('Payroll run voided');
   assert.equal((await books.get(`/api/payroll/import/${id}`)).body.run.status, 'voided');
