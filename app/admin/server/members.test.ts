@@ -54,6 +54,16 @@ test("a manager gives every role but the administrator's, and takes it from nobo
   assert.deepEqual(statuses, [403, 403, 200]);
 });
 
+test('a company keeps an administrator, even when the last two step down at once', async () => {
+  const firm = await (await server.register()).createCompany('Two partners');
+  const path = (userId: number) => `/api/companies/${firm.companyId}/users/${userId}/role`;
+  const stepDown = (caller: typeof firm) => caller.put(path(caller.userId), { roleId: roles.viewer });
+  assert.match((await stepDown(firm)).body.error, /^This is the only administrator/);
+  const partner = await firm.addMember('admin');
+  const answers = await Promise.all([stepDown(firm), stepDown(partner)]);
+  assert.deepEqual(answers.map(({ status }) => status).toSorted(), [200, 400]);
+});
+
 test('adding, changing and removing a member, with every refusal on the way', async () => {
   const newcomer = await server.register('newcomer');
   const add = (roleId?: unknown) =>

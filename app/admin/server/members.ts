@@ -105,6 +105,7 @@ export async function inviteUser(
 export async function changeRole(companyId: number, userId: number, roleId: unknown, actor: Actor): Promise<void> {
   await transaction(async (client) => {
     const role = await findRole(client, roleId);
+    if (role.name !== 'admin') await requireOtherAdministrator(client, companyId, userId);
     const { rows } = await client.query<{ username: string }>(
       `UPDATE company_users m SET role_id = $3 FROM users u
        WHERE m.company_id = $1 AND m.user_id = $2 AND u.id = m.user_id RETURNING u.username`,
@@ -113,6 +114,23 @@ export async function changeRole(companyId: number, userId: number, roleId: unkn
     if (rows[0])
       auditChange(client, companyId, actor, 'user', userId, 'role_changed', `${rows[0].username} is now ${role.name}`);
   });
+}
+
+/** Whoever is the only administrator couldn't take the slip back: nobody in the company could give the role again. */
+async function requireOtherAdministrator(client: Transaction, companyId: number, userId: number): Promise<void> {
+  // Of two who step down at once, the second sees the first.
+  await client.query('SELECT FROM companies WHERE id = $1 FOR NO KEY UPDATE', [companyId]);
+  const { rows } = await client.query<{ user_id: number }>(
+    `SELECT m.user_id FROM company_users m
+     JOIN user_roles r ON r.id = m.role_id AND r.role_name = 'admin'
+     JOIN users u ON u.id = m.user_id
+     WHERE m.company_id = $1 AND (u.is_active OR u.id = $2)`,
+    [companyId, userId],
+  );
+  if (rows.length === 1 && rows[0]!.user_id === userId)
+    throw badRequest(
+      'This is the only administrator of the company. Please make somebody else an administrator first.',
+    );
 }
 
 export async function removeMember(companyId: number, userId: number, actor: Actor): Promise<void> {
