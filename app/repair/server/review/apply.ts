@@ -90,7 +90,7 @@ async function repair(
     `UPDATE review_repair_log SET action = $2, correcting_transaction_id = $3, replaced_transaction_id = $4,
        correcting_date = $5, adjusted = $6, snapshot = $7
      WHERE id = $1`,
-    [logId, plan.action, correctingId, replacedId, plan.date, plan.adjusted, JSON.stringify(snapshot)],
+    [logId, plan.action, correctingId, replacedId, plan.date, plan.adjusted, JSON.stringify({ ...snapshot, logId })],
   );
   const { document, problem } = kind.describe(row);
   auditChange(client, companyId, actor, 'review_repair', logId, 'apply', `Repaired ${document.label}: ${problem}`, {

@@ -19,6 +19,8 @@ export interface Carried {
 }
 
 export interface Snapshot {
+  /** The log's row. Where an import has given that another id, the ids in here are wrong too. */
+  logId?: number;
   rows: KeptRows[];
   /** Entries that the repair has posted, with the record that owns them. */
   posted?: { id: number; owner?: EntryOwner }[];

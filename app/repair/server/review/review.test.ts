@@ -1,6 +1,10 @@
 import assert from 'node:assert/strict';
+import { join } from 'node:path';
 import test from 'node:test';
+import { makeTestFolder } from '../../../../tools/testing/folder.ts';
 import { type CompanySession, startTestServer } from '../../../../tools/testing/server.ts';
+import { exportCompanyData } from '../../../backup/server/company/company-export.ts';
+import { importCompanyData } from '../../../backup/server/company/company-import.ts';
 import { query, transaction } from '../../../frame/server/database.ts';
 import { recalculateAllAccountBalances } from '../../../ledger/server/journal/balances.ts';
 import type { AppliedRepair, FindingCategory, ScanAnswer } from '../../common/review.ts';
@@ -338,4 +342,27 @@ test('a closed year is asked about, members without the role only look, and what
   await damage("UPDATE companies SET lock_date = '2025-12-31' WHERE id = $1", companyId);
   assert.equal((await undo(books, tax!)).status, 422);
   assert.equal((await undo(await owner.createCompany(), tax!)).status, 404);
+});
+
+test('a company that moves as a file is not repaired again, whatever its new ids are', async () => {
+  const { books, account, invoice } = await openShop();
+  const { companyId } = books;
+  const one = await invoice(openDay, { tax_rate: 5 });
+  await damage(
+    "UPDATE transaction_entries SET account_id = $2 WHERE transaction_id = $1 AND memo LIKE 'Sales tax%'",
+    one.entry,
+    account('Sales Revenue'),
+  );
+  await sumUp(companyId);
+  assert.equal((await apply(books, 'sales_tax_income')).applied, 1);
+  const actor = { id: owner.userId, ip: '' };
+  const { file_path } = await exportCompanyData(companyId, null, join(makeTestFolder(), 'books.json'));
+  for (const target of [await owner.createCompany(), books]) {
+    await importCompanyData(file_path, { targetCompanyId: target.companyId, actor, overwriteExisting: true });
+    const { categories, history } = await scan(target);
+    assert.deepEqual(categories.map((category) => category.count).filter(Boolean), []);
+    assert.deepEqual([history.length, history[0]!.can_undo], [1, false]);
+    assert.ok(history[0]!.correcting_transaction_id);
+    assert.equal((await undo(target, history[0]!)).status, 422);
+  }
 });

@@ -46,7 +46,7 @@ interface LogRow {
 }
 
 const logSql = `
-  SELECT log.*, snapshot IS NOT NULL AS has_snapshot, COALESCE(applied_by_name, username) AS applied_by_name,
+  SELECT log.*, COALESCE((snapshot ->> 'logId')::integer = log.id, FALSE) AS has_snapshot, COALESCE(applied_by_name, username) AS applied_by_name,
     COALESCE(entry.updated_at > applied_at, FALSE) AS is_changed,
     EXISTS (
       SELECT FROM transaction_entries line
