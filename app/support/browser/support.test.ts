@@ -121,6 +121,16 @@ test('an owner reports a problem with a picture, and support finds it in the bac
   await page.getByRole('button', { name: 'Save Changes' }).click();
   await notice('Bug report updated');
   await page.getByText('No bug reports found').waitFor();
+
+  // However many strangers send, no report is out of reach.
+  await query(`INSERT INTO bug_reports (contact_email, subject, description, severity, status)
+    SELECT 'x@example.com', 'Noise ' || nr, 'x', 'critical', 'new' FROM generate_series(1, 60) nr`);
+  await page.getByLabel('Status', { exact: true }).first().selectOption('all');
+  await page.getByRole('button', { name: 'Show more' }).click();
+  await page.getByRole('cell', { name: 'The total is one cent too high' }).waitFor();
+  assert.equal(await page.locator('#bugReportRows tr').count(), 61);
+  assert.equal(await page.getByRole('button', { name: 'Show more' }).isVisible(), false);
+  await screenshot('back-office-many');
 });
 
 test('the bell leads to the answers of support and to what is new', async () => {

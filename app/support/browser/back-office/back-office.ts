@@ -22,6 +22,8 @@ interface ReportExport {
 }
 
 const messageMs = 5_000;
+const reportsAtOnce = 50;
+let shownReports: StoredReport[] = [];
 const counters: Array<[label: string, count: keyof ReportCounts]> = [
   ['New Reports', 'new_count'],
   ['In Progress', 'in_progress_count'],
@@ -108,10 +110,10 @@ function panelTemplate(): TemplateResult {
           <div class="stat" data-count=${count}>0</div></div>`,
       )}</div>
       <div class="toolbar filters" role="search">
-        <select class="form-select" id="statusFilter" aria-label="Status" @change=${loadReports}>
+        <select class="form-select" id="statusFilter" aria-label="Status" @change=${() => loadReports()}>
           ${Object.entries(reportStatuses).map(([status, label]) => html`<option value=${status} ?selected=${status === 'new'}>${label}</option>`)}
           <option value="all">All Status</option></select>
-        <select class="form-select" id="severityFilter" aria-label="Severity" @change=${loadReports}>
+        <select class="form-select" id="severityFilter" aria-label="Severity" @change=${() => loadReports()}>
           <option value="all">All Severity</option>
           ${reportSeverities.map((name) => html`<option value=${name}>${name[0]!.toUpperCase() + name.slice(1)}</option>`)}
         </select>
@@ -121,22 +123,31 @@ function panelTemplate(): TemplateResult {
           <th>Submitted</th><th>Actions</th></tr></thead>
         <tbody id="bugReportRows">${wholeRow('Loading...')}</tbody>
       </table></div>
+      <button type="button" class="btn hidden" id="moreReports" @click=${() => loadReports(shownReports)}>Show more</button>
     </main>`;
 }
 
-async function loadReports(): Promise<void> {
-  const filters = new URLSearchParams({ status: field('statusFilter').value, severity: field('severityFilter').value });
-  const isWanted = () => part('bugReportRows') && filters.get('status') === field('statusFilter').value;
+/** Continues after the reports that are `known`. */
+async function loadReports(known: readonly StoredReport[] = []): Promise<void> {
+  const chosen = () => `status=${field('statusFilter').value}&severity=${field('severityFilter').value}`;
+  const filters = chosen();
+  const isWanted = () => part('bugReportRows') && filters === chosen();
   try {
     const { bug_reports: reports, counts } = await ask<{ bug_reports: StoredReport[]; counts: ReportCounts }>(
       'GET',
-      `/bug-reports?${filters}`,
+      `/bug-reports?${filters}&limit=${reportsAtOnce}&offset=${known.length}`,
       '',
     );
     if (!isWanted()) return;
     for (const [, count] of counters)
       document.querySelector(`[data-count="${count}"]`)!.textContent = String(counts[count] ?? 0);
-    draw(part('bugReportRows'), reports.length > 0 ? reports.map(reportRow) : wholeRow('No bug reports found'));
+    // A report that came in meanwhile has moved the others on.
+    shownReports = [...new Map([...known, ...reports].map((report) => [report.id, report])).values()];
+    draw(
+      part('bugReportRows'),
+      shownReports.length > 0 ? shownReports.map(reportRow) : wholeRow('No bug reports found'),
+    );
+    part('moreReports').classList.toggle('hidden', reports.length < reportsAtOnce);
   } catch {
     if (isWanted()) draw(part('bugReportRows'), wholeRow('Error loading bug reports'));
   }
@@ -150,7 +161,7 @@ function reportRow(report: StoredReport): TemplateResult {
     <td>${severityBadge(report.severity)}</td><td>${report.category || 'General'}</td><td>${statusBadge(report.status)}</td>
     <td>${new Date(report.created_at).toLocaleDateString()}</td>
     <td><button type="button" class="btn btn-small" aria-label="View report ${report.id}"
-      @click=${() => viewReport(report.id, loadReports)}>View</button></td></tr>`;
+      @click=${() => viewReport(report.id, () => void loadReports())}>View</button></td></tr>`;
 }
 
 async function downloadReports(): Promise<void> {
