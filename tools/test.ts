@@ -98,6 +98,7 @@ async function runNodeTests(files: string[], settings: Record<string, string>): 
     '--test-timeout=300000',
     '--import=./tools/testing/leftovers.ts',
     '--import=./tools/testing/own-computer.ts',
+    '--import=./tools/testing/own-folders.ts',
   ];
   const runner = spawn(process.execPath, [...options, ...files], {
     cwd: root,

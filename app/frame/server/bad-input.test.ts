@@ -58,12 +58,16 @@ const routes = areas
   .filter((route) => !asksOutside(route) && !makesBackup(route));
 await plantNeighbour(neighbourId);
 
+/** Whatever the server itself writes down of a company soon after its start is left out. */
+const otherTables = ['active_sessions', 'session_audit_log', 'review_repair_notices'];
+
 /** All that the database holds of a company, as text. */
 async function everythingOf(companyId: number): Promise<string[]> {
   const { rows } = await query<{ name: string }>(
     `SELECT table_name AS name FROM information_schema.columns
      WHERE table_schema = 'public' AND column_name = 'company_id'
-       AND table_name NOT IN ('active_sessions', 'session_audit_log') ORDER BY 1`,
+       AND table_name <> ALL ($1) ORDER BY 1`,
+    [otherTables],
   );
   const tables = await Promise.all([
     query('SELECT companies::text AS content FROM companies WHERE id = $1', [companyId]),

@@ -9,20 +9,19 @@ import { paymentOrigins } from './payment-services.ts';
 const revalidated = new Set(['.html', '.js', '.css']);
 
 export async function serveStaticFiles(app: FastifyInstance, folder: string): Promise<void> {
-  const contentPolicy = pagePolicy();
   await app.register(fastifyStatic, {
     root: folder,
     preCompressed: true,
     cacheControl: false,
-    setHeaders: (reply, path) => setFileHeaders(reply, path, contentPolicy),
+    setHeaders: (reply, path) => setFileHeaders(reply, path),
   });
 }
 
-function setFileHeaders(reply: FastifyReply, path: string, contentPolicy: string): void {
+function setFileHeaders(reply: FastifyReply, path: string): void {
   const kind = extname(path.replace(/\.(br|gz)$/, ''));
   reply.header('Cache-Control', revalidated.has(kind) ? 'no-cache, must-revalidate' : 'public, max-age=604800');
   reply.header('X-Content-Type-Options', 'nosniff');
-  if (kind === '.html') reply.header('Content-Security-Policy', contentPolicy);
+  if (kind === '.html') reply.header('Content-Security-Policy', pagePolicy());
 }
 
 /**

@@ -25,7 +25,7 @@ function open(menu: HTMLElement, wrapper: HTMLElement): void {
     menu.style.display = 'none';
     button?.setAttribute('aria-expanded', 'false');
     document.removeEventListener('click', closeOutside);
-    menu.removeEventListener('keydown', onKey);
+    document.removeEventListener('keydown', onKey);
     closers.delete(menu.id);
   };
   const closeOutside = ({ target }: MouseEvent) => {
@@ -42,7 +42,8 @@ function open(menu: HTMLElement, wrapper: HTMLElement): void {
   button?.setAttribute('aria-expanded', 'true');
   closers.set(menu.id, close);
   document.addEventListener('click', closeOutside);
-  menu.addEventListener('keydown', onKey);
+  // What else happens on the page may have taken the focus out of the menu.
+  document.addEventListener('keydown', onKey);
   itemsOf(menu)[0]?.focus();
 }
 
