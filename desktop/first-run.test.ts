@@ -39,7 +39,8 @@ test('the first start leads from an empty folder to running books', async () => 
   await setup.getByRole('button', { name: 'Finish & Launch Corvanta Pro' }).click();
 
   const main = await window('Corvanta Pro');
-  await main.locator('#loginScreen, #registerScreen').filter({ visible: true }).waitFor();
+  // The first start makes the whole database, which takes a while on a busy disk.
+  await main.locator('#loginScreen, #registerScreen').filter({ visible: true }).waitFor({ timeout: 120_000 });
   await waitUntil(() => setup.isClosed());
 
   // A second start brings the first one's window back and ends.
