@@ -7,7 +7,7 @@ import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { type EntryHeader, type EntryOwner, postEntry } from '../../../ledger/server/journal/journal.ts';
 import { deleteTransaction } from '../../../ledger/server/journal/journal-delete.ts';
 import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts';
-import type { Plan, PlanScope } from './kind.ts';
+import { isSettledSql, type Plan, type PlanScope } from './kind.ts';
 import { type KeptRows, keepRows, type Watched, wholeEntries } from './snapshot.ts';
 
 /** What a repair has done, as far as undoing it needs that. */
@@ -171,13 +171,27 @@ export async function refuseDuplicated(
 ): Promise<void> {
   if (type?.toLowerCase() !== 'invoice' || !reference) return;
   const { rows } = await client.query<{ count: number }>(
-    `SELECT count(*)::integer AS count FROM transactions
+    `SELECT count(*)::integer AS count FROM transactions entry
      WHERE company_id = $1 AND reference_number = $2 AND lower(transaction_type) = 'invoice' AND NOT is_voided
-       AND owner_type IS DISTINCT FROM 'voided transaction'`,
+       AND owner_type IS DISTINCT FROM 'voided transaction' AND NOT ${isSettledSql('entry')}`,
     [companyId, reference],
   );
   if (rows[0]!.count > 1)
     throw badRequest('This invoice was posted more than once. Remove the duplicate journal first, then scan again.');
+}
+
+/** A repair of the whole entry would correct once more what a correction of one of its accounts has set right. */
+export async function refuseCorrected(client: Runner, companyId: number, entryId: number): Promise<void> {
+  const { rowCount } = await client.query(
+    `SELECT FROM review_repair_log
+     WHERE company_id = $1 AND source_transaction_id = $2 AND correcting_transaction_id IS NOT NULL
+       AND category IN ('sales_tax_income', 'ar_allowance')`,
+    [companyId, entryId],
+  );
+  if (rowCount > 0)
+    throw badRequest(
+      `A correction from this tool was applied to journal #${entryId}. Undo that correction under "Repairs applied" first, then scan again.`,
+    );
 }
 
 let referring: Promise<{ table: string; column: string }[]> | undefined;

@@ -303,6 +303,99 @@ async function copyPlain(companyId: number, bank: number, income: number): Promi
   return entry.id;
 }
 
+test('an entry that is wrong in several ways is corrected once, in whatever order its repairs are applied', async () => {
+  const orders = [
+    [
+      'sales_tax_income',
+      'ar_allowance',
+      'invoice_journal_mismatch',
+      'orphan_invoice_journal',
+      'duplicate_invoice_journal',
+    ],
+    [
+      'duplicate_invoice_journal',
+      'orphan_invoice_journal',
+      'invoice_journal_mismatch',
+      'ar_allowance',
+      'sales_tax_income',
+    ],
+  ];
+  for (const order of orders) {
+    const { books, account, add, invoice } = await openShop();
+    const { companyId } = books;
+    const allowance = await add('Allowance for Doubtful Accounts', 'Accounts Receivable');
+    const harm = async (entry: number) => {
+      await damage(
+        "UPDATE transaction_entries SET account_id = $2 WHERE transaction_id = $1 AND memo LIKE 'Sales tax%'",
+        entry,
+        account('Sales Revenue'),
+      );
+      await damage(
+        'UPDATE transaction_entries SET account_id = $2 WHERE transaction_id = $1 AND account_id = $3',
+        entry,
+        allowance,
+        account('Accounts Receivable'),
+      );
+    };
+    const days = [lockedDay, openDay];
+    const sound = { tax_rate: 5, discount_amount: 10 };
+    const [short, twice] = [[] as number[], [] as number[]];
+    for (const day of days) {
+      short.push((await invoice(day, sound)).entry);
+      twice.push((await invoice(day, sound)).entry);
+    }
+    const balances = async () =>
+      (
+        await query('SELECT account_name, balance FROM accounts WHERE company_id = $1 AND balance <> 0 ORDER BY id', [
+          companyId,
+        ])
+      ).rows;
+    const right = await balances();
+    for (const entry of [...short, ...twice]) await harm(entry);
+    for (const entry of short)
+      await damage("DELETE FROM transaction_entries WHERE transaction_id = $1 AND memo = 'Invoice discount'", entry);
+    for (const entry of twice) await copyEntry(entry);
+    for (const day of days) {
+      const gone = await invoice(day, sound);
+      await harm(gone.entry);
+      await damage('DELETE FROM invoices WHERE id = $1', gone.id);
+    }
+    await sumUp(companyId);
+    await damage('UPDATE companies SET lock_date = $2 WHERE id = $1', companyId, lockDate);
+    // What waits for another repair is offered again after it.
+    for (const key of [...order, ...order]) await apply(books, key);
+    const { categories, history } = await scan(books);
+    assert.deepEqual(
+      categories.filter((category) => category.count > 0),
+      [],
+    );
+    assert.deepEqual(await balances(), right, order[0]);
+    assert.deepEqual(history.map((entry) => entry.stale).filter(Boolean), []);
+  }
+});
+
+test('who saves an invoice after its tax was corrected is told to take the correction back', async () => {
+  const { books, account, invoice } = await openShop();
+  const { id, entry } = await invoice(openDay, { tax_rate: 5 });
+  await damage(
+    "UPDATE transaction_entries SET account_id = $2 WHERE transaction_id = $1 AND memo LIKE 'Sales tax%'",
+    entry,
+    account('Sales Revenue'),
+  );
+  await sumUp(books.companyId);
+  await apply(books, 'sales_tax_income');
+  await done(
+    books.put(`/api/invoices/${id}`, { ...(await done(books.get(`/api/invoices/${id}`))), notes: 'Thank you' }),
+  );
+  const [repair] = (await scan(books)).history;
+  assert.match(repair!.stale!, /may be corrected twice/);
+  await done(undo(books, repair!));
+  assert.deepEqual(
+    (await scan(books)).categories.filter((category) => category.count > 0),
+    [],
+  );
+});
+
 test('a closed year is asked about, members without the role only look, and what has moved since stays', async () => {
   const { books, account, invoice } = await openShop();
   const { companyId } = books;

@@ -42,18 +42,22 @@ interface LogRow {
   has_snapshot: boolean;
   applied_by_name: string | null;
   is_changed: boolean;
+  is_source_changed: boolean;
   is_reconciled: boolean;
 }
 
 const logSql = `
   SELECT log.*, COALESCE((snapshot ->> 'logId')::integer = log.id, FALSE) AS has_snapshot, COALESCE(applied_by_name, username) AS applied_by_name,
     COALESCE(entry.updated_at > applied_at, FALSE) AS is_changed,
+    correcting_transaction_id IS NOT NULL AND source_transaction_id IS NOT NULL AND category <> 'duplicate_invoice_journal'
+      AND (source.id IS NULL OR source.updated_at > applied_at) AS is_source_changed,
     EXISTS (
       SELECT FROM transaction_entries line
       WHERE line.transaction_id = correcting_transaction_id AND (is_reconciled <> 0 OR reconciliation_batch_id IS NOT NULL)
     ) AS is_reconciled
   FROM (SELECT * FROM review_repair_log WHERE company_id = $1 AND ($2::integer IS NULL OR id = $2)) log
   LEFT JOIN transactions entry ON entry.id = COALESCE(correcting_transaction_id, replaced_transaction_id)
+  LEFT JOIN transactions source ON source.id = source_transaction_id
   LEFT JOIN users ON users.id = applied_by
   ORDER BY applied_at DESC, log.id DESC`;
 
@@ -80,11 +84,18 @@ export async function listRepairs(companyId: number): Promise<AppliedRepair[]> {
       applied_by: row.applied_by_name,
       meta_history: kind?.told?.history ?? null,
       meta_undo: kind?.told?.undo ?? null,
-      stale: row.is_changed ? 'The entry was changed after this repair.' : null,
+      stale: staleness(row),
       can_undo: reason === null,
       undo_reason: reason,
     };
   });
+}
+
+/** Saving an invoice writes its entry anew, without the fault that the correction beside it still makes up for. */
+function staleness({ is_changed, is_source_changed }: LogRow): string | null {
+  if (is_source_changed)
+    return 'The entry that this corrects was changed or deleted since, so it may be corrected twice. Undo this repair, then scan again.';
+  return is_changed ? 'The entry was changed after this repair.' : null;
 }
 
 function undoRefusal(row: LogRow, lockDate: string | null): string | null {

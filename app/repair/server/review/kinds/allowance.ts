@@ -3,8 +3,9 @@ import { toCents } from '../../../../frame/common/money.ts';
 import { badRequest } from '../../../../frame/server/refusal.ts';
 import { contraReceivableSql, getSystemArAccountId } from '../../../../ledger/server/accounts/posting-accounts.ts';
 import { validateArAccountId } from '../../../../sales/server/receivable-accounts.ts';
-import { customerNameSql, documentLabel, type FoundRow, type RepairKind, usd } from '../kind.ts';
-import { correctingPlan, refuseDuplicated } from '../plans.ts';
+import { customerNameSql, documentLabel, type FoundRow, isSettledSql, type RepairKind, usd } from '../kind.ts';
+import { correctingPlan } from '../plans.ts';
+import { refuseWhollyWrong } from '../whole-entries.ts';
 
 interface MisplacedReceivable extends FoundRow {
   date: string;
@@ -46,7 +47,7 @@ export const allowance: RepairKind<MisplacedReceivable> = {
       ON invoice.company_id = $1 AND invoice_number = reference_number AND lower(transaction_type) = 'invoice'
     LEFT JOIN customers customer
       ON customer.id = COALESCE(invoice.customer_id, CASE WHEN entry.entity_type = 'customer' THEN entry.entity_id END)
-    WHERE NOT is_voided AND owner_type IS DISTINCT FROM 'voided transaction'
+    WHERE NOT is_voided AND owner_type IS DISTINCT FROM 'voided transaction' AND NOT ${isSettledSql('entry')}
       AND (lower(transaction_type) = 'invoice' OR transaction_type IN ('Customer Payment', 'Invoice Payment')
         OR (lower(transaction_type) = 'payment' AND entry.entity_type = 'customer'))
       AND NOT EXISTS (SELECT FROM invoice_items WHERE invoice_id = invoice.id AND account_id = allowance.id)
@@ -68,7 +69,7 @@ export const allowance: RepairKind<MisplacedReceivable> = {
   },
   async plan(client, scope, row) {
     const { companyId } = scope;
-    await refuseDuplicated(client, companyId, row.type, row.reference);
+    await refuseWhollyWrong(client, scope, row);
     const receivable =
       (row.ar_account_id && (await validateArAccountId(companyId, row.ar_account_id, client))) ||
       (await getSystemArAccountId(companyId, client));

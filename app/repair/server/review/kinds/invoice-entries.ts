@@ -20,7 +20,7 @@ import {
 } from '../../../../sales/server/invoices/invoice-journal.ts';
 import { invoiceKind, isOwedSql } from '../../../../sales/server/invoices/invoice-kind.ts';
 import { customerNameSql, type FoundRow, invoiceDocument, type RepairKind, usd } from '../kind.ts';
-import { correctingPlan, netOf, refuseDuplicated } from '../plans.ts';
+import { correctingPlan, netOf, refuseCorrected, refuseDuplicated } from '../plans.ts';
 import { keepRows } from '../snapshot.ts';
 
 interface ToldInvoice extends FoundRow {
@@ -128,6 +128,7 @@ export const invoiceEntries: RepairKind<ToldInvoice> = {
   async plan(client, scope, row) {
     const { companyId, lockDate } = scope;
     await refuseDuplicated(client, companyId, row.entry_type, row.entry_reference);
+    await refuseCorrected(client, companyId, row.entry_id);
     const current = await readEntry(client, row.entry_id);
     const rebuilt = await rebuildEntry(client, companyId, row.id, current);
     const differences = differencesOf(current, rebuilt);

@@ -1,7 +1,7 @@
 // Entries of invoices that were deleted, so that their income still counts.
 import { badRequest } from '../../../../frame/server/refusal.ts';
 import { customerNameSql, type FoundRow, type RepairKind, usd } from '../kind.ts';
-import { referencesTo, removalPlan } from '../plans.ts';
+import { referencesTo, refuseCorrected, removalPlan } from '../plans.ts';
 
 interface Orphan extends FoundRow {
   date: string;
@@ -48,6 +48,7 @@ export const orphans: RepairKind<Orphan> = {
       throw badRequest(
         'Nothing shows that an invoice with this number was deleted in this app, so this may be imported, seeded or opening history. Open it to decide whether it belongs in your books.',
       );
+    await refuseCorrected(client, scope.companyId, id);
     const references = await referencesTo(client, id);
     if (references.length > 0)
       throw badRequest(

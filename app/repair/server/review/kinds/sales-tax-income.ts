@@ -3,8 +3,9 @@ import { toCents } from '../../../../frame/common/money.ts';
 import { badRequest } from '../../../../frame/server/refusal.ts';
 import { INCOME_TYPES_SQL } from '../../../../ledger/common/account-types.ts';
 import { resolveSalesTaxCreditLines } from '../../../../tax/server/tax-split.ts';
-import { customerNameSql, documentLabel, type FoundRow, type RepairKind, usd } from '../kind.ts';
-import { correctingPlan, refuseDuplicated } from '../plans.ts';
+import { customerNameSql, documentLabel, type FoundRow, isSettledSql, type RepairKind, usd } from '../kind.ts';
+import { correctingPlan } from '../plans.ts';
+import { refuseWhollyWrong } from '../whole-entries.ts';
 
 interface TaxedSale extends FoundRow {
   date: string;
@@ -60,7 +61,7 @@ export const salesTaxIncome: RepairKind<TaxedSale> = {
     LEFT JOIN customers customer
       ON customer.id = COALESCE(invoice.customer_id, CASE WHEN entry.entity_type = 'customer' THEN entry.entity_id END)
     WHERE lower(transaction_type) IN ('invoice', 'sales receipt') AND NOT is_voided
-      AND owner_type IS DISTINCT FROM 'voided transaction'
+      AND owner_type IS DISTINCT FROM 'voided transaction' AND NOT ${isSettledSql('entry')}
       AND NOT EXISTS (
         SELECT FROM invoice_items
         WHERE invoice_id = invoice.id AND account_id = taxed.account_id AND description = taxed.memo
@@ -75,7 +76,7 @@ export const salesTaxIncome: RepairKind<TaxedSale> = {
     problem: `Sales tax of ${usd(sale.amount)} was credited to an income account.`,
   }),
   async plan(client, scope, sale) {
-    await refuseDuplicated(client, scope.companyId, sale.type, sale.reference);
+    await refuseWhollyWrong(client, scope, sale);
     const memo = `Correction: sales tax credited to income on ${documentOf(sale).label}`;
     const debits = sale.lines.map(({ account_id, amount }) => ({ account_id, debit: amount, memo }));
     const cents = sale.lines.reduce((sum, line) => sum + toCents(line.amount)!, 0);
