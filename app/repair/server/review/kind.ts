@@ -116,15 +116,17 @@ export const invoiceDocument = (id: number, number: string): ReviewedDocument =>
  * Whether a repair has posted an entry beside this one that sets it right as a whole, because it stands in a locked period.
  * What is wrong in it is still there to be found, and must not be corrected again. $1 is the company.
  */
-export const isSettledSql = (entry: string) => `EXISTS (
-  SELECT FROM review_repair_log log LEFT JOIN invoices own ON own.id = log.item_id AND log.item_type = 'invoice'
-  WHERE log.company_id = $1 AND log.correcting_transaction_id IS NOT NULL AND CASE log.category
-    WHEN 'duplicate_invoice_journal' THEN lower(${entry}.transaction_type) = 'invoice'
-      AND own.invoice_number = ${entry}.reference_number AND own.transaction_id IS DISTINCT FROM ${entry}.id
-    WHEN 'invoice_journal_mismatch' THEN log.source_transaction_id = ${entry}.id
-    WHEN 'orphan_invoice_journal' THEN log.source_transaction_id = ${entry}.id
-    ELSE FALSE
-  END
+export const isSettledSql = (entry: string) => `(
+  EXISTS (
+    SELECT FROM review_repair_log log
+    WHERE log.company_id = $1 AND log.source_transaction_id = ${entry}.id AND log.correcting_transaction_id IS NOT NULL
+      AND log.category IN ('invoice_journal_mismatch', 'orphan_invoice_journal')
+  ) OR lower(${entry}.transaction_type) = 'invoice' AND EXISTS (
+    SELECT FROM invoices own JOIN review_repair_log log ON log.item_key = 'inv:' || own.id
+    WHERE own.company_id = $1 AND own.invoice_number = ${entry}.reference_number
+      AND own.transaction_id IS DISTINCT FROM ${entry}.id
+      AND log.company_id = $1 AND log.category = 'duplicate_invoice_journal' AND log.correcting_transaction_id IS NOT NULL
+  )
 )`;
 
 /** The name of `customer`, a row of customers. */

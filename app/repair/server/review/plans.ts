@@ -7,7 +7,7 @@ import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { type EntryHeader, type EntryOwner, postEntry } from '../../../ledger/server/journal/journal.ts';
 import { deleteTransaction } from '../../../ledger/server/journal/journal-delete.ts';
 import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts';
-import { isSettledSql, type Plan, type PlanScope } from './kind.ts';
+import { isSettledSql, type Plan, type PlanScope, usd } from './kind.ts';
 import { type KeptRows, keepRows, type Watched, wholeEntries } from './snapshot.ts';
 
 /** What a repair has done, as far as undoing it needs that. */
@@ -68,10 +68,13 @@ export function correctingPlan(client: Transaction, scope: PlanScope, correction
   const { companyId, userId, lockDate } = scope;
   const { day, description, reference, lines, customerId, completesCents, watched = [], also } = correction;
   const planned = planDate(day, lockDate);
+  const balance = completesCents
+    ? ` Its debits and credits differ by ${usd(Math.abs(completesCents) / 100)}, because those of the locked entry do: together they balance.`
+    : '';
   return {
     action: 'post',
     ...planned,
-    note: planned.note + (correction.note ?? ''),
+    note: planned.note + (correction.note ?? '') + balance,
     description,
     lines,
     async carryOut() {

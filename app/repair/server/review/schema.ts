@@ -38,6 +38,8 @@ export const reviewSchema: SchemaSection = {
       WHERE correcting_transaction_id IS NOT NULL;
     CREATE INDEX IF NOT EXISTS review_repair_log_by_replaced ON review_repair_log (replaced_transaction_id)
       WHERE replaced_transaction_id IS NOT NULL;
+    CREATE INDEX IF NOT EXISTS review_repair_log_by_source ON review_repair_log (source_transaction_id)
+      WHERE source_transaction_id IS NOT NULL;
     CREATE INDEX IF NOT EXISTS review_repair_log_by_user ON review_repair_log (applied_by) WHERE applied_by IS NOT NULL;
 
     -- What the latest scan of each company came to, and which version of the program has made it.
