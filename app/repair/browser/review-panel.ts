@@ -80,6 +80,7 @@ function answerTemplate(answer: ScanAnswer): TemplateResult {
   const found = categories.filter((category) => category.count > 0);
   const failed = categories.filter((category) => category.error);
   const clean = categories.filter((category) => category.count === 0 && !category.error);
+  const doubled = history.filter((repair) => repair.is_doubled).length;
   const isLockedToo = lock_date && found.some((category) => category.mode === 'repair');
   return html`
     ${can_apply ? nothing : html`<div class="message">You can review these findings. Only an administrator or accountant can apply repairs.</div>`}
@@ -88,6 +89,12 @@ function answerTemplate(answer: ScanAnswer): TemplateResult {
         ? html`<div class="message">Your books are locked through <strong>${formatDateDisplay(lock_date)}</strong>. A correction
             for an entry on or before that date is posted as an adjusting entry dated
             <strong>${formatDateDisplay(first_open_day)}</strong>, the first open day; nothing is posted into the locked period.</div>`
+        : nothing
+    }
+    ${
+      doubled > 0
+        ? html`<div class="message message-warning">Repairs that may count twice, because the entry that they correct was
+            changed or deleted since: <strong>${doubled}</strong>. Undo them under “Repairs applied”, then scan again.</div>`
         : nothing
     }
     ${failed.length > 0 ? html`<div class="message message-warning">Some checks could not run: ${titlesOf(failed, ', ')}.</div>` : nothing}

@@ -91,6 +91,8 @@ export interface AppliedRepair {
   meta_undo: string | null;
   /** Warns that somebody has changed since what the repair wrote. */
   stale: string | null;
+  /** What it corrects was changed or deleted since, so that the correction may count twice. */
+  is_doubled: boolean;
   can_undo: boolean;
   undo_reason: string | null;
 }

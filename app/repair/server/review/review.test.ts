@@ -389,6 +389,7 @@ test('who saves an invoice after its tax was corrected is told to take the corre
   );
   const [repair] = (await scan(books)).history;
   assert.match(repair!.stale!, /may be corrected twice/);
+  assert.equal(repair!.is_doubled, true);
   await done(undo(books, repair!));
   assert.deepEqual(
     (await scan(books)).categories.filter((category) => category.count > 0),

@@ -85,6 +85,7 @@ export async function listRepairs(companyId: number): Promise<AppliedRepair[]> {
       meta_history: kind?.told?.history ?? null,
       meta_undo: kind?.told?.undo ?? null,
       stale: staleness(row),
+      is_doubled: row.is_source_changed,
       can_undo: reason === null,
       undo_reason: reason,
     };
