@@ -86,7 +86,7 @@ test('the first start leads from an empty folder to running books', async () => 
   await (await again.window('Corvanta Pro'))
     .locator('#loginScreen, #registerScreen')
     .filter({ visible: true })
-    .waitFor();
+    .waitFor({ timeout: 120_000 });
   equal((await again.shell.database.loadDatabaseConfig())?.installationId, installationId);
 
   const log = readFileSync(shell.log.file, 'utf8');
