@@ -63,7 +63,7 @@ test('a receipt is dropped in, reviewed, and becomes a bill or an expense', asyn
   await page.getByRole('button', { name: 'Attach a document' }).click();
   await page.getByRole('button', { name: 'Attach oak.pdf' }).click();
   await notice('Document attached to bill');
-  await page.getByRole('button', { name: 'View document' }).last().click();
+  await page.getByRole('button', { name: 'View document', exact: true }).click();
   await page.locator('#receiptPreviewContent iframe').waitFor();
   await screenshot('receipt-preview');
   await page.goto('/?view=receipts');
