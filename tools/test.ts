@@ -21,6 +21,9 @@ const fastSettings = {
   max_connections: '500',
 };
 
+/** Installs and starts everything that a user has. Beside other tests it would take minutes, so it has the machine alone. */
+const wholeProgram = 'desktop/first-run.test.ts';
+
 process.exitCode = (await runTests(process.argv.slice(2))) ? 0 : 1;
 
 async function runTests(paths: string[]): Promise<boolean> {
@@ -73,7 +76,9 @@ async function runFiles(files: string[], browser: string | null, everything: boo
       BACKUP_FOLDER: join(folder, 'backups'),
       NIGHTLY_BACKUPS: 'off',
     };
-    return (await runNodeTests(files, settings)) && isBuilt;
+    const others = files.filter((file) => file !== wholeProgram);
+    const hasStarted = others.length === files.length || (await runNodeTests([wholeProgram], settings));
+    return (others.length === 0 || (await runNodeTests(others, settings))) && hasStarted && isBuilt;
   } finally {
     await postgres.stop();
     rmSync(folder, { recursive: true, force: true });
@@ -95,7 +100,7 @@ async function runNodeTests(files: string[], settings: Record<string, string>): 
   const options = [
     '--test',
     '--test-reporter=spec',
-    '--test-timeout=300000',
+    '--test-timeout=600000',
     '--import=./tools/testing/leftovers.ts',
     '--import=./tools/testing/own-computer.ts',
     '--import=./tools/testing/own-folders.ts',
