@@ -39,8 +39,7 @@ test('the first start leads from an empty folder to running books', async () => 
   await setup.getByRole('button', { name: 'Finish & Launch Corvanta Pro' }).click();
 
   const main = await window('Corvanta Pro');
-  // The first start makes the whole database, which takes a while on a busy disk.
-  await main.locator('#loginScreen, #registerScreen').filter({ visible: true }).waitFor({ timeout: 120_000 });
+  await main.locator('#loginScreen, #registerScreen').filter({ visible: true }).waitFor();
   await waitUntil(() => setup.isClosed());
 
   // A second start brings the first one's window back and ends.
@@ -86,7 +85,7 @@ test('the first start leads from an empty folder to running books', async () => 
   await (await again.window('Corvanta Pro'))
     .locator('#loginScreen, #registerScreen')
     .filter({ visible: true })
-    .waitFor({ timeout: 120_000 });
+    .waitFor();
   equal((await again.shell.database.loadDatabaseConfig())?.installationId, installationId);
 
   const log = readFileSync(shell.log.file, 'utf8');

@@ -1,9 +1,10 @@
 // How a company sends its e-mail, and whether its customers are reminded of what they owe. Both stand on the company's
 // own row, where the senders read them.
+
+import { todayLocal } from '../../frame/common/local-dates.ts';
 import { query } from '../../frame/server/database.ts';
 import { encrypt } from '../../frame/server/encryption.ts';
 import { notFound } from '../../frame/server/refusal.ts';
-import { todayLocal } from '../../frame/server/today.ts';
 
 export const emailMethods = ['relay', 'smtp', 'mailto'];
 

@@ -2,11 +2,11 @@
 // company: another company's record is as good as none.
 import { readColumns, readDecimal, readText } from '../../frame/common/body-columns.ts';
 import { isEmptyField, validateDate } from '../../frame/common/field-rules.ts';
+import { todayLocal } from '../../frame/common/local-dates.ts';
 import type { Runner } from '../../frame/server/database.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
 import { readId } from '../../frame/server/routes.ts';
 import type { Columns } from '../../frame/server/rows.ts';
-import { todayLocal } from '../../frame/server/today.ts';
 import { getTaxCodeTotalRate } from '../../tax/server/tax-split.ts';
 import type { DocumentKind, DocumentRow } from './document-kind.ts';
 

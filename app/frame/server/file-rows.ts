@@ -3,8 +3,8 @@ import { readFile } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { read, utils } from '@e965/xlsx';
 import Papa from 'papaparse';
+import { utcDateStr } from '../common/local-dates.ts';
 import { badRequest } from './refusal.ts';
-import { utcDateStr } from './today.ts';
 import type { UploadedFile } from './uploads.ts';
 
 /** The rows of a CSV file or of a spreadsheet's first sheet, headings included. Null for a file of another kind. */

@@ -1,13 +1,13 @@
 // Customers: whom the company invoices.
 import { type BodyColumns, readColumns, readText } from '../../frame/common/body-columns.ts';
 import { textOrNull } from '../../frame/common/field-rules.ts';
+import { todayLocal } from '../../frame/common/local-dates.ts';
 import type { Pagination } from '../../frame/common/pagination.ts';
 import { type Actor, auditChange } from '../../frame/server/audit.ts';
 import { type Runner, transaction } from '../../frame/server/database.ts';
 import { type Paging, paginationOf } from '../../frame/server/paging.ts';
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { type Columns, updateRow } from '../../frame/server/rows.ts';
-import { todayLocal } from '../../frame/server/today.ts';
 import type { PartyTotals } from '../common/party-account.ts';
 import { customerKind } from '../common/party-kinds.ts';
 import { contactColumns, findParty, type PartyFilter, type PartyRow, partyFilterSql, rangeOf } from './parties.ts';

@@ -4,8 +4,8 @@ import { openBooks } from '../../../tools/testing/books.ts';
 import { expectRefusal } from '../../../tools/testing/refusal.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
 import { addDays } from '../../frame/common/dates.ts';
+import { todayLocal } from '../../frame/common/local-dates.ts';
 import { query } from '../../frame/server/database.ts';
-import { todayLocal } from '../../frame/server/today.ts';
 import { createTransaction } from '../../ledger/server/journal/journal.ts';
 
 const user = await (await startTestServer()).register();

@@ -1,13 +1,13 @@
 // Vendors: from whom the company buys.
 import { type BodyColumns, readColumns, readText } from '../../frame/common/body-columns.ts';
 import { textOrNull } from '../../frame/common/field-rules.ts';
+import { todayLocal } from '../../frame/common/local-dates.ts';
 import { centsToNumber, toCents } from '../../frame/common/money.ts';
 import type { Pagination } from '../../frame/common/pagination.ts';
 import type { Runner } from '../../frame/server/database.ts';
 import { type Paging, paginationOf } from '../../frame/server/paging.ts';
 import { readId } from '../../frame/server/routes.ts';
 import type { Columns } from '../../frame/server/rows.ts';
-import { todayLocal } from '../../frame/server/today.ts';
 import type { PartyTotals } from '../common/party-account.ts';
 import { vendorKind } from '../common/party-kinds.ts';
 import { contactColumns, type PartyFilter, type PartyRow, partyFilterSql, rangeOf } from './parties.ts';

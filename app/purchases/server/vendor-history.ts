@@ -1,8 +1,9 @@
 // What one vendor is owed, and every entry that has changed it.
+
+import { todayLocal } from '../../frame/common/local-dates.ts';
 import { type Runner, readSnapshot } from '../../frame/server/database.ts';
 import { readPaging } from '../../frame/server/paging.ts';
 import { type CompanyCall, pathId, type Route } from '../../frame/server/routes.ts';
-import { todayLocal } from '../../frame/server/today.ts';
 import type { DueBill, VendorBalance } from '../../parties/common/party-account.ts';
 import { vendorKind } from '../../parties/common/party-kinds.ts';
 import { findParty } from '../../parties/server/parties.ts';

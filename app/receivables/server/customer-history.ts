@@ -1,6 +1,7 @@
 // What one customer owes, and every entry that has changed it.
+
+import { todayLocal } from '../../frame/common/local-dates.ts';
 import { type Runner, readSnapshot } from '../../frame/server/database.ts';
-import { todayLocal } from '../../frame/server/today.ts';
 import type { CustomerBalance, DueInvoice } from '../../parties/common/party-account.ts';
 import { customerKind } from '../../parties/common/party-kinds.ts';
 import { invoiceBalanceSql, invoiceDollarsSql } from '../../parties/server/customers.ts';

@@ -6,7 +6,7 @@ import { addGateways, startGateways } from '../../../tools/testing/gateways.ts';
 import { catchMail } from '../../../tools/testing/mail.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
 import { addMonths } from '../../frame/common/dates.ts';
-import { todayLocal } from '../../frame/server/today.ts';
+import { todayLocal } from '../../frame/common/local-dates.ts';
 import { syncStripeInvoicePayments } from './gateways/pay-link-payments.ts';
 import { processSubscriptionBilling } from './subscriptions/billing.ts';
 

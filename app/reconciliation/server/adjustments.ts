@@ -2,11 +2,11 @@
 // as ticked there at once.
 import { readAmount, readDate, readText } from '../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../frame/common/field-rules.ts';
+import { todayLocal } from '../../frame/common/local-dates.ts';
 import { centsToDecimal } from '../../frame/common/money.ts';
 import type { Transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { readId } from '../../frame/server/routes.ts';
-import { todayLocal } from '../../frame/server/today.ts';
 import { type PostedEntry, postEntry } from '../../ledger/server/journal/journal.ts';
 import { type AdjustmentType, adjustmentTypes } from '../common/adjustment-types.ts';
 import { holdOpenSession, type SessionCaller } from './sessions.ts';

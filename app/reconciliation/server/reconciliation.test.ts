@@ -7,8 +7,8 @@ import { makeTestFolder } from '../../../tools/testing/folder.ts';
 import { releaseAfterTests } from '../../../tools/testing/release.ts';
 import { type CompanySession, startTestServer } from '../../../tools/testing/server.ts';
 import { exportCompanyData } from '../../backup/server/company/company-export.ts';
+import { todayLocal } from '../../frame/common/local-dates.ts';
 import { query } from '../../frame/server/database.ts';
-import { todayLocal } from '../../frame/server/today.ts';
 import { createTransaction } from '../../ledger/server/journal/journal.ts';
 import type { OpenLine } from '../common/sessions.ts';
 

@@ -2,12 +2,12 @@
 // reconciled. Everything here locks in one order: the session, lines by their ids, the account last.
 import { readCents, readDate, readText } from '../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../frame/common/field-rules.ts';
+import { todayLocal } from '../../frame/common/local-dates.ts';
 import { centsToDecimal, centsToNumber, formatMoney, toCents } from '../../frame/common/money.ts';
 import { type Actor, auditChange } from '../../frame/server/audit.ts';
 import { database, type Transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../frame/server/refusal.ts';
 import { readId } from '../../frame/server/routes.ts';
-import { todayLocal } from '../../frame/server/today.ts';
 import type { CompletedSession, SessionDetails, SessionRow, StartedSession } from '../common/sessions.ts';
 import { bookBalanceSql, sumReconciledLines } from './open-lines.ts';
 import { untickAccount, untickSession } from './ticks.ts';

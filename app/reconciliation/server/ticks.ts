@@ -1,8 +1,9 @@
 // Ticking journal lines that a statement shows. The mark names who made it: `session_12_1767000000000` for a tick in
 // session 12, a plain number for one in a register, and `12` once the session is completed.
+
+import { todayLocal } from '../../frame/common/local-dates.ts';
 import type { Runner, Transaction } from '../../frame/server/database.ts';
 import { Refusal } from '../../frame/server/refusal.ts';
-import { todayLocal } from '../../frame/server/today.ts';
 import type { TickedLines } from '../common/sessions.ts';
 
 /**

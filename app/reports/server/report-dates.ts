@@ -1,8 +1,9 @@
 // Periods with a name, resolved for the company's fiscal year.
+
+import { todayLocal } from '../../frame/common/local-dates.ts';
 import { database } from '../../frame/server/database.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
 import type { Route } from '../../frame/server/routes.ts';
-import { todayLocal } from '../../frame/server/today.ts';
 import { datePresets, resolveDatePreset } from '../common/date-presets.ts';
 import { readReportCompany } from './engine/report-scope.ts';
 

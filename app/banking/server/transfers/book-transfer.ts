@@ -1,9 +1,9 @@
 // What transfers do to the books: each pays its bills once it is sent, and what comes back is taken off them again.
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { actAs, auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { Refusal } from '../../../frame/server/refusal.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { setEntryOwner } from '../../../ledger/server/journal/entry-owner.ts';

@@ -3,12 +3,12 @@
 import { join } from 'node:path';
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField, validateDate } from '../../../frame/common/field-rules.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { auditChange } from '../../../frame/server/audit.ts';
 import { database, type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import type { UploadedFile } from '../../../frame/server/uploads.ts';
 import { runInWorker } from '../../../frame/server/workers.ts';
 import { type ImportedTrip, mileageRateOn, readDistance, tripCategories, tripDeduction } from '../../common/mileage.ts';

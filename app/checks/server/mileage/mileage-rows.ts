@@ -1,9 +1,9 @@
 // Finds the trips in the table of a file. Titles may stand above its headings and sums below the last trip.
 import { readText } from '../../../frame/common/body-columns.ts';
+import { utcDateStr } from '../../../frame/common/local-dates.ts';
 import { centsToNumber, parseAmount } from '../../../frame/common/money.ts';
 import { findDateFormat, parseCSVDate } from '../../../frame/common/written-dates.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
-import { utcDateStr } from '../../../frame/server/today.ts';
 import { type ImportedTrip, readDistance, tripCategories } from '../../common/mileage.ts';
 
 /** Which headings name a field, by words that they hold. Each heading serves the first field that wants it. */

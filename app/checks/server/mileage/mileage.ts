@@ -2,6 +2,7 @@
 // trip posts nothing until its expense is recorded.
 import { type BodyColumns, readColumns, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField, validateDate } from '../../../frame/common/field-rules.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
 import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
@@ -10,7 +11,6 @@ import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { type Columns, holdRecord, insertRow, updateRow } from '../../../frame/server/rows.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import {
   type MileageList,
   type MileageTotals,

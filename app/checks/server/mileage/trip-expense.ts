@@ -1,5 +1,6 @@
 // Recording what a trip has cost: one entry from the account that pays for it.
 import { fieldsOf, isEmptyField, validateDate } from '../../../frame/common/field-rules.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import { auditChange } from '../../../frame/server/audit.ts';
 import type { Runner } from '../../../frame/server/database.ts';
@@ -7,7 +8,6 @@ import { badRequest } from '../../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { holdRecord } from '../../../frame/server/rows.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import { EXPENSE_TYPES_SQL } from '../../../ledger/common/account-types.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';

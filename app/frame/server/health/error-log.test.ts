@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'node:test';
 import { addDays } from '../../common/dates.ts';
-import { todayLocal } from '../today.ts';
+import { todayLocal } from '../../common/local-dates.ts';
 import {
   cleanupOldLogs,
   getErrorSummary,

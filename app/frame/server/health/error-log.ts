@@ -3,7 +3,7 @@
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { addDays } from '../../common/dates.ts';
-import { todayLocal } from '../today.ts';
+import { todayLocal } from '../../common/local-dates.ts';
 
 export interface ErrorEntry {
   id: string;

@@ -1,10 +1,10 @@
 // The lines of receipts and adjustments as requests bring them.
 import { readDecimal } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, validateDate } from '../../../frame/common/field-rules.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import { quantityText, toTenThousandths } from '../../common/quantities.ts';
 import { type Goods, readGoods, worthOf } from '../costing/goods.ts';
 

@@ -4,8 +4,8 @@ import { beforeEach, test } from 'node:test';
 import { type AccountName, openBooks, readBalances } from '../../../../tools/testing/books.ts';
 import { openBrowser } from '../../../../tools/testing/browser.ts';
 import { type CompanySession, startTestServer } from '../../../../tools/testing/server.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { query } from '../../../frame/server/database.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import { createTransaction } from '../../server/journal/journal.ts';
 
 const owner = await (await startTestServer()).register();

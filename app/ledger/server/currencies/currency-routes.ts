@@ -1,6 +1,6 @@
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { database } from '../../../frame/server/database.ts';
 import type { Route } from '../../../frame/server/routes.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import { convert, readCurrencies, readLatestRates, refreshRates } from './exchange-rates.ts';
 
 export const currencyRoutes: Route[] = [

@@ -3,8 +3,8 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, test } from 'node:test';
 import { startTestServer } from '../../../../tools/testing/server.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { query } from '../../../frame/server/database.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 
 /** What the rate service answers next. */
 let answer = '{}';

@@ -3,9 +3,9 @@
 
 import { isCalendarDate } from '../../../frame/common/dates.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { database, type Runner } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 
 export interface Conversion {
   from: string;

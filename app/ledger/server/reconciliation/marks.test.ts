@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openBooks } from '../../../../tools/testing/books.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { query } from '../../../frame/server/database.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import { createTransaction } from '../journal/journal.ts';
 
 const server = await startTestServer();

@@ -1,8 +1,9 @@
 // The reconciliation mark of a journal line: 0 open, 1 ticked, 2 reconciled. Registers and lists set it here, outside
 // any reconciliation session.
+
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { database } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import { isReconcilableSql } from '../../common/account-types.ts';
 
 export interface MarkedLines {

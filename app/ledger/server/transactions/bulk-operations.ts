@@ -1,9 +1,10 @@
 // What the list of transactions does with all selected ones at once. Each operation is done as a whole or not at all.
+
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import type { Actor } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { answerOnce, type KeyedRequest } from '../../../frame/server/request-keys.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import { copyTrackingAssignments } from '../dimensions/tracking-assignments.ts';
 import { journalTransaction } from '../journal/balances.ts';

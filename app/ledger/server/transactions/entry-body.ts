@@ -1,9 +1,9 @@
 // The body of POST and PUT /api/transactions. Pages write its fields in camelCase, other callers as columns are named.
 import { type BodyColumns, pickField, readColumns, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, validateDate } from '../../../frame/common/field-rules.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import { unbalancedSentence, validateTransactionBalance } from '../../common/journal-balance.ts';
 import type { EntryHeader } from '../journal/journal.ts';
 import { type EntryLine, findImbalance } from '../journal/journal-lines.ts';

@@ -1,8 +1,8 @@
 // Which fiscal years a company has behind it, and what a closing at a year end would cover.
 import { addDays } from '../../../frame/common/dates.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import type { Runner } from '../../../frame/server/database.ts';
 import { badRequest, forbidden } from '../../../frame/server/refusal.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import { type FiscalYear, fiscalYearContaining } from '../../common/fiscal-years.ts';
 import { lockDateCovering } from './period-lock.ts';
 

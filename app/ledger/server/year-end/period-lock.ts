@@ -1,10 +1,10 @@
 // Each company may lock its books up to a day. Nothing dated on or before it can be posted, changed, voided or
 // deleted; money that really arrived from outside is booked on the first open day instead.
 import { addDays, isCalendarDate } from '../../../frame/common/dates.ts';
+import { todayLocal, toLocalDateStr } from '../../../frame/common/local-dates.ts';
 import { logAuditEvent } from '../../../frame/server/audit.ts';
 import { database, query, type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest, forbidden, notFound, type Refusal } from '../../../frame/server/refusal.ts';
-import { todayLocal, toLocalDateStr } from '../../../frame/server/today.ts';
 
 export type PostingVerb = 'create' | 'edit' | 'void' | 'delete';
 

@@ -1,11 +1,11 @@
 // Closing a fiscal year: one entry on its last day brings income and expenses to zero and carries their difference into
 // retained earnings.
 import { isCalendarDate } from '../../../frame/common/dates.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import { EXPENSE_TYPES_SQL, INCOME_TYPES_SQL } from '../../common/account-types.ts';
 import type { ReopenedYear, UnclosedYear } from '../../common/fiscal-years.ts';
 import { holdAccounts, journalTransaction } from '../journal/balances.ts';

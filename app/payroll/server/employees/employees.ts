@@ -10,6 +10,7 @@ import {
   readText,
 } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { auditChange } from '../../../frame/server/audit.ts';
 import { refuseInUse } from '../../../frame/server/conflicts.ts';
 import { database, type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
@@ -18,7 +19,6 @@ import { badRequest, forbidden, notFound } from '../../../frame/server/refusal.t
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { type Columns, holdRecord, insertRow, updateRow } from '../../../frame/server/rows.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import {
   type Employee,
   type EmployeeDetail,

@@ -3,11 +3,11 @@
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readCents, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField, validateDate } from '../../../frame/common/field-rules.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import { postOnce } from '../../../ledger/server/journal/balances.ts';
 import type { SavedPaycheck } from '../../common/paychecks.ts';
 import { missingEmployee } from '../employees/employees.ts';

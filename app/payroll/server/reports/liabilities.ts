@@ -4,12 +4,12 @@
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readAmount, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { auditChange } from '../../../frame/server/audit.ts';
 import { database, type Runner } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { postOnce } from '../../../ledger/server/journal/balances.ts';
 import { postEntry } from '../../../ledger/server/journal/journal.ts';

@@ -2,11 +2,11 @@
 // entry moves the amounts; the old ones stay as they were filed and reconciled. Each line is moved once.
 
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
 import { auditChange } from '../../../frame/server/audit.ts';
 import { database, type Runner } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { postEntry } from '../../../ledger/server/journal/journal.ts';

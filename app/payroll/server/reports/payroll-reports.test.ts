@@ -4,8 +4,8 @@ import { readBalances } from '../../../../tools/testing/books.ts';
 import { expectRefusal } from '../../../../tools/testing/refusal.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import type { CompanySession } from '../../../../tools/testing/session.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { query } from '../../../frame/server/database.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import type { Misposting, PayrollLiabilities } from '../../common/payroll-reports.ts';
 
 const server = await startTestServer();

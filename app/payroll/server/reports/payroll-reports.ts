@@ -1,10 +1,10 @@
 // What employees have earned: by person, by run, and this year. Only completed runs count.
 
 import { isCalendarDate } from '../../../frame/common/dates.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { database } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import type {
   EmployeeFigures,
   PayFigures,

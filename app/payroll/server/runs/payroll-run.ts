@@ -1,12 +1,12 @@
 // The one way in which wages reach the books. Registers of providers and paychecks bring what each employee gets; run,
 // employee lines and journal entry are written together, and taken back together.
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, centsToNumber } from '../../../frame/common/money.ts';
 import { auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { type Columns, insertRow } from '../../../frame/server/rows.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { type EntryHeader, postEntry } from '../../../ledger/server/journal/journal.ts';

@@ -5,8 +5,8 @@ import {
   type Matching,
   readDocument,
 } from '../../../documents/server/document-reads.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import type { Runner } from '../../../frame/server/database.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import type { AttachedReceipt, BillDetail, BillSummary, CreditOfBill, PaymentOfBill } from '../../common/bills.ts';
 import { billKind, isPayableSql } from './bill-kind.ts';
 

@@ -1,10 +1,10 @@
 import { callerOf, type DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readAmount, readDate } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import { journalTransaction, postOnce } from '../../../ledger/server/journal/balances.ts';
 import {
   applyVendorCreditToBill,

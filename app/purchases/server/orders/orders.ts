@@ -5,12 +5,12 @@ import { changeOnce, createOnce } from '../../../documents/server/document-saves
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readDecimal } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { holdRecord, updateRow } from '../../../frame/server/rows.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
 import { getOrCreateSalesTaxExpenseAccount } from '../../../tax/server/tax-accounts.ts';
 import type { SavedBill } from '../../common/bills.ts';

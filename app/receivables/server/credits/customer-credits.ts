@@ -4,13 +4,13 @@ import type { DocumentCaller } from '../../../documents/server/document-writer.t
 import { takeNumber } from '../../../documents/server/numbers.ts';
 import { readAmount, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, formatMoney, sumPercentages, toCents } from '../../../frame/common/money.ts';
 import { auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { holdRecord, insertRow } from '../../../frame/server/rows.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { receivableAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
 import { postEntry } from '../../../ledger/server/journal/journal.ts';

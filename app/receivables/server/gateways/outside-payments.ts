@@ -1,7 +1,8 @@
 // Payments that customers make in portals and on public pages, where nobody of the company is at work.
+
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { database } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import type { GatewayProvider } from '../../common/gateways.ts';
 import { type GatewayPayment, recordGatewayInvoicePayment } from '../payments/gateway-payments.ts';

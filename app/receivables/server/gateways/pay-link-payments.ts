@@ -1,9 +1,9 @@
 // Books what customers paid through pay links: every half hour, and when somebody wants to know it at once.
 import type Stripe from 'stripe';
+import { localDateStr } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { database } from '../../../frame/server/database.ts';
 import { notFound, Refusal } from '../../../frame/server/refusal.ts';
-import { localDateStr } from '../../../frame/server/today.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { isOwedSql } from '../../../sales/server/invoices/invoice-kind.ts';
 import { type GatewayPayment, recordGatewayInvoicePayment } from '../payments/gateway-payments.ts';

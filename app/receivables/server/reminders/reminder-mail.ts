@@ -9,9 +9,9 @@ import {
 import { writeMail } from '../../../documents/server/mail/write-mail.ts';
 import { generateInvoicePdfBuffer } from '../../../documents/server/paper/document-pdf.ts';
 import { formatDateOnPaper } from '../../../frame/common/dates.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import type { CompanyMail } from '../../../frame/server/company-mail.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 
 /** 'manual' when somebody asks for it, else the step that is due. */
 export type ReminderType = 'manual' | `before_${number}` | `after_${number}`;

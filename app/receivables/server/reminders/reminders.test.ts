@@ -5,8 +5,8 @@ import { readPdf } from '../../../../tools/testing/pdf.ts';
 import { expectRefusal } from '../../../../tools/testing/refusal.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { addDays } from '../../../frame/common/dates.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { query } from '../../../frame/server/database.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import { processPaymentReminders } from './reminders.ts';
 
 const server = await startTestServer();

@@ -3,11 +3,11 @@
 import { generateMailtoLink } from '../../../documents/server/mail/document-mail.ts';
 import { addDays } from '../../../frame/common/dates.ts';
 import { validateEmail } from '../../../frame/common/field-rules.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { mailRefusal, sendCompanyMail } from '../../../frame/server/company-mail.ts';
 import { query } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { isDemoMode } from '../../../frame/server/settings.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import { isOwedSql, unissuedStatuses } from '../../../sales/server/invoices/invoice-kind.ts';
 import { loadInvoiceForPdf } from '../../../sales/server/papers.ts';
 import { findPayLink } from '../gateways/pay-links.ts';

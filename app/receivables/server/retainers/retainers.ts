@@ -2,13 +2,13 @@
 
 import { readAmount, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { query, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { insertRow } from '../../../frame/server/rows.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import type { Retainer, RetainerMove } from '../../common/retainers.ts';
 import { requireRecord } from '../payments/customer-payments.ts';
 

@@ -1,10 +1,10 @@
 // Statements of account. The usual one goes through the customer's lines on receivable accounts, so that it ends on what the
 // ledger says.
 import { readDate } from '../../../frame/common/body-columns.ts';
+import { localDateStr, todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { query, type Runner, readSnapshot } from '../../../frame/server/database.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
-import { localDateStr, todayLocal } from '../../../frame/server/today.ts';
 import { invoiceBalanceSql } from '../../../parties/server/customers.ts';
 import { isOwedSql } from '../../../sales/server/invoices/invoice-kind.ts';
 import type {

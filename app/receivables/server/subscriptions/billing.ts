@@ -1,6 +1,7 @@
 // The nightly runs over all subscriptions: what has ended is billed, and what Stripe collects is read back.
+
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { query } from '../../../frame/server/database.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import { type BilledSubscription, billedSql, createSubscriptionRenewalInvoice } from './renewals.ts';
 import { syncGatewaySubscription } from './stripe-subscriptions.ts';
 

@@ -1,9 +1,10 @@
 // Fees for being late, as payment terms and payment plans say: once for each overdue invoice or installment, as a small
 // invoice of its own.
+
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, sumPercentages, toCents } from '../../../frame/common/money.ts';
 import { actAs } from '../../../frame/server/audit.ts';
 import { query } from '../../../frame/server/database.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { isOwedSql } from '../../../sales/server/invoices/invoice-kind.ts';

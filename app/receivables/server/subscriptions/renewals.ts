@@ -1,10 +1,10 @@
 // The invoice of one period of a subscription: written once, sent by e-mail, and followed by the next period.
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { addDays, formatDateOnPaper } from '../../../frame/common/dates.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { actAs } from '../../../frame/server/audit.ts';
 import { query, type Transaction } from '../../../frame/server/database.ts';
 import { Refusal } from '../../../frame/server/refusal.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { emailInvoice } from '../../../sales/server/document-mails.ts';
 import { insertInvoice } from '../../../sales/server/invoices/invoices.ts';

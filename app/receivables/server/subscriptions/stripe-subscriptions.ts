@@ -1,9 +1,9 @@
 // Subscriptions that Stripe bills and collects. What it did is read back and booked; nothing here charges a card.
 import type Stripe from 'stripe';
+import { localDateStr } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
 import { actAs } from '../../../frame/server/audit.ts';
 import { database, query } from '../../../frame/server/database.ts';
-import { localDateStr } from '../../../frame/server/today.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { subscriptionDepositAccountId } from '../gateways/gateway-settings.ts';
 import { fromMinorUnits } from '../gateways/minor-units.ts';

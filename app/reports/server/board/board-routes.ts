@@ -1,10 +1,10 @@
 // The sentences about a statement, and its board-ready PDF. The page sends the report that it shows.
 import { formatDateOnPaper } from '../../../frame/common/dates.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { answerFile } from '../../../frame/server/downloads.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import type { CompanyCall, Route } from '../../../frame/server/routes.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import {
   type BoardReportType,
   generateRuleBasedNarrative,

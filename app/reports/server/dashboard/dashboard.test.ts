@@ -3,8 +3,8 @@ import { test } from 'node:test';
 import { type AccountName, openBooks } from '../../../../tools/testing/books.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { addDays, addMonths } from '../../../frame/common/dates.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { query } from '../../../frame/server/database.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import { createTransaction } from '../../../ledger/server/journal/journal.ts';
 import type { Dashboard, Insight } from '../../common/dashboard.ts';
 

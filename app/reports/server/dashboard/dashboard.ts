@@ -1,8 +1,8 @@
 // The figures of the dashboard, from the same functions as the reports that they lead to.
 import { addDays } from '../../../frame/common/dates.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import type { Runner } from '../../../frame/server/database.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import { cmpAddMonths } from '../../common/comparison-periods.ts';
 import type { Dashboard } from '../../common/dashboard.ts';
 import { type AgingBucket, agingBuckets, bucketOf } from '../../common/open-documents.ts';

@@ -1,9 +1,9 @@
 // What needs somebody this morning. Each finding comes from a rule over the books and leads to the screen that deals with it.
 
 import { addDays, formatDateOnPaper } from '../../../frame/common/dates.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { Runner } from '../../../frame/server/database.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import { cmpAddMonths } from '../../common/comparison-periods.ts';
 import type { Insight } from '../../common/dashboard.ts';
 import { sumAccounts } from '../engine/account-sums.ts';

@@ -1,9 +1,9 @@
 // What a request asks of the books: whose, on which basis, and which of their lines. Statements and ledgers read it alike.
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import type { Runner } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, readId } from '../../../frame/server/routes.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import { entryFilter, normalizeReportDate } from '../../../ledger/server/dimensions/report-filters.ts';
 import type { AccountingMethod } from '../../common/statements.ts';
 

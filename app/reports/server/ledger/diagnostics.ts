@@ -1,7 +1,7 @@
 // Why a trial balance doesn't balance. Nothing that posts through the journal can cause that; older books and repairs by hand
 // can.
 
-import { todayLocal } from '../../../frame/server/today.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { DEBIT_INCREASE_TYPES_SQL } from '../../../ledger/common/account-types.ts';
 import type { BalanceDiagnosis } from '../../common/ledgers.ts';
 import { type ReportCall, readReportDate } from '../engine/report-scope.ts';

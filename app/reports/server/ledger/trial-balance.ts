@@ -1,6 +1,7 @@
 // The trial balance: every account's balance at the end of a day, debits beside credits.
+
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToNumber } from '../../../frame/common/money.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import type { TrialBalance } from '../../common/ledgers.ts';
 import { sumAccounts } from '../engine/account-sums.ts';
 import { readReportAccounts } from '../engine/report-accounts.ts';

@@ -4,8 +4,8 @@ import { readBalances } from '../../../../tools/testing/books.ts';
 import { runReport } from '../../../../tools/testing/reports.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { addDays } from '../../../frame/common/dates.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { query } from '../../../frame/server/database.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import { runReportHandlerInternally } from '../engine/report-runner.ts';
 import { findReportHandler } from '../routes.ts';
 

@@ -1,8 +1,8 @@
 // What customers and vendors are owed: open invoices and bills, and both by age. What is open counts as it is by now, also
 // under a date that is past.
 
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { database, type Runner } from '../../../frame/server/database.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import { parseReportBillFilters, parseReportInvoiceFilters } from '../../../ledger/server/dimensions/report-filters.ts';
 import { invoiceBalanceSql, invoiceDollarsSql } from '../../../parties/server/customers.ts';
 import { unappliedVendorPaymentsAllSql } from '../../../parties/server/unapplied-payments.ts';

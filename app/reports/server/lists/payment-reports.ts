@@ -1,7 +1,7 @@
 // What customers paid: by method, and beside what they still owe.
 
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { database } from '../../../frame/server/database.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import { sumAmounts } from '../../common/amounts.ts';
 import { type AgingBucket, agingBuckets, bucketOf } from '../../common/open-documents.ts';
 import type { CustomerAging, PaymentSummary, ReceivedPayment } from '../../common/payments.ts';

@@ -2,11 +2,11 @@
 import { join } from 'node:path';
 import { paperSizeOf } from '../../../documents/common/paper/parties.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { database } from '../../../frame/server/database.ts';
 import { answerFile } from '../../../frame/server/downloads.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import type { CompanyCall, Route } from '../../../frame/server/routes.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import { runInWorker } from '../../../frame/server/workers.ts';
 import type { ReportColumn, ReportRow, ReportTable, ReportValue } from '../../common/report-table.ts';
 import { reportSnapshot } from '../engine/report-snapshot.ts';

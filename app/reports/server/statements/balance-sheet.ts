@@ -1,8 +1,9 @@
 // The balance sheet: what each account of assets, liabilities and equity holds at the end of a day, and the earnings that no
 // account of equity holds yet.
+
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToNumber } from '../../../frame/common/money.ts';
 import type { Runner } from '../../../frame/server/database.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import { isDebitIncreaseType } from '../../../ledger/common/account-types.ts';
 import { type BalanceSection, isIncomeSection, sectionOf } from '../../common/sections.ts';
 import type { BalanceAccount, BalanceSheet, BalanceTotals, StatementRowId } from '../../common/statements.ts';

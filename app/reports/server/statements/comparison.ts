@@ -1,9 +1,9 @@
 // Income statements or balance sheets of several periods side by side. Each column has the figures of the single
 // statement, since both come from the same functions.
 
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import {
   type CompareMode,
   cmpPeriodLabel,

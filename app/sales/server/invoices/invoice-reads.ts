@@ -1,7 +1,7 @@
 // The list of invoices with what it comes to.
 import { type ListQuery, listDocuments, type Matching } from '../../../documents/server/document-reads.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import type { Runner } from '../../../frame/server/database.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import type { InvoiceSummary } from '../../common/invoices.ts';
 import { invoiceKind } from './invoice-kind.ts';
 

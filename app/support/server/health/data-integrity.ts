@@ -2,11 +2,11 @@
 // mends by itself: the two repairs are for the administrator.
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { localDateStr, todayLocal } from '../../../frame/common/local-dates.ts';
 import { toCents } from '../../../frame/common/money.ts';
 import { query, type Transaction } from '../../../frame/server/database.ts';
 import { logFolder } from '../../../frame/server/health/error-log.ts';
 import type { Job } from '../../../frame/server/jobs.ts';
-import { localDateStr, todayLocal } from '../../../frame/server/today.ts';
 import { DEBIT_INCREASE_TYPES_SQL } from '../../../ledger/common/account-types.ts';
 import { journalTransaction, recalculateAllAccountBalances } from '../../../ledger/server/journal/balances.ts';
 import { moveAmountsPaid } from '../../../sales/server/invoices/paid-state.ts';

@@ -1,7 +1,8 @@
 // From punches to hours that payroll pays. Whoever changes a punch locks its employee first, then the punch, and calls
 // `bookPunchHours` at last: an approved punch has one time entry, any other has none, and overtime is right for each week.
+
+import { localDateStr } from '../../../frame/common/local-dates.ts';
 import type { Runner } from '../../../frame/server/database.ts';
-import { localDateStr } from '../../../frame/server/today.ts';
 import type { Approval, Punch } from '../../common/time-clock.ts';
 import { readRules } from './clock-settings.ts';
 

@@ -3,13 +3,12 @@ import type { DocumentCaller } from '../../../documents/server/document-writer.t
 import { readDate, readText } from '../../../frame/common/body-columns.ts';
 import { addDays } from '../../../frame/common/dates.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
-import { parseLocalDate } from '../../../frame/common/local-dates.ts';
+import { localDateStr, parseLocalDate } from '../../../frame/common/local-dates.ts';
 import { auditChange } from '../../../frame/server/audit.ts';
 import { database, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { paginationOf, readPaging } from '../../../frame/server/paging.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import { localDateStr } from '../../../frame/server/today.ts';
 import type { Approval, BulkApproval, ListedPunch, PunchList } from '../../common/time-clock.ts';
 import { missingProject, requireRecord } from '../projects/projects.ts';
 import { bookPunchHours, holdPunches, type PunchRow, punchColumns } from './approved-hours.ts';

@@ -1,9 +1,9 @@
 // Timers: entries whose hours the clock counts. Each user has one at a time in a company.
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { database, type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest, forbidden, notFound } from '../../../frame/server/refusal.ts';
-import { todayLocal } from '../../../frame/server/today.ts';
 import type { TimeEntry } from '../../common/time-entries.ts';
 import { amountOf, readBillable, readRate, readReferences, refuseOthers, type Timekeeper } from './time-entries.ts';
 

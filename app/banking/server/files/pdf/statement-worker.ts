@@ -1,5 +1,5 @@
 // Reads a statement in PDF, in a process of its own: a file from anywhere may be built to take all time and memory.
-import { todayLocal } from '../../../../frame/server/today.ts';
+import { todayLocal } from '../../../../frame/common/local-dates.ts';
 import { scanStatementBalances } from './balance-scan.ts';
 import { readPdfLines } from './pdf-lines.ts';
 import { findPeriod } from './statement-dates.ts';
