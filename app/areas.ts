@@ -60,6 +60,8 @@ import { routes as supportRoutes } from './support/server/routes.ts';
 import { schema as supportSchema } from './support/server/schema.ts';
 import { routes as taxRoutes } from './tax/server/routes.ts';
 import { schema as taxSchema } from './tax/server/schema.ts';
+import { routes as taxCenterRoutes } from './tax-center/server/routes.ts';
+import { schema as taxCenterSchema } from './tax-center/server/schema.ts';
 import { cloudPunchJob } from './time/server/clock/cloud-punches.ts';
 import { contractorRules } from './time/server/contractors.ts';
 import { routes as timeRoutes } from './time/server/routes.ts';
@@ -88,6 +90,7 @@ export const areas: Area[] = [
   { name: 'reconciliation', schema: reconciliationSchema, routes: reconciliationRoutes },
   { name: 'reports', schema: reportSchema, routes: reportRoutes },
   { name: 'repair', schema: repairSchema, routes: repairRoutes, jobs: [balanceRebuild, reviewJob] },
+  { name: 'tax-center', schema: taxCenterSchema, routes: taxCenterRoutes },
   { name: 'payroll', schema: payrollSchema, routes: payrollRoutes, connect: queuePaychecks },
   { name: 'automation', schema: automationSchema },
   { name: 'time', schema: timeSchema, routes: timeRoutes, jobs: [cloudPunchJob], callers: contractorRules },

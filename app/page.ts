@@ -19,6 +19,7 @@ import { entry as reports } from './reports/browser/entry.ts';
 import { entries as sales } from './sales/browser/entry.ts';
 import { entry as support } from './support/browser/entry.ts';
 import { entry as tax } from './tax/browser/entry.ts';
+import { entry as taxCenter } from './tax-center/browser/entry.ts';
 import { entry as time } from './time/browser/entry.ts';
 
 startPage([
@@ -37,6 +38,7 @@ startPage([
   reconciliation,
   reports,
   repair,
+  taxCenter,
   payroll,
   time,
   backup,

@@ -1,0 +1,4 @@
+// What the page asks of the tax center; each group has its own module.
+import type { Route } from '../../frame/server/routes.ts';
+
+export const routes: Route[] = [];

@@ -1,0 +1,4 @@
+// The tables of the tax center; each group has its own module.
+import type { SchemaSection } from '../../frame/server/schema.ts';
+
+export const schema: SchemaSection[] = [];
