@@ -1,6 +1,7 @@
 // The main page: the frame, and what every area offers there.
 import './frame/browser/styles.css';
 import { entry as admin } from './admin/browser/entry.ts';
+import { entries as automation } from './automation/browser/entry.ts';
 import { entry as backup } from './backup/browser/entry.ts';
 import { entries as banking } from './banking/browser/entry.ts';
 import { entries as checks } from './checks/browser/entry.ts';
@@ -40,6 +41,7 @@ startPage([
   repair,
   taxCenter,
   payroll,
+  ...automation,
   time,
   backup,
   support,

@@ -1,0 +1,4 @@
+// What repeats, comes due or runs by itself, as the page offers it. Each group of screens has an entry of its own.
+import type { AreaEntry } from '../../frame/browser/entries.ts';
+
+export const entries: AreaEntry[] = [];

@@ -1,0 +1,3 @@
+import type { Route } from '../../frame/server/routes.ts';
+
+export const routes: Route[] = [];
