@@ -2,6 +2,7 @@
 import { jobs as adminJobs } from './admin/server/jobs.ts';
 import { routes as adminRoutes } from './admin/server/routes.ts';
 import { schema as adminSchema } from './admin/server/schema.ts';
+import { automatedJobs } from './automation/server/jobs/run-jobs.ts';
 import { routes as automationRoutes } from './automation/server/routes.ts';
 import { schema as automationSchema } from './automation/server/schema.ts';
 import { backupJob } from './backup/server/full/schedule.ts';
@@ -93,7 +94,7 @@ export const areas: Area[] = [
   { name: 'repair', schema: repairSchema, routes: repairRoutes, jobs: [balanceRebuild, reviewJob] },
   { name: 'tax-center', schema: taxCenterSchema, routes: taxCenterRoutes },
   { name: 'payroll', schema: payrollSchema, routes: payrollRoutes, connect: queuePaychecks },
-  { name: 'automation', schema: automationSchema, routes: automationRoutes },
+  { name: 'automation', schema: automationSchema, routes: automationRoutes, jobs: [automatedJobs] },
   { name: 'time', schema: timeSchema, routes: timeRoutes, jobs: [cloudPunchJob], callers: contractorRules },
   { name: 'law', schema: lawSchema },
   { name: 'travel', schema: travelSchema },

@@ -1,3 +1,5 @@
 import type { Route } from '../../frame/server/routes.ts';
+import { jobRoutes } from './jobs/job-routes.ts';
+import { taskRoutes } from './tasks/task-routes.ts';
 
-export const routes: Route[] = [];
+export const routes: Route[] = [...taskRoutes, ...jobRoutes];

@@ -1,5 +1,7 @@
 // Loans and the schedules by which they are paid back. All rows belong to a company.
 import type { SchemaSection } from '../../frame/server/schema.ts';
+import { jobSchema } from './jobs/job-schema.ts';
+import { taskSchema } from './tasks/task-schema.ts';
 
 export const schema: SchemaSection[] = [
   {
@@ -54,4 +56,6 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS loan_amortization_by_entry ON loan_amortization (transaction_id)
         WHERE transaction_id IS NOT NULL;`,
   },
+  taskSchema,
+  jobSchema,
 ];

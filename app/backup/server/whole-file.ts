@@ -41,7 +41,7 @@ export function nameFullDisk(error: Error, folder: string): Error {
 }
 
 function reserveName(wanted: string): string {
-  const ending = /(\.(json|backup))?(\.gz)?(\.enc)?$/.exec(wanted)![0];
+  const ending = /(\.(json|backup|pdf))?(\.gz)?(\.enc)?$/.exec(wanted)![0];
   const name = wanted.slice(0, wanted.length - ending.length);
   let path = wanted;
   for (let number = 2; reserved.has(path) || existsSync(path); number++) path = `${name} (${number})${ending}`;

@@ -14,7 +14,7 @@ const books = [
   // The ledger.
   ...api('accounting accounts account-subtypes transactions transaction-entries register-transactions'),
   ...api('memorized-transactions fiscal-year-close year-end repair review-repair diagnostic file-health'),
-  ...api('accrual-schedules fixed-assets loans'),
+  ...api('accrual-schedules fixed-assets loans scheduled-tasks'),
   // Sales.
   ...api(
     'customers customer-payments customer-refunds customer-statements invoices invoice-items invoice-payments invoice-templates',

@@ -51,23 +51,33 @@ export async function syncAllCompanies({ user, boundCompanyId }: SignedInCall): 
   );
   const results = await Promise.all(
     companies.map(async ({ id, name }) => {
-      const mappings = await readMappings(id);
+      const links = await listOlderLinks(id, user.id);
       const result: CompanySync = { companyName: name, transactionsFound: 0, errors: 0 };
-      for (const mapping of mappings) {
+      for (const { id: mappingId, sync } of links) {
         try {
-          const { transactions } = await runSync(id, mapping);
-          result.transactionsFound += (
-            await stageSyncedLines(id, user.id, mapping.teller_account_id, transactions)
-          ).stagedCount;
+          result.transactionsFound += await sync();
         } catch (error) {
-          if (!(error instanceof Refusal)) console.error(`The sync of bank account ${mapping.id} failed:`, error);
+          if (!(error instanceof Refusal)) console.error(`The sync of bank account ${mappingId} failed:`, error);
           result.errors += 1;
         }
       }
-      return mappings.length > 0 ? [result] : [];
+      return links.length > 0 ? [result] : [];
     }),
   );
   return { results: results.flat() };
+}
+
+/** A company's accounts at banks, each with the function that syncs it, stages what is new and answers how much that is. */
+export async function listOlderLinks(companyId: number, userId: number | null) {
+  return (await readMappings(companyId)).map((mapping) => ({
+    id: mapping.id,
+    name: mapping.account_name ?? mapping.local_account_name,
+    hasEnded: mapping.status === 'disconnected',
+    sync: async (): Promise<number> => {
+      const { transactions } = await runSync(companyId, mapping);
+      return (await stageSyncedLines(companyId, userId, mapping.teller_account_id, transactions)).stagedCount;
+    },
+  }));
 }
 
 /** Stages what the page or a job got from a run, which counts once all of its lines are there. */

@@ -29,7 +29,7 @@ async function answerReportPdf(call: CompanyCall) {
     ? await readLedger(call, report, company)
     : { table: readTable(call.body, company) };
   const today = todayLocal();
-  const pdf = await draw({ ...content, today, size: paperSizeOf({ company_country: country }) });
+  const pdf = await drawReportPaper({ ...content, today, size: paperSizeOf({ company_country: country }) });
   const name = `${content.table.title} ${today}.pdf`;
   return answerFile(call, { name, type: 'application/pdf', content: pdf });
 }
@@ -58,7 +58,7 @@ function readLedger(call: CompanyCall, name: WholeLedgerName, company: string) {
   });
 }
 
-async function draw(paper: ReportPaper): Promise<Buffer> {
+export async function drawReportPaper(paper: ReportPaper): Promise<Buffer> {
   const { table, parts, today, size } = paper;
   if (!parts && table.rows.length <= quickRows) return writeReportPdf(table, today, size);
   const file = join(import.meta.dirname, 'report-pdf-worker.ts');
