@@ -5,6 +5,7 @@ import { schema as adminSchema } from './admin/server/schema.ts';
 import { automatedJobs } from './automation/server/jobs/run-jobs.ts';
 import { routes as automationRoutes } from './automation/server/routes.ts';
 import { schema as automationSchema } from './automation/server/schema.ts';
+import { templateJob } from './automation/server/templates/processing.ts';
 import { backupJob } from './backup/server/full/schedule.ts';
 import { routes as backupRoutes } from './backup/server/routes.ts';
 import { schema as backupSchema } from './backup/server/schema.ts';
@@ -94,7 +95,7 @@ export const areas: Area[] = [
   { name: 'repair', schema: repairSchema, routes: repairRoutes, jobs: [balanceRebuild, reviewJob] },
   { name: 'tax-center', schema: taxCenterSchema, routes: taxCenterRoutes },
   { name: 'payroll', schema: payrollSchema, routes: payrollRoutes, connect: queuePaychecks },
-  { name: 'automation', schema: automationSchema, routes: automationRoutes, jobs: [automatedJobs] },
+  { name: 'automation', schema: automationSchema, routes: automationRoutes, jobs: [automatedJobs, templateJob] },
   { name: 'time', schema: timeSchema, routes: timeRoutes, jobs: [cloudPunchJob], callers: contractorRules },
   { name: 'law', schema: lawSchema },
   { name: 'travel', schema: travelSchema },

@@ -1,5 +1,6 @@
 import type { Route } from '../../frame/server/routes.ts';
 import { jobRoutes } from './jobs/job-routes.ts';
 import { taskRoutes } from './tasks/task-routes.ts';
+import { templateRoutes } from './templates/template-routes.ts';
 
-export const routes: Route[] = [...taskRoutes, ...jobRoutes];
+export const routes: Route[] = [...taskRoutes, ...jobRoutes, ...templateRoutes];

@@ -1,7 +1,8 @@
-// Loans and the schedules by which they are paid back. All rows belong to a company.
+// What repeats or comes due. All rows belong to a company.
 import type { SchemaSection } from '../../frame/server/schema.ts';
 import { jobSchema } from './jobs/job-schema.ts';
 import { taskSchema } from './tasks/task-schema.ts';
+import { templateSchema } from './templates/schema.ts';
 
 export const schema: SchemaSection[] = [
   {
@@ -58,4 +59,5 @@ export const schema: SchemaSection[] = [
   },
   taskSchema,
   jobSchema,
+  templateSchema,
 ];

@@ -78,8 +78,17 @@ async function findNewIds(
 export function exchangeIds(value: unknown, exchange: Exchange, member = ''): unknown {
   if (Array.isArray(value)) return value.map((part) => exchangeIds(part, exchange, member));
   if (typeof value === 'object' && value !== null) {
-    return Object.fromEntries(Object.entries(value).map(([name, part]) => [name, exchangeIds(part, exchange, name)]));
+    const fields = value as Record<string, unknown>;
+    return Object.fromEntries(
+      Object.entries(fields).map(([name, part]) => [name, exchangeIds(part, exchange, meaningOf(name, fields))]),
+    );
   }
   const isId = /(_id|Id)s?$/.test(member) && /^[1-9]\d{0,9}$/.test(String(value));
   return isId ? exchange(member, value) : value;
+}
+
+/** As in columns: `entity_id` beside `entity_type: 'vendor'` is a `vendor_id`. */
+function meaningOf(member: string, fields: Record<string, unknown>): string {
+  const type = member.endsWith('_id') && fields[`${member.slice(0, -'_id'.length)}_type`];
+  return typeof type === 'string' && type !== '' ? `${type}_id` : member;
 }

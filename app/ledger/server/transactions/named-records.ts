@@ -10,7 +10,7 @@ interface NamedRecords {
   ids: Set<number>;
 }
 
-export function recordsNamedBy({ header, lines }: EntryBody): NamedRecords[] {
+export function recordsNamedBy({ header, lines }: Pick<EntryBody, 'header' | 'lines'>): NamedRecords[] {
   const places = [header, ...lines];
   const partiesOf = (type: string) => places.map((place) => (place.entity_type === type ? place.entity_id : null));
   return namedRecords([
