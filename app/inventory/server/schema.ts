@@ -356,4 +356,31 @@ export const schema: SchemaSection[] = [
       inventory_adjustments: { calledAs: ['adjustment'] },
     },
   },
+  {
+    name: 'builds of assemblies',
+    run: `
+      CREATE TABLE IF NOT EXISTS inventory_builds (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        build_number TEXT NOT NULL,
+        assembly_product_id INTEGER NOT NULL REFERENCES products,
+        build_date DATE NOT NULL,
+        quantity DECIMAL(15,4) NOT NULL,
+        total_cost DECIMAL(15,2) NOT NULL DEFAULT 0,
+        notes TEXT,
+        transaction_id INTEGER REFERENCES transactions,
+        created_by INTEGER REFERENCES users ON DELETE SET NULL,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now()
+      );
+      CREATE INDEX IF NOT EXISTS inventory_builds_by_company ON inventory_builds (company_id);
+      CREATE INDEX IF NOT EXISTS inventory_builds_by_assembly ON inventory_builds (assembly_product_id);
+      CREATE INDEX IF NOT EXISTS inventory_builds_by_entry ON inventory_builds (transaction_id);
+      CREATE INDEX IF NOT EXISTS inventory_builds_by_creator ON inventory_builds (created_by)
+        WHERE created_by IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS transactions_of_assemblies ON transactions (company_id, transaction_date, id)
+        WHERE transaction_type IN ('Assembly Build', 'Assembly Unbuild');`,
+    tables: {
+      inventory_builds: { calledAs: ['build'] },
+    },
+  },
 ];

@@ -166,7 +166,7 @@ test('a bill keeps the lines whose goods were sold meanwhile', async () => {
   ]);
   await sell(1, [['Mug', 1]]);
   for (const lines of [[], [['Mug', 2, 30]], [['Mug', 3, 20]]] as Lines[])
-    await assert.rejects(buy(1, lines), /"Mug" was sold meanwhile/);
+    await assert.rejects(buy(1, lines), /"Mug" was sold or used meanwhile/);
   await buy(1, [
     ['Pen', 5, 2],
     ['Mug', 2, 20],

@@ -192,6 +192,6 @@ async function noteLastCosts(client: Transaction, moves: readonly Move[]): Promi
 async function soldGoodsRefusal(client: Transaction, { productId }: Place): Promise<Refusal> {
   const { rows } = await client.query<{ name: string }>('SELECT name FROM products WHERE id = $1', [productId]);
   return badRequest(
-    `"${rows[0]!.name}" was sold meanwhile. Its line keeps product, quantity and cost, and the document can't be deleted.`,
+    `"${rows[0]!.name}" was sold or used meanwhile. Its line keeps product, quantity and cost, and the document can't be deleted.`,
   );
 }

@@ -1,4 +1,4 @@
-// Many people sell, correct, delete, receive and count the same goods at once. Afterwards every product's stock is the sum
+// Many people sell, correct, delete, receive, count and build the same goods at once. Afterwards every product's stock is the sum
 // of its movements, and the inventory account holds what the open layers are worth less what was sold short.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
@@ -20,14 +20,36 @@ for (const method of costingMethods)
     const session = await user.createCompany();
     const { companyId } = session;
     await session.put('/api/inventory/settings', { costing_method: method });
+    let builtCount = 0;
     const locationIds: number[] = [];
     for (const location_name of ['Shop', 'Store'])
       locationIds.push((await session.post('/api/inventory/locations', { location_name })).body.id);
     const productIds: number[] = [];
     for (const name of ['Cup', 'Mug', 'Pen', 'Pot'])
       productIds.push(
-        (await session.post('/api/products', { name, unit_price: 9, cost: 3.33, track_inventory: true })).body.id,
+        (
+          await session.post('/api/products', {
+            name,
+            product_type: 'inventory',
+            unit_price: 9,
+            cost: 3.33,
+            track_inventory: true,
+          })
+        ).body.id,
       );
+
+    const sets: number[] = [];
+    for (const [name, parts] of [
+      ['Set', productIds.slice(0, 2)],
+      ['Crate', productIds.slice(1)],
+    ] as const) {
+      const components = [...parts, ...sets].map((component_product_id) => ({
+        component_product_id,
+        yield_percent: 90,
+      }));
+      const assembly = { name, unit_price: 9, product_type: 'inventory_assembly', track_inventory: true, components };
+      sets.push((await session.post('/api/products', assembly)).body.id);
+    }
 
     const work = async (client: number) => {
       const random = randomNumbers(client + 1);
@@ -56,13 +78,19 @@ for (const method of costingMethods)
         return body;
       };
       for (let step = 0; step < stepsEach; step++) {
-        const choice = random(10);
+        const choice = random(12);
         if (choice < 5) await sell(random(5), linesOf(random(4)));
         else if (choice < 8)
           receipts.push((await expectSuccess(session.post('/api/inventory/receive', { items: linesOf(3) }))).id);
         else if (choice === 8 && receipts.length > 0)
           await expectSuccess(session.delete(`/api/inventory/receipts/${receipts.shift()}`));
-        else {
+        else if (choice > 9) {
+          const built = await session.post(`/api/products/${sets[random(2)]}/build`, {
+            quantity: (random(30) + 1) / 10,
+          });
+          if (built.status !== 200) assert.match(built.body.error, /^Not enough in stock/);
+          else builtCount += 1;
+        } else {
           const items = linesOf(2).map((line) => ({
             ...line,
             quantity_change: random(2) ? line.quantity : `-${line.quantity}`,
@@ -76,7 +104,8 @@ for (const method of costingMethods)
     await Promise.all(Array.from({ length: clients }, (_, client) => work(client)));
 
     const stock = await readStock(companyId);
-    assert.equal(Object.keys(stock).length, productIds.length);
+    assert.equal(Object.keys(stock).length, productIds.length + sets.length);
+    assert.ok(builtCount > 5, 'some assemblies were built');
     const { rows } = await query(
       `SELECT account_name, count(*) FROM accounts WHERE company_id = $1 GROUP BY account_name HAVING count(*) > 1`,
       [companyId],

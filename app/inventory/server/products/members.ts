@@ -1,12 +1,11 @@
 // What groups and assemblies consist of. On a document a group becomes a heading with a line for each of its members.
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
-import { type Runner, transaction } from '../../../frame/server/database.ts';
+import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { readSwitch } from '../../../frame/server/switches.ts';
 import { lockHierarchies } from '../../../ledger/server/hierarchy.ts';
 import { quantityText, toTenThousandths } from '../../common/quantities.ts';
-import { readProduct } from './products.ts';
 import { requireRecords } from './references.ts';
 
 export interface GroupComponents {
@@ -28,13 +27,15 @@ export interface GroupComponent {
   is_percentage: boolean;
 }
 
+const groupIsMissing = notFound('Group product not found');
+
 export async function readGroupComponents(client: Runner, companyId: number, id: number): Promise<GroupComponents> {
   const { rows: groups } = await client.query<Omit<GroupComponents, 'components'>>(
     `SELECT id AS group_id, name, print_group_components IS NOT FALSE AS print_group_components
      FROM products WHERE id = $1 AND company_id = $2`,
     [id, companyId],
   );
-  if (!groups[0]) throw notFound('Group product not found');
+  if (!groups[0]) throw groupIsMissing;
   const { rows: components } = await client.query<GroupComponent>(
     `SELECT item.id, item.member_product_id, item.default_quantity, item.sort_order,
        member.name, member.product_type, member.unit_price, member.is_percentage
@@ -49,27 +50,32 @@ export async function readGroupComponents(client: Runner, companyId: number, id:
 /** Replaces the group's members by `components`, in the order given, and stores whether documents print them. */
 export function replaceGroupComponents(companyId: number, id: number, body: unknown): Promise<GroupComponents> {
   const fields = fieldsOf(body);
-  const members = readMembers(fields.components);
   return transaction(async (client) => {
-    // Two groups that take each other in at the same moment would each contain themselves.
     await lockHierarchies(client, companyId);
-    const { product_type: type } = await readProduct(client, companyId, id);
-    if (type !== 'group') throw badRequest('Only groups have members');
-    await admitMembers(client, companyId, id, members);
-    await client.query('DELETE FROM product_group_items WHERE group_product_id = $1', [id]);
-    await client.query(
-      `INSERT INTO product_group_items (company_id, group_product_id, member_product_id, default_quantity, sort_order)
-       SELECT $1, $2, member_product_id, default_quantity, sort_order
-       FROM json_to_recordset($3) AS member (member_product_id integer, default_quantity numeric, sort_order integer)
-       ORDER BY sort_order`,
-      [companyId, id, JSON.stringify(members)],
+    const { rows } = await client.query<{ product_type: string }>(
+      `UPDATE products SET print_group_components = COALESCE($3, print_group_components), updated_at = now()
+       WHERE id = $1 AND company_id = $2 RETURNING product_type`,
+      [id, companyId, readSwitch(fields, 'print_group_components')],
     );
-    await client.query(
-      'UPDATE products SET print_group_components = COALESCE($2, print_group_components), updated_at = now() WHERE id = $1',
-      [id, readSwitch(fields, 'print_group_components')],
-    );
+    if (!rows[0]) throw groupIsMissing;
+    if (rows[0].product_type !== 'group') throw badRequest('Only groups have members');
+    await writeMembers(client, companyId, id, fields.components);
     return readGroupComponents(client, companyId, id);
   });
+}
+
+/** The caller has locked the company's hierarchies: two groups could take each other in at the same moment. */
+export async function writeMembers(client: Transaction, companyId: number, id: number, given: unknown): Promise<void> {
+  const members = readMembers(given);
+  await admitMembers(client, companyId, id, members);
+  await client.query('DELETE FROM product_group_items WHERE group_product_id = $1', [id]);
+  await client.query(
+    `INSERT INTO product_group_items (company_id, group_product_id, member_product_id, default_quantity, sort_order)
+     SELECT $1, $2, member_product_id, default_quantity, sort_order
+     FROM json_to_recordset($3) AS member (member_product_id integer, default_quantity numeric, sort_order integer)
+     ORDER BY sort_order`,
+    [companyId, id, JSON.stringify(members)],
+  );
 }
 
 interface Member {

@@ -13,6 +13,7 @@ import { type Columns, holdRecord, insertRow, updateRow } from '../../../frame/s
 import { isWithin, lockHierarchies } from '../../../ledger/server/hierarchy.ts';
 import { invalidateReportCache } from '../../../ledger/server/journal/balances.ts';
 import { deepestLevel, type ListedProduct, type Product, productTypes } from '../../common/products.ts';
+import { saveComponents } from './components.ts';
 import { requireRecords } from './references.ts';
 
 export interface ProductFilter {
@@ -76,13 +77,17 @@ export async function readProduct(
 export const productIsMissing = notFound('Product not found');
 export const skuIsTaken = badRequest('A product with this SKU already exists');
 
+/** With `components` an item and what it consists of are saved together or not at all. */
 export function createProduct(companyId: number, body: unknown, actor: Actor): Promise<Product> {
-  const columns: Columns = readColumns({ name: null, unit_price: null, ...fieldsOf(body) }, productColumns);
+  const fields = fieldsOf(body);
+  const columns: Columns = readColumns({ name: null, unit_price: null, ...fields }, productColumns);
   return refuseDuplicate(skuIsTaken, () =>
     saveOnce(companyId, body, async (client) => {
       await requireNamedRecords(client, companyId, columns);
       if (columns.parent_id) columns.category_id ??= await admitParent(client, companyId, columns.parent_id as number);
+      if (fields.components !== undefined) await lockHierarchies(client, companyId);
       const product = await insertRow<Product>(client, 'products', companyId, columns);
+      if (fields.components !== undefined) await saveComponents(client, product, fields.components);
       await noteChange(client, companyId, product, actor, 'create');
       return product;
     }),
@@ -97,6 +102,7 @@ export function updateProduct(companyId: number, id: number, body: unknown, acto
     transaction(async (client) => {
       await requireNamedRecords(client, companyId, columns);
       await readProduct(client, companyId, id);
+      if (fields.components !== undefined) await lockHierarchies(client, companyId);
       const stored = await holdRecord<{ parent_id: number | null; updated_at: Date }>(
         client,
         'products',
@@ -110,6 +116,7 @@ export function updateProduct(companyId: number, id: number, body: unknown, acto
         ...columns,
         updated_at: new Date(),
       });
+      if (fields.components !== undefined) await saveComponents(client, product!, fields.components);
       await noteChange(client, companyId, product!, actor, 'update');
       return product!;
     }),

@@ -8,60 +8,75 @@ import { type Runner, type Transaction, transaction } from '../../../frame/serve
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import { insertRow } from '../../../frame/server/rows.ts';
+import { insertRow, updateRow } from '../../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { assertPeriodOpenForDate, localUserId } from '../../../ledger/server/year-end/period-lock.ts';
+import type { InventoryAdjustment, ListedAdjustment, StoredAdjustment } from '../../common/stock.ts';
 import { replaceCostEntry } from '../costing/cost-entries.ts';
 import { moveGoods } from '../costing/moves.ts';
 import { readLocation } from './locations.ts';
 import { takeNextNumber } from './numbers.ts';
-import { lineRecords, readStockDate, readStockLines } from './stock-lines.ts';
-
-export interface InventoryAdjustment {
-  id: number;
-  company_id: number;
-  adjustment_number: string;
-  adjustment_date: string;
-  location_id: number;
-  adjustment_type: string | null;
-  reason: string | null;
-  reference_number: string | null;
-  notes: string | null;
-  total_value: string;
-  status: 'draft' | 'posted';
-}
+import { lineRecords, readStockDate, readStockLines, type StockLine } from './stock-lines.ts';
 
 const adjustmentIsMissing = notFound('Adjustment not found');
 
 /** Saves a draft. */
 export function adjustInventory(companyId: number, body: unknown, actor: Actor): Promise<InventoryAdjustment> {
-  const fields = fieldsOf(body);
   return saveOnce(companyId, body, async (client) => {
-    const location = await readLocation(client, companyId, readId(fields.location_id) ?? 0);
-    const lines = await readStockLines(client, companyId, fields.items, 'quantity_change');
+    const { columns, lines } = await readDraft(client, companyId, body);
     const series = { table: 'inventory_adjustments', column: 'adjustment_number', prefix: 'ADJ-' } as const;
     const adjustment = await insertRow<InventoryAdjustment>(client, 'inventory_adjustments', companyId, {
+      ...columns,
       adjustment_number: await takeNextNumber(client, companyId, series),
-      adjustment_date: readStockDate(fields.adjustment_date, 'adjustment'),
-      location_id: location.id,
-      adjustment_type: readText(fields.adjustment_type),
-      reason: readText(fields.reason),
-      reference_number: readText(fields.reference_number),
-      notes: readText(fields.notes),
-      total_value: centsToDecimal(lines.reduce((sum, line) => sum + line.cents, 0)),
       created_by: localUserId(actor.id),
     });
-    await client.query(
-      `INSERT INTO inventory_adjustment_items (adjustment_id, product_id, quantity_change, unit_cost)
-         SELECT $1, product_id, quantity, unit_cost FROM json_to_recordset($2)
-           AS line (position integer, product_id integer, quantity numeric, unit_cost numeric)
-         ORDER BY position`,
-      [adjustment.id, lineRecords(lines)],
-    );
+    await insertItems(client, adjustment.id, lines);
     return adjustment;
   });
+}
+
+/** Replaces what a draft says: it may wait because it couldn't be posted as it was. */
+export function changeAdjustment(companyId: number, id: number, body: unknown): Promise<InventoryAdjustment> {
+  return saveOnce(companyId, { ...fieldsOf(body), id }, async (client) => {
+    const { status } = await holdAdjustment(client, companyId, id);
+    if (status === 'posted') throw isPosted;
+    const { columns, lines } = await readDraft(client, companyId, body);
+    const changes = { ...columns, updated_at: new Date() };
+    const adjustment = await updateRow<InventoryAdjustment>(client, 'inventory_adjustments', companyId, id, changes);
+    await client.query('DELETE FROM inventory_adjustment_items WHERE adjustment_id = $1', [id]);
+    await insertItems(client, id, lines);
+    return adjustment!;
+  });
+}
+
+const isPosted = badRequest('This adjustment is posted already');
+
+async function readDraft(client: Transaction, companyId: number, body: unknown) {
+  const fields = fieldsOf(body);
+  const location = await readLocation(client, companyId, readId(fields.location_id) ?? 0);
+  const lines = await readStockLines(client, companyId, fields.items, 'quantity_change');
+  const columns = {
+    adjustment_date: readStockDate(fields.adjustment_date, 'adjustment'),
+    location_id: location.id,
+    adjustment_type: readText(fields.adjustment_type),
+    reason: readText(fields.reason),
+    reference_number: readText(fields.reference_number),
+    notes: readText(fields.notes),
+    total_value: centsToDecimal(lines.reduce((sum, line) => sum + line.cents, 0)),
+  };
+  return { columns, lines };
+}
+
+async function insertItems(client: Transaction, adjustmentId: number, lines: readonly StockLine[]): Promise<void> {
+  await client.query(
+    `INSERT INTO inventory_adjustment_items (adjustment_id, product_id, quantity_change, unit_cost)
+     SELECT $1, product_id, quantity, unit_cost FROM json_to_recordset($2)
+       AS line (position integer, product_id integer, quantity numeric, unit_cost numeric)
+     ORDER BY position`,
+    [adjustmentId, lineRecords(lines)],
+  );
 }
 
 /** Goods that were found are worth the cost of their line, those that are missing what their layers say. */
@@ -72,7 +87,7 @@ export function postAdjustment(
 ): Promise<{ adjustment: InventoryAdjustment; reopenedYears: ReopenedYear[] }> {
   return journalTransaction(async (client) => {
     const adjustment = await holdAdjustment(client, companyId, id);
-    if (adjustment.status === 'posted') throw badRequest('This adjustment is posted already');
+    if (adjustment.status === 'posted') throw isPosted;
     await assertPeriodOpenForDate(companyId, adjustment.adjustment_date, client);
     const { rows: items } = await client.query(
       'SELECT product_id, quantity_change, unit_cost FROM inventory_adjustment_items WHERE adjustment_id = $1 ORDER BY id',
@@ -144,8 +159,8 @@ export async function readAdjustments(
   client: Runner,
   companyId: number,
   { status, location_id: locationId }: Record<string, string | undefined>,
-): Promise<object[]> {
-  const { rows } = await client.query(
+): Promise<ListedAdjustment[]> {
+  const { rows } = await client.query<ListedAdjustment>(
     `SELECT adjustment.*, location.location_name, person.username AS created_by_username
      FROM inventory_adjustments adjustment
      JOIN inventory_locations location ON location.id = adjustment.location_id
@@ -158,8 +173,8 @@ export async function readAdjustments(
   return rows;
 }
 
-export async function readAdjustment(client: Runner, companyId: number, id: number): Promise<object> {
-  const { rows } = await client.query(
+export async function readAdjustment(client: Runner, companyId: number, id: number): Promise<StoredAdjustment> {
+  const { rows } = await client.query<StoredAdjustment>(
     `SELECT adjustment.*, location.location_name, person.username AS created_by_username, ARRAY(
        SELECT to_json(line) FROM (
          SELECT item.*, product.name AS product_name, product.sku

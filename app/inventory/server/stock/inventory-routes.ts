@@ -3,7 +3,14 @@ import { database } from '../../../frame/server/database.ts';
 import { forbidden } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, created, pathId, type Route } from '../../../frame/server/routes.ts';
 import { updateTracking } from '../products/tracking.ts';
-import { adjustInventory, deleteAdjustment, postAdjustment, readAdjustment, readAdjustments } from './adjustments.ts';
+import {
+  adjustInventory,
+  changeAdjustment,
+  deleteAdjustment,
+  postAdjustment,
+  readAdjustment,
+  readAdjustments,
+} from './adjustments.ts';
 import { createLocation, deleteLocation, readLocation, readLocations, updateLocation } from './locations.ts';
 import { deleteReceipt, readReceipt, readReceipts, receiveInventory } from './receipts.ts';
 import { readSettings, saveSettings } from './settings.ts';
@@ -113,6 +120,11 @@ export const inventoryRoutes: Route[] = [
       const adjustment = await adjustInventory(call.companyId, call.body, actorOf(call));
       return created({ ...adjustment, adjustmentId: adjustment.id });
     },
+  },
+  {
+    method: 'PUT',
+    path: '/api/inventory/adjustments/:id',
+    handle: (call) => changeAdjustment(call.companyId, adjustmentId(call), call.body),
   },
   {
     method: 'POST',

@@ -72,6 +72,8 @@ test('one location is the default, and names and codes are taken once', async ()
   assert.deepEqual([changed.phone, changed.location_name, changed.is_active], ['1', 'Attic', false]);
   await receive([[mug, shelf, 1, 1]]);
   await expectRefusal(session.delete(`${path}/${shelf}`), 400, 'Cannot delete location with inventory on hand');
+  const inactive = session.put(`${path}/${shelf}`, { is_active: false });
+  await expectRefusal(inactive, 400, 'Cannot deactivate location with inventory on hand');
   assert.equal((await session.delete(`${path}/${cellar}`)).body.message, 'Location deleted successfully');
   assert.deepEqual(await list(), [
     [attic, true, false],
@@ -131,8 +133,14 @@ test('goods come in with their value, are listed, and go again with their receip
       row.total_value,
       row.needs_reorder,
     ]),
-    [['Mug', '10.0000', '2.50', 25, false]],
+    [['Mug', '10.0000', '2.2000', 22, false]],
   );
+  const { body: paged } = await session.get('/api/inventory/stock?page=2&limit=10&search=PEN');
+  assert.deepEqual(paged, {
+    stock: [],
+    pagination: { page: 2, pageSize: 10, totalCount: 1, totalPages: 1 },
+    summary: { total_value: 3, products: 1, needing_reorder: 0 },
+  });
   await session.patch(`/api/products/${mug}/inventory-tracking`, { reorder_point: 10 });
   const { body: short } = await session.get('/api/inventory/stock?needs_reorder=true');
   assert.deepEqual(
@@ -217,6 +225,9 @@ test('an adjustment moves stock and books when it is posted, for good', async ()
   ];
   const draft = await create(path, { location_id: shelf, adjustment_date: '2025-04-01', reason: 'Count', items });
   assert.deepEqual([draft.adjustmentId, draft.adjustment_number, draft.status], [draft.id, 'ADJ-0001', 'draft']);
+  const lowered = { location_id: shelf, adjustment_date: '2025-04-02', items: [{ ...items[0], quantity_change: -3 }] };
+  assert.equal((await session.put(`${path}/${draft.id}`, lowered)).body.adjustment_date, '2025-04-02');
+  await session.put(`${path}/${draft.id}`, { location_id: shelf, adjustment_date: '2025-04-01', items });
   assert.deepEqual(await stock(), { Mug: [10, 30] });
 
   const { body: posted } = await session.post(`${path}/${draft.id}/post`);
@@ -225,7 +236,8 @@ test('an adjustment moves stock and books when it is posted, for good', async ()
   assert.deepEqual(await balances(), { Inventory: 26, 'Inventory Adjustments': 30, 'Inventory Shrinkage': 4 });
   const permanent = 'Cannot delete posted adjustments. Posted adjustments are permanent and cannot be removed.';
   await expectRefusal(session.delete(`${path}/${draft.id}`), 400, permanent);
-  await expectRefusal(session.post(`${path}/${draft.id}/post`), 400, 'This adjustment is posted already');
+  for (const call of [session.post(`${path}/${draft.id}/post`), session.put(`${path}/${draft.id}`, lowered)])
+    await expectRefusal(call, 400, 'This adjustment is posted already');
 
   const second = await create(path, { location_id: shelf, items });
   const numbers = async (filter: string) =>

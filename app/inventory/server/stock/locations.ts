@@ -4,16 +4,7 @@ import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { type Columns, insertRow, updateRow } from '../../../frame/server/rows.ts';
-
-export interface InventoryLocation {
-  id: number;
-  company_id: number;
-  location_name: string;
-  location_code: string | null;
-  is_default: boolean;
-  is_active: boolean;
-  [column: string]: unknown;
-}
+import type { InventoryLocation } from '../../common/stock.ts';
 
 const locationIsMissing = notFound('Location not found');
 
@@ -52,6 +43,7 @@ export async function updateLocation(
   const given = Object.entries(fieldsOf(body)).filter(([, value]) => value !== null);
   const columns = readColumns(Object.fromEntries(given), locationColumns);
   return savingLocation(companyId, columns, async (client) => {
+    if (columns.is_active === false) await refuseStocked(client, companyId, id, 'deactivate location');
     const changes = { ...columns, updated_at: new Date(), updated_by: userId };
     const location = await updateRow<InventoryLocation>(client, 'inventory_locations', companyId, id, changes);
     if (!location) throw locationIsMissing;
@@ -61,14 +53,21 @@ export async function updateLocation(
 
 export async function deleteLocation(companyId: number, id: number): Promise<void> {
   await transaction(async (client) => {
-    const { rowCount: isStocked } = await client.query(
-      'SELECT FROM inventory_stock WHERE location_id = $1 AND company_id = $2 AND quantity_on_hand > 0 LIMIT 1',
-      [id, companyId],
-    );
-    if (isStocked) throw badRequest('Cannot delete location with inventory on hand');
+    await refuseStocked(client, companyId, id, 'delete location');
     const changes = { is_active: false, updated_at: new Date() };
     if (!(await updateRow(client, 'inventory_locations', companyId, id, changes))) throw locationIsMissing;
   });
+}
+
+/** Waits for goods that are on their way there. */
+async function refuseStocked(client: Transaction, companyId: number, id: number, what: string): Promise<void> {
+  await client.query('SELECT FROM inventory_locations WHERE id = $1 AND company_id = $2 FOR UPDATE', [id, companyId]);
+  const { rowCount: isStocked } = await client.query(
+    `SELECT FROM inventory_stock stock JOIN inventory_locations location ON location.id = location_id AND is_active
+     WHERE location_id = $1 AND stock.company_id = $2 AND quantity_on_hand > 0 LIMIT 1`,
+    [id, companyId],
+  );
+  if (isStocked) throw badRequest(`Cannot ${what} with inventory on hand`);
 }
 
 const locationColumns: BodyColumns = {

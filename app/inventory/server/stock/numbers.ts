@@ -1,9 +1,9 @@
-// The numbers of receipts and adjustments that people give none.
+// The numbers of records of stock that people give none.
 import type { Transaction } from '../../../frame/server/database.ts';
 
 interface Series {
-  table: 'inventory_receipts' | 'inventory_adjustments';
-  column: 'reference_number' | 'adjustment_number';
+  table: 'inventory_receipts' | 'inventory_adjustments' | 'inventory_builds';
+  column: 'reference_number' | 'adjustment_number' | 'build_number';
   prefix: string;
 }
 

@@ -14,24 +14,13 @@ import { journalTransaction, postOnce } from '../../../ledger/server/journal/bal
 import { postEntry } from '../../../ledger/server/journal/journal.ts';
 import { deleteEntriesOf } from '../../../ledger/server/journal/journal-delete.ts';
 import { assertPeriodOpenForDate, localUserId } from '../../../ledger/server/year-end/period-lock.ts';
+import type { InventoryReceipt, ListedReceipt, StoredReceipt } from '../../common/stock.ts';
 import { moveGoods } from '../costing/moves.ts';
 import { readMovements } from '../costing/shelf-store.ts';
 import type { StockDocument } from '../costing/stock-document.ts';
 import { requireRecords } from '../products/references.ts';
 import { takeNextNumber } from './numbers.ts';
 import { lineRecords, readStockDate, readStockLines, type StockLine } from './stock-lines.ts';
-
-export interface InventoryReceipt {
-  id: number;
-  company_id: number;
-  vendor_id: number | null;
-  receipt_date: string;
-  reference_number: string;
-  notes: string | null;
-  total_value: string;
-  transaction_id: number | null;
-  created_by: number | null;
-}
 
 export function receiveInventory(
   companyId: number,
@@ -162,10 +151,10 @@ async function postReceipt(
 
 const sumUp = (lines: readonly StockLine[]) => centsToDecimal(lines.reduce((sum, line) => sum + line.cents, 0));
 
-export async function readReceipts(client: Runner, companyId: number): Promise<object[]> {
-  const { rows } = await client.query(
+export async function readReceipts(client: Runner, companyId: number): Promise<ListedReceipt[]> {
+  const { rows } = await client.query<ListedReceipt>(
     `SELECT receipt.*, vendor.vendor_name,
-       (SELECT count(*) FROM inventory_receipt_items WHERE receipt_id = receipt.id) AS item_count
+       (SELECT count(*) FROM inventory_receipt_items WHERE receipt_id = receipt.id)::integer AS item_count
      FROM inventory_receipts receipt LEFT JOIN vendors vendor ON vendor.id = receipt.vendor_id
      WHERE receipt.company_id = $1
      ORDER BY receipt.receipt_date DESC, receipt.id DESC`,
@@ -176,8 +165,8 @@ export async function readReceipts(client: Runner, companyId: number): Promise<o
 
 const receiptIsMissing = notFound('Receipt not found');
 
-export async function readReceipt(client: Runner, companyId: number, id: number): Promise<object> {
-  const { rows } = await client.query(
+export async function readReceipt(client: Runner, companyId: number, id: number): Promise<StoredReceipt> {
+  const { rows } = await client.query<StoredReceipt>(
     `SELECT receipt.*, vendor.vendor_name, person.username AS created_by_name, ARRAY(
        SELECT to_json(line) FROM (
          SELECT item.*, product.name AS product_name, product.sku, location.location_name

@@ -6,19 +6,8 @@ import { type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { type CostingMethod, costingMethods } from '../../common/products.ts';
+import type { InventorySettings } from '../../common/stock.ts';
 import { requireRecords } from '../products/references.ts';
-
-export interface InventorySettings {
-  company_id: number;
-  inventory_asset_account_id: number | null;
-  cogs_account_id: number | null;
-  inventory_adjustment_account_id: number | null;
-  inventory_shrinkage_account_id: number | null;
-  default_location_id: number | null;
-  costing_method: CostingMethod;
-  allow_negative_inventory: boolean;
-  auto_calculate_reorder: boolean;
-}
 
 /** They exist from the first time on that somebody reads them. */
 export async function readSettings(client: Runner, companyId: number): Promise<InventorySettings> {

@@ -1,42 +1,73 @@
 // What lies where, and how it came and went.
 import type { Runner } from '../../../frame/server/database.ts';
+import { paginationOf, readPaging } from '../../../frame/server/paging.ts';
 import { readId } from '../../../frame/server/routes.ts';
+import type { StockMovement, StockPage, StockRow, StockSummary } from '../../common/stock.ts';
 
 type Filters = Record<string, string | undefined>;
 
 /** A filter's id: null when there is none, 0 when it is nobody's. */
 const idOf = (value: string | undefined) => (value ? (readId(value) ?? 0) : null);
 
-/** Goods are valued at the standard cost of their product, which people know and can set. */
-export async function readStock(client: Runner, companyId: number, filters: Filters): Promise<object[]> {
-  const { rows } = await client.query(
-    `SELECT * FROM (
-       SELECT stock.company_id, stock.product_id, stock.location_id, stock.quantity_on_hand, stock.reorder_point,
-         stock.last_movement_date, stock.updated_at,
-         product.name AS product_name, product.sku, product.track_inventory, location.location_name, location.location_code,
-         COALESCE(product.cost, 0) AS average_cost,
-         round(stock.quantity_on_hand * COALESCE(product.cost, 0), 2)::float AS total_value,
-         0 AS quantity_allocated, stock.quantity_on_hand AS quantity_available, 0 AS quantity_on_order,
-         COALESCE(stock.reorder_point, product.reorder_point, 0) > 0
-           AND stock.quantity_on_hand <= COALESCE(stock.reorder_point, product.reorder_point) AS needs_reorder
-       FROM inventory_stock stock
-       JOIN products product ON product.id = stock.product_id
-       JOIN inventory_locations location ON location.id = stock.location_id
-       WHERE stock.company_id = $1 AND ($2::integer IS NULL OR stock.location_id = $2)
-         AND ($3::integer IS NULL OR stock.product_id = $3)
-     ) listed
-     WHERE needs_reorder OR NOT $4
-     ORDER BY product_name, location_name, product_id`,
-    [companyId, idOf(filters.location_id), idOf(filters.product_id), filters.needs_reorder === 'true'],
+/** All rows, or with `page` or `limit` some of them and the sums over all. Goods are worth what they had cost. */
+export async function readStock(client: Runner, companyId: number, filters: Filters): Promise<StockRow[] | StockPage> {
+  const wanted = [
+    companyId,
+    idOf(filters.location_id),
+    idOf(filters.product_id),
+    filters.needs_reorder === 'true',
+    filters.search ? `%${filters.search.replace(/[\\%_]/g, '\\$&')}%` : null,
+  ];
+  if (!filters.page && !filters.limit) {
+    const { rows } = await client.query<StockRow>(`${listedStock} SELECT * FROM listed ${stockOrder}`, wanted);
+    return rows;
+  }
+  const paging = readPaging(filters);
+  const { rows: stock } = await client.query<StockRow>(
+    `${listedStock} SELECT * FROM listed ${stockOrder} LIMIT $6 OFFSET $7`,
+    [...wanted, paging.pageSize, (paging.page - 1) * paging.pageSize],
   );
-  return rows;
+  const { rows: sums } = await client.query<StockSummary & { row_count: number }>(
+    `${listedStock}
+     SELECT count(*)::integer AS row_count, COALESCE(sum(total_value), 0) AS total_value,
+       count(DISTINCT product_id)::integer AS products, count(*) FILTER (WHERE needs_reorder)::integer AS needing_reorder
+     FROM listed`,
+    wanted,
+  );
+  const { row_count: count, ...summary } = sums[0]!;
+  return { stock, pagination: paginationOf(paging, count), summary };
 }
+
+const listedStock = `
+  WITH compared AS (
+    SELECT stock.company_id, stock.product_id, stock.location_id, stock.quantity_on_hand, stock.reorder_point,
+      stock.last_movement_date, stock.updated_at,
+      product.name AS product_name, product.sku, product.track_inventory, location.location_name, location.location_code,
+      CASE WHEN quantity_on_hand = 0 THEN 0 ELSE round(value_on_hand / quantity_on_hand, 4) END AS average_cost,
+      value_on_hand::float8 AS total_value,
+      0 AS quantity_allocated, quantity_on_hand AS quantity_available, 0 AS quantity_on_order,
+      COALESCE(stock.reorder_point, product.reorder_point, 0) > 0
+        AND quantity_on_hand <= COALESCE(stock.reorder_point, product.reorder_point) AS needs_reorder
+    FROM inventory_stock stock
+    JOIN products product ON product.id = stock.product_id
+    JOIN inventory_locations location ON location.id = stock.location_id
+    WHERE stock.company_id = $1 AND ($2::integer IS NULL OR stock.location_id = $2)
+      AND ($3::integer IS NULL OR stock.product_id = $3)
+      AND ($5::text IS NULL OR product.name ILIKE $5 OR product.sku ILIKE $5)
+  ), listed AS (
+    SELECT * FROM compared WHERE needs_reorder OR NOT $4
+  )`;
+const stockOrder = 'ORDER BY product_name, location_name, product_id';
 
 const mostMovements = 1000;
 
 /** The newest movements first. */
-export async function readMovementHistory(client: Runner, companyId: number, filters: Filters): Promise<object[]> {
-  const { rows } = await client.query(
+export async function readMovementHistory(
+  client: Runner,
+  companyId: number,
+  filters: Filters,
+): Promise<StockMovement[]> {
+  const { rows } = await client.query<StockMovement>(
     `SELECT movement.*, product.name AS product_name, product.sku, location.location_name,
        person.username AS created_by_username
      FROM inventory_movements movement

@@ -123,7 +123,7 @@ test('goods come into stock with the bill at their cost in dollars, and stay onc
   const path = `/api/bills/${saved.body.id}`;
   const stored = (await books.get(path)).body.items;
   const less = { items: [{ ...stored[0], quantity: 2 }, stored[1]] };
-  assert.match((await books.put(path, less)).body.error, /"Mug" was sold meanwhile/);
+  assert.match((await books.put(path, less)).body.error, /"Mug" was sold or used meanwhile/);
   assert.equal((await books.delete(path)).status, 400);
   assert.equal((await books.put(path, { notes: 'Counted', items: [stored[0]] })).status, 200);
   await books.delete(`/api/invoices/${sold.id}`);
