@@ -105,6 +105,10 @@ function writeDate(date: string): string {
 export const formulaStart = /^[=+\-@\t\r]/;
 const plainNumber = /^-\d+(\.\d+)?$/;
 
+/** For cells of any CSV file. Not left to the library, which would take figures below zero for formulas too. */
+export const guardCell = (value: unknown): unknown =>
+  typeof value === 'string' && formulaStart.test(value) && !plainNumber.test(value) ? `'${value}` : value;
+
 /** The table as a CSV file. Amounts are bare numbers, names keep their depth. */
 export function tableToCsv(table: ReportTable): string {
   const head = [table.labelTitle, ...table.columns.map((column) => column.title)];
@@ -120,11 +124,8 @@ export function csvCells({ label, number, depth, values }: ReportRow, columns: r
 export function writeCsvRows(rows: readonly (readonly unknown[])[]): string {
   if (rows.length === 0) return '';
   const quotes = (value: unknown) => typeof value === 'string' && value !== '';
-  // Not left to the library, which would take figures below zero for formulas too.
-  const guard = (value: unknown) =>
-    typeof value === 'string' && formulaStart.test(value) && !plainNumber.test(value) ? `'${value}` : value;
   return `${Papa.unparse(
-    rows.map((row) => row.map(guard)),
+    rows.map((row) => row.map(guardCell)),
     { quotes, newline: '\n' },
   )}\n`;
 }

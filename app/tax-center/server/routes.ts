@@ -1,4 +1,5 @@
 // What the page asks of the tax center; each group has its own module.
 import type { Route } from '../../frame/server/routes.ts';
+import { returnRoutes } from './returns/return-routes.ts';
 
-export const routes: Route[] = [];
+export const routes: Route[] = [...returnRoutes];

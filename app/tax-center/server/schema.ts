@@ -1,4 +1,5 @@
 // The tables of the tax center; each group has its own module.
 import type { SchemaSection } from '../../frame/server/schema.ts';
+import { returnSchema } from './returns/return-schema.ts';
 
-export const schema: SchemaSection[] = [];
+export const schema: SchemaSection[] = [returnSchema];

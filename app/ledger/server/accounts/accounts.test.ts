@@ -224,7 +224,8 @@ test('lists edit single fields in place', async () => {
     account_name: 'ignored',
   });
   assert.equal(body.message, 'Account updated');
-  assert.deepEqual([body.account.tax_line, body.account.account_name], ['schedule_c:20b', 'Rent']);
+  assert.deepEqual([body.account.tax_line, body.account.account_name], ['line20b', 'Rent']);
+  assert.equal((await session.patch(path, { tax_line: null })).body.account.tax_line, null);
   await expectRefusal(session.patch(path, { account_name: 'ignored' }), 400, 'No valid fields to update');
 });
 

@@ -8,6 +8,7 @@ import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts'
 import { readId } from '../../../frame/server/routes.ts';
 import { updateRow } from '../../../frame/server/rows.ts';
 import { DEBIT_INCREASE_TYPES_SQL } from '../../common/account-types.ts';
+import { normalizeTaxLine } from '../../common/tax-line.ts';
 import { holdAccounts, invalidateReportCache } from '../journal/balances.ts';
 import {
   type AccountFields,
@@ -75,6 +76,7 @@ export async function patchAccount(companyId: number, id: number, body: unknown)
   const sent = ['tax_line', 'description', 'display_order'].filter((name) => name in fields);
   if (sent.length === 0) throw badRequest('No valid fields to update');
   const columns = Object.fromEntries(sent.map((name) => [name, fields[name] === '' ? null : fields[name]]));
+  if ('tax_line' in columns) columns.tax_line = normalizeTaxLine(columns.tax_line);
   return transaction(async (client) => {
     const account = await updateRow<AccountRow>(client, 'accounts', companyId, id, columns);
     if (!account) throw notFound('Account not found');
