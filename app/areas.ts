@@ -3,6 +3,7 @@ import { jobs as adminJobs } from './admin/server/jobs.ts';
 import { routes as adminRoutes } from './admin/server/routes.ts';
 import { schema as adminSchema } from './admin/server/schema.ts';
 import { automatedJobs } from './automation/server/jobs/run-jobs.ts';
+import { revenueJob } from './automation/server/revenue/posting.ts';
 import { routes as automationRoutes } from './automation/server/routes.ts';
 import { schema as automationSchema } from './automation/server/schema.ts';
 import { templateJob } from './automation/server/templates/processing.ts';
@@ -95,7 +96,12 @@ export const areas: Area[] = [
   { name: 'repair', schema: repairSchema, routes: repairRoutes, jobs: [balanceRebuild, reviewJob] },
   { name: 'tax-center', schema: taxCenterSchema, routes: taxCenterRoutes },
   { name: 'payroll', schema: payrollSchema, routes: payrollRoutes, connect: queuePaychecks },
-  { name: 'automation', schema: automationSchema, routes: automationRoutes, jobs: [automatedJobs, templateJob] },
+  {
+    name: 'automation',
+    schema: automationSchema,
+    routes: automationRoutes,
+    jobs: [automatedJobs, templateJob, revenueJob],
+  },
   { name: 'time', schema: timeSchema, routes: timeRoutes, jobs: [cloudPunchJob], callers: contractorRules },
   { name: 'law', schema: lawSchema },
   { name: 'travel', schema: travelSchema },

@@ -1,4 +1,5 @@
 // What a company's record may hold, field by field, for the forms that edit it and the server that stores it.
+import { readDecimal } from '../../frame/common/body-columns.ts';
 import { isCalendarDate } from '../../frame/common/dates.ts';
 import {
   type CheckedBody,
@@ -47,6 +48,10 @@ const fieldRules = {
     Number.isInteger(Number(value)),
     'The default income account is not valid',
   ],
+  default_var_consideration_constraint_pct: (value: unknown): Rule => [
+    isPercentage(value),
+    'The percentage that is withheld must be between 0 and 100',
+  ],
 };
 
 /** The body's known fields, cleaned. An empty field clears what is stored; the name can not be empty. */
@@ -67,6 +72,11 @@ export function checkCompanyDetails(body: unknown): CheckedBody<CompanyDetails> 
 /** 'MM-DD'. The 29th of February stands for the last day of that month. */
 function isDayOfYear(value: unknown): boolean {
   return isCalendarDate(`2024-${value}`);
+}
+
+function isPercentage(value: unknown): boolean {
+  const percent = readDecimal(value, { digits: 5, decimals: 2 });
+  return percent !== null && Number(percent) >= 0 && Number(percent) <= 100;
 }
 
 function shortText(what: string): (value: unknown) => Rule {

@@ -1,6 +1,7 @@
 import type { Route } from '../../frame/server/routes.ts';
 import { jobRoutes } from './jobs/job-routes.ts';
+import { revenueRoutes } from './revenue/routes.ts';
 import { taskRoutes } from './tasks/task-routes.ts';
 import { templateRoutes } from './templates/template-routes.ts';
 
-export const routes: Route[] = [...taskRoutes, ...jobRoutes, ...templateRoutes];
+export const routes: Route[] = [...taskRoutes, ...jobRoutes, ...templateRoutes, ...revenueRoutes];

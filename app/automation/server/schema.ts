@@ -1,6 +1,7 @@
 // What repeats or comes due. All rows belong to a company.
 import type { SchemaSection } from '../../frame/server/schema.ts';
 import { jobSchema } from './jobs/job-schema.ts';
+import { revenueSchema } from './revenue/schema.ts';
 import { taskSchema } from './tasks/task-schema.ts';
 import { templateSchema } from './templates/schema.ts';
 
@@ -60,4 +61,5 @@ export const schema: SchemaSection[] = [
   taskSchema,
   jobSchema,
   templateSchema,
+  revenueSchema,
 ];

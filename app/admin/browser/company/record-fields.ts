@@ -89,7 +89,11 @@ export function preferenceFields(
     <div class="setting"><span><strong id="companyIncomeAccountTitle">Usual income account</strong>
         <p>For invoice lines that name none, and whose product names none.</p></span>
       <div class="setting-choice"><select class="form-select" id="companyDefaultIncomeAccount" name="default_income_account_id"
-        aria-labelledby="companyIncomeAccountTitle"></select></div></div>`;
+        aria-labelledby="companyIncomeAccountTitle"></select></div></div>
+    <label class="setting"><span><strong>Withheld from estimates of contract prices, in percent</strong>
+        <p>For bonuses, rebates and refunds of revenue contracts that say nothing else.</p></span>
+      <input class="form-input" type="number" min="0" max="100" step="0.01" id="companyConstraintPercent"
+        name="default_var_consideration_constraint_pct"></label>`;
 }
 
 export function emailFields(onMethod: () => void): TemplateResult {

@@ -1,0 +1,257 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openBooks, readBalances } from '../../../../tools/testing/books.ts';
+import { expectRefusal } from '../../../../tools/testing/refusal.ts';
+import { startTestServer } from '../../../../tools/testing/server.ts';
+import type { CompanySession } from '../../../../tools/testing/session.ts';
+import { addDays, addMonths } from '../../../frame/common/dates.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
+import { query } from '../../../frame/server/database.ts';
+import type { ContractDetail, ListedObligation } from '../../common/revenue/contracts.ts';
+import { revenueJob } from './posting.ts';
+
+const server = await startTestServer();
+const owner = await server.register();
+const root = '/api/revenue-recognition';
+
+/** Books with an account for deferred revenue, and a customer. */
+async function openContracts() {
+  const books = await owner.createCompany();
+  const { accounts } = await openBooks(books.companyId);
+  const { rows } = await query<{ deferred: number; customer: number }>(
+    `WITH account AS (
+       INSERT INTO accounts (company_id, account_name, account_type) VALUES ($1, 'Deferred', 'Other Current Liability') RETURNING id
+     ), customer AS (INSERT INTO customers (company_id, customer_name) VALUES ($1, 'Harbour Hotel') RETURNING id)
+     SELECT account.id AS deferred, customer.id AS customer FROM account, customer`,
+    [books.companyId],
+  );
+  const { deferred, customer } = rows[0]!;
+  const terms = {
+    contract_name: 'Support',
+    customer_id: customer,
+    contract_value: 1000,
+    recognition_method: 'straight_line',
+    deferred_revenue_account_id: deferred,
+    revenue_account_id: accounts.Sales,
+  };
+  const create = async (fields: object): Promise<ContractDetail> => {
+    const answer = await books.post(`${root}/contracts`, { ...terms, ...fields });
+    assert.equal(answer.status, 201, JSON.stringify(answer.body));
+    return read(books, answer.body.id);
+  };
+  return { books, accounts, customer, terms, create };
+}
+
+async function read(books: CompanySession, id: number): Promise<ContractDetail> {
+  return (await books.get(`${root}/contracts/${id}`)).body;
+}
+
+const planOf = ({ entries }: ContractDetail) =>
+  entries.map((entry) => [entry.period_end, Number(entry.recognition_amount), entry.status]);
+
+async function success<T = any>(answer: Promise<{ status: number; body: T }>): Promise<T> {
+  const { status, body } = await answer;
+  assert.ok(status < 300, JSON.stringify(body));
+  return body;
+}
+
+test('a contract becomes revenue month by month, whatever is closed by then', async () => {
+  const { books, create } = await openContracts();
+  const contract = await create({ start_date: '2025-11-01', end_date: '2026-01-31' });
+  assert.deepEqual(planOf(contract), [
+    ['2025-11-30', 333.33, 'pending'],
+    ['2025-12-31', 333.33, 'pending'],
+    ['2026-01-31', 333.34, 'pending'],
+  ]);
+  await success(books.post('/api/accounting/close-year', { fiscalYearEnd: '2025-12-31' }));
+  await success(books.put('/api/settings/lock-date', { lock_date: '2026-01-15' }));
+  const posted = await success(books.post(`${root}/post`, { post_all: true }));
+  assert.deepEqual([posted.posted, posted.moved, posted.failed], [3, 2, []]);
+  const done = await read(books, contract.id);
+  assert.deepEqual(
+    done.entries.map((entry) => entry.recognized_date),
+    ['2026-01-16', '2026-01-16', '2026-01-31'],
+  );
+  assert.deepEqual([done.status, done.recognized_amount, done.periods_recognized], ['completed', '1000.00', 3]);
+  assert.deepEqual(await readBalances(books.companyId), { Sales: 1000, Deferred: -1000 });
+  const { rows } = await query('SELECT 1 FROM fiscal_year_closings WHERE company_id = $1', [books.companyId]);
+  assert.equal(rows.length, 1, 'The closed year stays closed');
+  const entryId = done.entries[0]!.transaction_id;
+  await expectRefusal(books.post(`/api/transactions/${entryId}/void`), 400, /belongs to revenue contract/);
+  await expectRefusal(books.delete(`${root}/contracts/${contract.id}`), 400, /Cannot delete contract with recognized/);
+  const again = await success(books.post(`${root}/post`, { contract_ids: [contract.id] }));
+  assert.equal(again.message, 'No revenue is due');
+});
+
+test('milestones and reported progress are due when they are reached', async () => {
+  const { books, create, terms } = await openContracts();
+  const milestones = [
+    { name: 'Design', amount: 400, target_date: null },
+    { name: 'Build', amount: 600, target_date: '2026-03-01' },
+  ];
+  const site = await create({ recognition_method: 'milestone', start_date: '2026-01-01', milestones });
+  assert.deepEqual(planOf(site), [
+    [null, 400, 'pending'],
+    [null, 600, 'pending'],
+  ]);
+  await success(books.post(`${root}/milestones/${site.milestones[1]!.id}/complete`, { completed_date: '2026-02-20' }));
+  const dates = { start_date: '2026-01-01', end_date: '2026-12-31' };
+  const hall = await create({ recognition_method: 'percentage_of_completion', ...dates });
+  const [own] = await success<ListedObligation[]>(books.get(`${root}/contracts/${hall.id}/obligations`));
+  const report = (body: object) =>
+    books.post(`${root}/contracts/${hall.id}/progress`, { obligation_id: own!.id, ...body });
+  await success(report({ date: '2026-02-28', percent: 30 }));
+  await expectRefusal(report({ date: '2026-02-27', percent: 40 }), 400, /up to 2026-02-28/);
+  await success(report({ date: '2026-03-31', amount: 250 }));
+  const pending = await success(books.get(`${root}/pending?asOfDate=2026-02-28`));
+  assert.deepEqual([pending.pendingCount, pending.totalAmount], [2, 900]);
+  await success(books.post(`${root}/post`, { post_all: true }));
+  assert.deepEqual(await readBalances(books.companyId), { Sales: 850, Deferred: -850 });
+  for (const [body, sentence] of [
+    [
+      { ...terms, recognition_method: 'milestone', start_date: '2026-01-01', milestones: [milestones[0]] },
+      /come to \$400/,
+    ],
+    [
+      {
+        ...terms,
+        recognition_method: 'milestone',
+        start_date: '2026-01-01',
+        milestones: [milestones[0], milestones[0]],
+      },
+      /Two/,
+    ],
+    [{ ...terms, start_date: '2026-02-01', end_date: '2026-01-01' }, /before the start/],
+    [{ ...terms, ...dates, customer_id: 999_999 }, /customer/],
+    [{ ...terms, ...dates, contract_value: 0 }, /above zero/],
+  ] as const)
+    await expectRefusal(books.post(`${root}/contracts`, body), 400, sentence);
+});
+
+test('three obligations share the price, and the contract keeps what they leave', async () => {
+  const { books, create } = await openContracts();
+  const today = todayLocal();
+  const [start, end] = [addDays(today, 1), addMonths(today, 4)];
+  const contract = await create({ contract_value: 12_000, start_date: start, end_date: end });
+  const path = `${root}/contracts/${contract.id}`;
+  const add = (fields: object) => success<ListedObligation>(books.post(`${path}/obligations`, fields));
+  const setup = await add({
+    name: 'Setup',
+    recognition_method: 'point_in_time',
+    allocated_amount: 2000,
+    ssp_amount: 3000,
+    delivery_date: today,
+  });
+  const training = await add({ name: 'Training', recognition_method: 'ratable', ssp_amount: 1000 });
+  const allocated = async () => {
+    const rows = await success<ListedObligation[]>(books.get(`${path}/obligations`));
+    return Object.fromEntries(rows.map((row) => [row.name, Number(row.allocated_amount)]));
+  };
+  assert.deepEqual(await allocated(), { Support: 10_000, Setup: 2000, Training: 0 });
+  const [own] = await success<ListedObligation[]>(books.get(`${path}/obligations`));
+  await expectRefusal(books.put(`${path}/obligations/${own!.id}`, { allocated_amount: 5 }), 400, /what the other/);
+  await expectRefusal(
+    books.put(`${path}/obligations/${training.id}`, { allocated_amount: 11_000 }),
+    400,
+    /\$1,000.00 more/,
+  );
+  await success(books.put(`${path}/obligations/${own!.id}`, { ssp_amount: 8000, allocated_amount: 10_000 }));
+  await success(books.post(`${path}/allocate`, { transaction_price: 11_000, allocation_method: 'relative_ssp' }));
+  assert.deepEqual(await allocated(), { Support: 7333.33, Setup: 2750, Training: 916.67 });
+  const residual = { transaction_price: 11_000, allocation_method: 'residual', residual_obligation_id: training.id };
+  await success(books.post(`${path}/allocate`, residual));
+  assert.deepEqual(await allocated(), { Support: 8000, Setup: 3000, Training: 0 });
+  await success(books.post(`${root}/post`, { post_all: true }));
+  await expectRefusal(books.delete(`${path}/obligations/${setup.id}`), 400, /has 1 already-recognized/);
+  await success(books.put(`${path}/obligations/${own!.id}`, { status: 'cancelled' }));
+  const after = await read(books, contract.id);
+  assert.deepEqual([after.transaction_price, after.recognized_amount], ['3000.00', '3000.00']);
+  assert.ok(after.entries.every((entry) => entry.status !== 'pending'));
+});
+
+test('modifications catch up, look ahead, or end a contract', async () => {
+  const { books, create } = await openContracts();
+  const contract = await create({ contract_value: 1200, start_date: '2026-01-01', end_date: '2026-12-31' });
+  const path = `${root}/contracts/${contract.id}`;
+  const [own] = await success<ListedObligation[]>(books.get(`${path}/obligations`));
+  const modify = async (
+    modification_type: string,
+    treatment: string,
+    modification_date: string,
+    params: object = {},
+  ) => {
+    const body = { modification_type, treatment, modification_date, params };
+    const { id } = await success(books.post(`${path}/modifications`, body));
+    await expectRefusal(books.post(`${path}/modifications/${id}/apply`), 400, /approved/);
+    await success(books.patch(`${path}/modifications/${id}`, { is_approved: true }));
+    const { changed } = await success(books.post(`${path}/modifications/${id}/apply`));
+    await expectRefusal(books.delete(`${path}/modifications/${id}`), 400, /Cannot delete an applied/);
+    return changed.join();
+  };
+  const price = (new_allocated_amount: number) => ({ obligation_id: own!.id, new_allocated_amount });
+  await modify('price_change', 'cumulative_catchup', '2026-04-10', price(600));
+  let now = await read(books, contract.id);
+  assert.deepEqual(planOf(now).slice(0, 5), [
+    ['2026-01-31', 100, 'recognized'],
+    ['2026-02-28', 100, 'recognized'],
+    ['2026-03-31', 100, 'recognized'],
+    ['2026-04-10', -150, 'recognized'],
+    ['2026-04-30', 50, 'pending'],
+  ]);
+  await modify('price_change', 'prospective', '2026-07-01', price(1200));
+  now = await read(books, contract.id);
+  assert.deepEqual(planOf(now).slice(6), [
+    ['2026-06-30', 50, 'recognized'],
+    ...['07-31', '08-31', '09-30', '10-31', '11-30', '12-31'].map((day) => [`2026-${day}`, 150, 'pending']),
+  ]);
+  const added = {
+    name: 'Audit',
+    recognition_method: 'point_in_time',
+    delivery_date: '2026-08-01',
+    allocated_amount: 500,
+  };
+  await modify('add_obligation', 'separate_contract', '2026-07-01', added);
+  const contracts = await success(books.get(`${root}/contracts?status=active`));
+  assert.deepEqual(
+    contracts.map((each: ContractDetail) => [each.contract_name, each.contract_value]),
+    [
+      ['Support: Audit', '500.00'],
+      ['Support', '1200.00'],
+    ],
+  );
+  await modify('extend_term', 'prospective', '2026-07-01', { obligation_id: own!.id, new_end_date: '2027-12-31' });
+  now = await read(books, contract.id);
+  assert.deepEqual(planOf(now).slice(7, 9), [
+    ['2026-07-31', 50, 'pending'],
+    ['2026-08-31', 50, 'pending'],
+  ]);
+  assert.match(await modify('cancel', 'prospective', '2026-07-01'), /\$900.00 are dropped/);
+  now = await read(books, contract.id);
+  assert.deepEqual([now.status, now.recognized_amount, now.contract_value], ['cancelled', '300.00', '300.00']);
+  assert.deepEqual(await readBalances(books.companyId), { Sales: 300, Deferred: -300 });
+});
+
+test('what can not be posted says why, and the job posts the rest', async () => {
+  const { books, accounts, create } = await openContracts();
+  const dates = { start_date: '2026-01-01', end_date: '2026-01-31' };
+  const bare = await create({ contract_name: 'Bare', revenue_account_id: null, ...dates });
+  await expectRefusal(
+    books.post(`${root}/post`, { contract_ids: [bare.id] }),
+    400,
+    /Bare: There is no revenue account/,
+  );
+  const [own] = await success<ListedObligation[]>(books.get(`${root}/contracts/${bare.id}/obligations`));
+  await success(
+    books.put(`${root}/contracts/${bare.id}/obligations/${own!.id}`, { revenue_account_id: accounts.Travel }),
+  );
+  const resting = await create({ contract_name: 'Resting', ...dates });
+  await success(books.put(`${root}/contracts/${resting.id}`, { status: 'paused', contract_value: 5 }));
+  await revenueJob.run();
+  assert.deepEqual(await readBalances(books.companyId), { Travel: -1000, Deferred: -1000 });
+  const figures = await success(books.get(`${root}/dashboard`));
+  const { totalContractValue, totalRecognized, recognitionRate, pendingEntries, pendingAmount } = figures;
+  assert.deepEqual(
+    [totalContractValue, totalRecognized, recognitionRate, pendingEntries, pendingAmount],
+    [2000, 1000, 50, 1, 1000],
+  );
+});

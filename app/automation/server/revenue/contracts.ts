@@ -1,0 +1,286 @@
+// Revenue contracts: what customers have agreed to pay for, and the schedule by which it becomes revenue.
+
+import { requireOwn } from '../../../documents/server/document-header.ts';
+import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
+import { readAmount, readDate, readText } from '../../../frame/common/body-columns.ts';
+import { addMonths } from '../../../frame/common/dates.ts';
+import { fieldsOf, isEmptyField, validateDate } from '../../../frame/common/field-rules.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
+import { centsToDecimal, formatMoney } from '../../../frame/common/money.ts';
+import { auditChange } from '../../../frame/server/audit.ts';
+import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
+import { badRequest, forbidden, notFound } from '../../../frame/server/refusal.ts';
+import { saveOnce } from '../../../frame/server/request-keys.ts';
+import { readId } from '../../../frame/server/routes.ts';
+import { insertRow } from '../../../frame/server/rows.ts';
+import {
+  type ContractDetail,
+  type ContractMethod,
+  contractMethods,
+  frequencies,
+  type ListedContract,
+  type Milestone,
+  type ObligationMethod,
+  type RecognitionEntry,
+  type ScheduledEntry,
+} from '../../common/revenue/contracts.ts';
+import { type ContractRow, holdContract, noContract, planContract } from './planning.ts';
+
+const contractColumns = `contract.*, customer_name,
+  deferred.account_name AS deferred_account_name, revenue.account_name AS revenue_account_name`;
+const contractTables = `revenue_contracts contract
+  LEFT JOIN customers customer ON customer.id = contract.customer_id
+  LEFT JOIN accounts deferred ON deferred.id = contract.deferred_revenue_account_id
+  LEFT JOIN accounts revenue ON revenue.id = contract.revenue_account_id`;
+
+export async function listContracts(client: Runner, companyId: number, status?: string): Promise<ListedContract[]> {
+  const { rows } = await client.query<ListedContract>(
+    `SELECT ${contractColumns} FROM ${contractTables}
+     WHERE contract.company_id = $1 AND ($2::text IS NULL OR contract.status = $2)
+     ORDER BY contract.created_at DESC, contract.id DESC`,
+    [companyId, !status || status === 'all' ? null : status],
+  );
+  return rows;
+}
+
+/** The contract of the path; whatever isn't the company's is missing. */
+export async function _getOwnedContractOrFail(client: Runner, id: number, companyId: number): Promise<ListedContract> {
+  const { rows } = await client.query<ListedContract>(
+    `SELECT ${contractColumns} FROM ${contractTables} WHERE contract.id = $1 AND contract.company_id = $2`,
+    [id, companyId],
+  );
+  if (!rows[0]) throw notFound(noContract);
+  return rows[0];
+}
+
+export async function readContract(client: Runner, companyId: number, id: number): Promise<ContractDetail> {
+  const contract = await _getOwnedContractOrFail(client, id, companyId);
+  const { rows: entries } = await client.query<RecognitionEntry>(
+    'SELECT * FROM revenue_recognition_entries WHERE contract_id = $1 ORDER BY period_number, id',
+    [id],
+  );
+  const { rows: milestones } = await client.query<Milestone>(
+    'SELECT * FROM revenue_milestones WHERE contract_id = $1 ORDER BY display_order, target_date, id',
+    [id],
+  );
+  const { rows } = await client.query<{ proposed_price: string }>(
+    `SELECT contract_value + (
+       SELECT COALESCE(sum(constraint_amount), 0) FROM variable_consideration WHERE contract_id = contract.id
+     ) AS proposed_price FROM revenue_contracts contract WHERE id = $1`,
+    [id],
+  );
+  return { ...contract, entries, milestones, proposed_price: rows[0]!.proposed_price };
+}
+
+export async function readSchedule(client: Runner, companyId: number, id: number): Promise<ScheduledEntry[]> {
+  const { rows } = await client.query<ScheduledEntry>(
+    `SELECT entry.*, posting.reference_number AS journal_ref
+     FROM revenue_recognition_entries entry LEFT JOIN transactions posting ON posting.id = entry.transaction_id
+     WHERE entry.contract_id = $1 AND entry.company_id = $2 ORDER BY period_number, entry.id`,
+    [id, companyId],
+  );
+  return rows;
+}
+
+/** The contract, its own obligation with the whole price, and the schedule. */
+export function createContract(caller: DocumentCaller, body: unknown): Promise<ContractRow> {
+  const { companyId, actor } = caller;
+  return saveOnce(companyId, body, async (client) => {
+    const { columns, milestones } = readNewContract(fieldsOf(body));
+    await requireOwn(client, companyId, [{ ...columns }], {
+      customer_id: 'customers',
+      deferred_revenue_account_id: 'accounts',
+      revenue_account_id: 'accounts',
+    });
+    const contract = await insertContract(
+      client,
+      companyId,
+      columns,
+      ownMethods[columns.recognition_method],
+      milestones,
+    );
+    const summary = `Revenue contract created: ${contract.contract_name}`;
+    auditChange(client, companyId, actor, 'revenue_contract', contract.id, 'create', summary);
+    return contract;
+  });
+}
+
+/** How the contract's own obligation is recognized. */
+const ownMethods: Record<ContractMethod, ObligationMethod> = {
+  straight_line: 'ratable',
+  milestone: 'milestone',
+  percentage_of_completion: 'percent_complete',
+  usage_based: 'usage_based',
+};
+
+export interface NewContract {
+  contract_name: string;
+  description: string | null;
+  customer_id: number | null;
+  contract_value: string;
+  recognition_method: ContractMethod;
+  frequency: string;
+  start_date: string;
+  end_date: string | null;
+  deferred_revenue_account_id: number | null;
+  revenue_account_id: number | null;
+}
+
+interface NewMilestone {
+  name: string;
+  cents: number;
+  targetDate: string | null;
+}
+
+export async function insertContract(
+  client: Transaction,
+  companyId: number,
+  columns: NewContract,
+  method: ObligationMethod,
+  milestones: readonly NewMilestone[] = [],
+  obligation: Record<string, unknown> = {},
+): Promise<ContractRow> {
+  const contract = await insertRow<ContractRow>(client, 'revenue_contracts', companyId, { ...columns });
+  const own = await insertRow<{ id: number }>(client, 'performance_obligations', companyId, {
+    contract_id: contract.id,
+    holds_rest: true,
+    name: contract.contract_name,
+    allocated_amount: contract.contract_value,
+    recognition_method: method,
+    start_date: contract.start_date,
+    end_date: contract.end_date,
+    ...obligation,
+  });
+  await client.query(
+    `INSERT INTO revenue_milestones (contract_id, obligation_id, milestone_name, amount, target_date, display_order)
+     SELECT $1, $2, name, amount, target_date, position - 1
+     FROM unnest($3::text[], $4::numeric[], $5::date[]) WITH ORDINALITY AS milestone (name, amount, target_date, position)`,
+    [
+      contract.id,
+      own.id,
+      milestones.map(({ name }) => name),
+      milestones.map(({ cents }) => centsToDecimal(cents)),
+      milestones.map(({ targetDate }) => targetDate),
+    ],
+  );
+  await planContract(client, contract.id, [own.id]);
+  return contract;
+}
+
+/** Longer than any agreement, and short enough for a schedule by weeks. */
+const longestTermMonths = 12 * 50;
+
+function readNewContract(fields: Record<string, unknown>): { columns: NewContract; milestones: NewMilestone[] } {
+  const name = readText(fields.contract_name);
+  if (!name) throw badRequest('A contract name is required');
+  const method = contractMethods.find((each) => each === fields.recognition_method);
+  if (!method) throw badRequest(`recognition_method must be one of: ${contractMethods.join(', ')}`);
+  const valueCents = readAmount(fields.contract_value);
+  if (valueCents === null) throw badRequest('A contract value above zero is required');
+  if (!validateDate(fields.start_date, todayLocal())) throw badRequest('A valid start date is required');
+  const [start, end] = [readDate(fields.start_date)!, readDate(fields.end_date)];
+  if (end === null && (method !== 'milestone' || !isEmptyField(fields.end_date)))
+    throw badRequest('A valid end date is required');
+  checkTerm(start, end);
+  return {
+    columns: {
+      contract_name: name,
+      description: readText(fields.description),
+      customer_id: readReference(fields.customer_id, 'customer'),
+      contract_value: centsToDecimal(valueCents),
+      recognition_method: method,
+      frequency: frequencies.find((each) => each === fields.frequency) ?? 'monthly',
+      start_date: start,
+      end_date: end,
+      deferred_revenue_account_id: readReference(fields.deferred_revenue_account_id, 'deferred revenue account'),
+      revenue_account_id: readReference(fields.revenue_account_id, 'revenue account'),
+    },
+    milestones: method === 'milestone' ? readMilestones(fields.milestones, valueCents) : [],
+  };
+}
+
+/** Refuses a term that ends before it begins, or that no schedule could hold. */
+export function checkTerm(start: string | null, end: string | null): void {
+  if (start === null || end === null) return;
+  if (end < start) throw badRequest('The end date lies before the start date');
+  if (end > addMonths(start, longestTermMonths)) throw badRequest('A contract can run for 50 years at most');
+}
+
+/** An id in a body, or null for an empty field. */
+export function readReference(value: unknown, what: string): number | null {
+  if (isEmptyField(value)) return null;
+  const id = readId(value);
+  if (id === null) throw badRequest(`This company does not have the ${what} that was chosen`);
+  return id;
+}
+
+/** Names lead from a completed milestone to its entry, so no two are the same. */
+function readMilestones(value: unknown, valueCents: number): NewMilestone[] {
+  const milestones = (Array.isArray(value) ? value : []).map((each) => {
+    const { name, amount, target_date } = fieldsOf(each);
+    const [text, cents] = [readText(name), readAmount(amount)];
+    if (!text || cents === null) throw badRequest('Each milestone needs a name and an amount above zero');
+    return { name: text, cents, targetDate: readDate(target_date) };
+  });
+  if (milestones.length === 0) throw badRequest('A contract by milestones needs at least one milestone');
+  const twice = milestones.find(({ name }, index) => milestones.findIndex((each) => each.name === name) < index);
+  if (twice) throw badRequest(`Two milestones are called "${twice.name}"`);
+  const sumCents = milestones.reduce((sum, { cents }) => sum + cents, 0);
+  if (sumCents === valueCents) return milestones;
+  throw badRequest(
+    `The milestones come to ${formatMoney(sumCents)}, but the contract value is ${formatMoney(valueCents)}`,
+  );
+}
+
+/** What is agreed changes by modifications alone. */
+export function changeContract({ companyId, actor }: DocumentCaller, id: number, body: unknown): Promise<ContractRow> {
+  const { contract_name, description, status, updated_at } = fieldsOf(body);
+  return transaction(async (client) => {
+    await holdContract(client, companyId, id, updated_at);
+    const { rows } = await client.query<ContractRow>(
+      `UPDATE revenue_contracts SET contract_name = COALESCE($2, contract_name), description = COALESCE($3, description),
+         status = COALESCE($4, status), updated_at = now()
+       WHERE id = $1 RETURNING *`,
+      [id, readText(contract_name), typeof description === 'string' ? description.trim() : null, readText(status)],
+    );
+    const summary = `Revenue contract changed: ${rows[0]!.contract_name}, ${rows[0]!.status}`;
+    auditChange(client, companyId, actor, 'revenue_contract', id, 'update', summary);
+    return rows[0]!;
+  });
+}
+
+export function deleteContract({ companyId, actor }: DocumentCaller, id: number): Promise<void> {
+  return transaction(async (client) => {
+    const contract = await holdContract(client, companyId, id);
+    if (contract.periods_recognized > 0)
+      throw badRequest('Cannot delete contract with recognized entries. Set status to completed instead.');
+    await client.query('DELETE FROM revenue_contracts WHERE id = $1', [id]);
+    const summary = `Revenue contract deleted: ${contract.contract_name}`;
+    auditChange(client, companyId, actor, 'revenue_contract', id, 'delete', summary);
+  });
+}
+
+/** Its entry is due from the day of the completion. */
+export async function completeMilestone(companyId: number, id: number, completedDate: unknown): Promise<void> {
+  const date = isEmptyField(completedDate) ? todayLocal() : readDate(completedDate);
+  if (date === null) throw badRequest('completed_date is no valid date');
+  await transaction(async (client) => {
+    const { rows } = await client.query<{ company_id: number; contract_id: number }>(
+      `SELECT company_id, contract_id FROM revenue_milestones milestone
+       JOIN revenue_contracts contract ON contract.id = contract_id WHERE milestone.id = $1`,
+      [id],
+    );
+    if (!rows[0]) throw notFound('Milestone not found');
+    if (rows[0].company_id !== companyId) throw forbidden('Access denied');
+    await holdContract(client, companyId, rows[0].contract_id);
+    await client.query(
+      `WITH completed AS (
+         UPDATE revenue_milestones SET is_completed = TRUE, completed_date = $2 WHERE id = $1
+         RETURNING obligation_id, milestone_name
+       )
+       UPDATE revenue_recognition_entries entry SET period_end = $2 FROM completed
+       WHERE entry.obligation_id = completed.obligation_id AND notes = milestone_name AND status = 'pending'`,
+      [id, date],
+    );
+  });
+}

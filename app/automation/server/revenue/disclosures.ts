@@ -1,0 +1,224 @@
+// What the notes to the statements say of all revenue contracts: earned and to come, billed and not.
+import { addDays, addMonths } from '../../../frame/common/dates.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
+import { centsToNumber, toCents } from '../../../frame/common/money.ts';
+import { query } from '../../../frame/server/database.ts';
+import { type ReportCall, readPeriod, readReportDate } from '../../../reports/server/engine/report-scope.ts';
+import {
+  _bucketDate,
+  _bucketLabel,
+  type ContractPositionRollforward,
+  type DeferredRevenueRollforward,
+  type PositionChange,
+  type RemainingObligations,
+  type RevenueWaterfall,
+  readGrouping,
+} from '../../common/revenue/disclosures.ts';
+import { priceSql } from './planning.ts';
+
+export async function revenueWaterfallHandler(call: ReportCall): Promise<RevenueWaterfall> {
+  const grouping = readGrouping(call.query.grouping);
+  const { rows } = await query<{ day: string; is_recognized: boolean; amount: string }>(
+    `SELECT COALESCE(recognized_date, period_end) AS day, status = 'recognized' AS is_recognized,
+       sum(recognition_amount) AS amount
+     FROM revenue_recognition_entries
+     WHERE company_id = $1 AND status <> 'cancelled' AND COALESCE(recognized_date, period_end) IS NOT NULL
+       AND contract_id NOT IN (SELECT id FROM revenue_contracts WHERE company_id = $1 AND status = 'cancelled')
+     GROUP BY 1, 2`,
+    [call.companyId],
+  );
+  const sums = new Map<string, { recognized: number; future: number }>();
+  const totals = { recognized: 0, future: 0 };
+  for (const { day, is_recognized, amount } of rows) {
+    const bucket = _bucketDate(day, grouping)!;
+    const sum = sums.get(bucket) ?? { recognized: 0, future: 0 };
+    const part = is_recognized ? 'recognized' : 'future';
+    sum[part] += toCents(amount)!;
+    totals[part] += toCents(amount)!;
+    sums.set(bucket, sum);
+  }
+  let cumulative = 0;
+  const buckets = [...sums].sort().map(([bucket, { recognized, future }]) => {
+    cumulative += recognized + future;
+    return {
+      bucket,
+      label: _bucketLabel(bucket, grouping),
+      recognized: centsToNumber(recognized),
+      future: centsToNumber(future),
+      total: centsToNumber(recognized + future),
+      cumulative: centsToNumber(cumulative),
+    };
+  });
+  return {
+    grouping,
+    as_of: readReportDate(call, 'asOf') ?? todayLocal(),
+    total_recognized: centsToNumber(totals.recognized),
+    total_future: centsToNumber(totals.future),
+    total_contracted: centsToNumber(totals.recognized + totals.future),
+    buckets,
+  };
+}
+
+/**
+ * Contracts that are agreed and not cancelled. One that is completed has nothing left; on an earlier day it still had what has
+ * become revenue since.
+ */
+const agreedContracts = `
+  SELECT id, contract_name, customer_id, recognized_amount, status <> 'completed' AS is_open,
+    CASE WHEN status = 'completed' THEN recognized_amount ELSE ${priceSql()} END AS agreed
+  FROM revenue_contracts contract
+  WHERE company_id = $1 AND status NOT IN ('draft', 'cancelled') AND LEAST(start_date, created_at::date) <= $2`;
+
+export async function remainingObligationsHandler(call: ReportCall): Promise<RemainingObligations> {
+  const asOf = readReportDate(call, 'asOf') ?? todayLocal();
+  const [contracts, days] = await Promise.all([
+    readRemaining(call.companyId, asOf),
+    readExpected(call.companyId, asOf),
+  ]);
+  const [inYear, inTwoYears] = [addMonths(asOf, 12), addMonths(asOf, 24)];
+  const sumOf = (isIn: (day: string) => boolean) =>
+    days.reduce((sum, { day, amount }) => (isIn(day) ? sum + toCents(amount)! : sum), 0);
+  const remaining = contracts.reduce((sum, contract) => sum + toCents(contract.remaining)!, 0);
+  const [first, second, later] = [
+    sumOf((day) => day <= inYear),
+    sumOf((day) => day > inYear && day <= inTwoYears),
+    sumOf((day) => day > inTwoYears),
+  ];
+  return {
+    as_of: asOf,
+    total_remaining: centsToNumber(remaining),
+    within_12_months: centsToNumber(first),
+    within_24_months: centsToNumber(second),
+    later: centsToNumber(later),
+    unscheduled: centsToNumber(remaining - first - second - later),
+    contracts: contracts.map((contract) => ({
+      ...contract,
+      allocated: Number(contract.allocated),
+      recognized: Number(contract.recognized),
+      remaining: Number(contract.remaining),
+    })),
+  };
+}
+
+interface RemainingRow {
+  contract_id: number;
+  contract_name: string;
+  customer_name: string | null;
+  allocated: string;
+  recognized: string;
+  remaining: string;
+}
+
+async function readRemaining(companyId: number, asOf: string): Promise<RemainingRow[]> {
+  const { rows } = await query<RemainingRow>(
+    `WITH agreed AS (${agreedContracts}), later AS (
+       SELECT contract_id, sum(recognition_amount) AS amount FROM revenue_recognition_entries
+       WHERE company_id = $1 AND status = 'recognized' AND recognized_date > $2 GROUP BY contract_id
+     )
+     SELECT agreed.id AS contract_id, contract_name, customer_name, agreed AS allocated,
+       recognized_amount - COALESCE(later.amount, 0) AS recognized,
+       agreed - recognized_amount + COALESCE(later.amount, 0) AS remaining
+     FROM agreed LEFT JOIN later ON later.contract_id = agreed.id LEFT JOIN customers customer ON customer.id = customer_id
+     WHERE agreed - recognized_amount + COALESCE(later.amount, 0) <> 0
+     ORDER BY remaining DESC, agreed.id`,
+    [companyId, asOf],
+  );
+  return rows;
+}
+
+/** When what is left becomes revenue, or has become it since. */
+async function readExpected(companyId: number, asOf: string): Promise<{ day: string; amount: string }[]> {
+  const { rows } = await query<{ day: string; amount: string }>(
+    `WITH agreed AS (${agreedContracts})
+     SELECT period_end AS day, sum(recognition_amount) AS amount
+     FROM revenue_recognition_entries entry JOIN agreed ON agreed.id = contract_id
+     WHERE company_id = $1 AND status = 'pending' AND period_end IS NOT NULL AND is_open GROUP BY period_end
+     UNION ALL
+     SELECT recognized_date, sum(recognition_amount)
+     FROM revenue_recognition_entries entry JOIN agreed ON agreed.id = contract_id
+     WHERE company_id = $1 AND status = 'recognized' AND recognized_date > $2 GROUP BY recognized_date`,
+    [companyId, asOf],
+  );
+  return rows;
+}
+
+/** Of one contract, in cents, at both ends of a period. */
+interface Position {
+  billed: [number, number];
+  recognized: [number, number];
+}
+
+async function readPositions(companyId: number, from: string, to: string): Promise<Position[]> {
+  const dayBefore = addDays(from, -1);
+  const { rows } = await query<Record<'billed_before' | 'billed' | 'recognized_before' | 'recognized', string | null>>(
+    `SELECT billed_before, billed, recognized_before, recognized
+     FROM (
+       SELECT contract_id, sum(amount) AS billed, sum(amount) FILTER (WHERE invoice_date <= $2) AS billed_before
+       FROM contract_invoice_links link JOIN invoices invoice ON invoice.id = invoice_id
+       WHERE company_id = $1 AND invoice_date <= $3 GROUP BY contract_id
+     ) billing FULL JOIN (
+       SELECT contract_id, sum(recognition_amount) AS recognized,
+         sum(recognition_amount) FILTER (WHERE recognized_date <= $2) AS recognized_before
+       FROM revenue_recognition_entries
+       WHERE company_id = $1 AND status = 'recognized' AND recognized_date <= $3 GROUP BY contract_id
+     ) recognition USING (contract_id)`,
+    [companyId, dayBefore, to],
+  );
+  const cents = (amount: string | null) => toCents(amount) ?? 0;
+  return rows.map((row) => ({
+    billed: [cents(row.billed_before), cents(row.billed)],
+    recognized: [cents(row.recognized_before), cents(row.recognized)],
+  }));
+}
+
+const periodNames = ['periodStart', 'periodEnd'] as const;
+
+export async function contractPositionHandler(call: ReportCall): Promise<ContractPositionRollforward> {
+  const { from, to } = readPeriod(call, periodNames);
+  const positions = await readPositions(call.companyId, from, to);
+  // Each contract nets by itself: what one customer still owes for doesn't make up for what another one has paid ahead.
+  const sumAt = (end: 0 | 1, sign: 1 | -1) =>
+    positions.reduce((sum, { billed, recognized }) => sum + Math.max(sign * (recognized[end] - billed[end]), 0), 0);
+  const change = (sign: 1 | -1): PositionChange => {
+    const [beginning, ending] = [sumAt(0, sign), sumAt(1, sign)];
+    return {
+      beginning: centsToNumber(beginning),
+      net_change: centsToNumber(ending - beginning),
+      ending: centsToNumber(ending),
+    };
+  };
+  return {
+    period_start: from,
+    period_end: to,
+    contract_asset: change(1),
+    contract_liability: change(-1),
+    note: 'Net change = ending − beginning. Additions and releases are not separately tracked in v1; this matches the underlying billed-vs-recognized snapshots.',
+  };
+}
+
+export async function deferredRevenueHandler(call: ReportCall): Promise<DeferredRevenueRollforward> {
+  const { from, to } = readPeriod(call, periodNames);
+  const sums = { beginning: 0, additions: 0, releases: 0, ending: 0 };
+  for (const { billed, recognized } of await readPositions(call.companyId, from, to)) {
+    const [unbilledBefore, unbilled] = [0, 1].map((end) => Math.max(recognized[end]! - billed[end]!, 0)) as [
+      number,
+      number,
+    ];
+    const billings = billed[1] - billed[0];
+    // Bills for what was earned ahead of them settle that first, and what is earned ahead releases nothing.
+    const settling = Math.min(Math.max(unbilledBefore - unbilled, 0), billings);
+    const ahead = unbilled - unbilledBefore + settling;
+    sums.beginning += Math.max(billed[0] - recognized[0], 0);
+    sums.additions += billings - settling;
+    sums.releases += recognized[1] - recognized[0] - ahead;
+    sums.ending += Math.max(billed[1] - recognized[1], 0);
+  }
+  return {
+    period_start: from,
+    period_end: to,
+    beginning: centsToNumber(sums.beginning),
+    additions: centsToNumber(sums.additions),
+    releases: centsToNumber(sums.releases),
+    ending: centsToNumber(sums.ending),
+  };
+}

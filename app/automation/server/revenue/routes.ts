@@ -1,0 +1,65 @@
+import { database } from '../../../frame/server/database.ts';
+import { type CompanyCall, created, pathId, type Route } from '../../../frame/server/routes.ts';
+import { contractRoutes } from './contract-routes.ts';
+import {
+  contractPositionHandler,
+  deferredRevenueHandler,
+  remainingObligationsHandler,
+  revenueWaterfallHandler,
+} from './disclosures.ts';
+import { obligationRoutes } from './obligation-routes.ts';
+import { listSellingPrices, readSellingPrice, recomputeSellingPrice, setSellingPrice } from './selling-prices.ts';
+
+const itemId = (call: CompanyCall) => pathId(call, 'Product not found');
+const authorOf = (call: CompanyCall) => ({ companyId: call.companyId, userId: call.localUserId });
+
+const sellingPriceRoutes: Route[] = [
+  {
+    method: 'GET',
+    path: '/api/items/:id/ssp',
+    failure: 'Failed to fetch SSP',
+    handle: (call) => readSellingPrice(database, call.companyId, itemId(call)),
+  },
+  {
+    method: 'POST',
+    path: '/api/items/:id/ssp',
+    failure: 'Failed to set SSP',
+    handle: async (call) => created(await setSellingPrice(authorOf(call), itemId(call), call.body)),
+  },
+  {
+    method: 'GET',
+    path: '/api/items/:id/ssp/history',
+    failure: 'Failed to fetch SSP history',
+    handle: (call) => listSellingPrices(database, call.companyId, itemId(call)),
+  },
+  {
+    method: 'POST',
+    path: '/api/items/:id/ssp/recompute',
+    failure: 'Failed to recompute SSP',
+    handle: async (call) => created(await recomputeSellingPrice(authorOf(call), itemId(call), call.body)),
+  },
+];
+
+const disclosureRoutes: Route[] = [
+  {
+    method: 'GET',
+    path: '/api/reports/revenue-waterfall',
+    failure: 'Failed to generate waterfall',
+    handle: revenueWaterfallHandler,
+  },
+  { method: 'GET', path: '/api/reports/remaining-performance-obligations', handle: remainingObligationsHandler },
+  {
+    method: 'GET',
+    path: '/api/reports/contract-asset-liability-rollforward',
+    failure: 'Failed to generate rollforward',
+    handle: contractPositionHandler,
+  },
+  { method: 'GET', path: '/api/reports/deferred-revenue-rollforward', handle: deferredRevenueHandler },
+];
+
+export const revenueRoutes: Route[] = [
+  ...contractRoutes,
+  ...obligationRoutes,
+  ...sellingPriceRoutes,
+  ...disclosureRoutes,
+];
