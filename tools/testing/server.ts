@@ -23,6 +23,8 @@ export function startTestServer(): Promise<TestServer> {
 }
 
 async function start(): Promise<TestServer> {
+  // Templates in other currencies ask for rates by themselves; no test reaches the real service.
+  process.env.EXCHANGE_RATE_URL ??= 'http://127.0.0.1:9';
   await useTestDatabase();
   const server = await startServer({ areas, port: 0, host: '127.0.0.1', pages: process.env.TEST_PAGES });
   releaseAfterTests(() => server.close());

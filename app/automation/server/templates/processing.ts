@@ -213,7 +213,7 @@ interface MadeDocument {
 async function findMade(client: Transaction, { id }: TemplateRow, date: string): Promise<MadeDocument | null> {
   const { rows } = await client.query<MadeDocument>(
     `SELECT document_type AS type, document_id AS id, created_date AS date,
-       COALESCE(invoice_number, bill_number, reference_number) AS number,
+       COALESCE(invoice_number, bill_number, entry.reference_number) AS number,
        COALESCE(invoice.id, bill.id, entry.id) IS NOT NULL AS is_there
      FROM memorized_transaction_history made
        LEFT JOIN invoices invoice ON document_type = 'invoice' AND invoice.id = document_id

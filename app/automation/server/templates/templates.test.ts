@@ -114,3 +114,154 @@ test('a check waits to be printed without its old number', async () => {
   );
   assert.deepEqual([entries[0].entity_id, entries[0].debit], [vendorId, '900.00']);
 });
+
+test('a template that is far behind, or was resumed, asks before it makes what was missed', async () => {
+  const start = addDays(today, -42);
+  const late = await memorize(retainer({ frequency: 'bi-weekly', start_date: start }));
+  assert.deepEqual(late.missed, { count: 3, first: start, last: addDays(today, -14) });
+  const skipped = await memorize(retainer({ frequency: 'bi-weekly', start_date: start }));
+  const paused = await memorize(retainer({ frequency: 'weekly', start_date: addDays(today, -7), auto_create: false }));
+  const read7 = await read(paused.id);
+  assert.equal((await books.put(`${path}/${paused.id}`, { ...read7, auto_create: true })).body.missed.count, 1);
+  await processNow();
+  assert.deepEqual([await invoicesOf(late.id), await invoicesOf(paused.id)], [[], []]);
+
+  const made = await books.post(`${path}/${late.id}/missed`, { action: 'create' });
+  assert.deepEqual([made.body.created, made.body.next_date], [4, addDays(today, 14)]);
+  assert.equal((await invoicesOf(late.id)).length, 4);
+  const left = await books.post(`${path}/${skipped.id}/missed`, { action: 'skip' });
+  assert.deepEqual([left.body.created, left.body.next_date], [0, today]);
+  await processNow();
+  assert.deepEqual((await invoicesOf(skipped.id)).length, 1);
+  assert.equal((await read(skipped.id)).missed, null);
+});
+
+test('what cannot be made keeps its date and its reason, and others are not kept back', async () => {
+  const customer = await add('/api/customers', { customer_name: 'Gone Ltd' });
+  const inactive = await memorize(retainer({ entity_id: customer }));
+  await query('UPDATE customers SET is_active = FALSE WHERE id = $1', [customer]);
+  const foreign = await memorize(retainer({ template_data: { ...retainer().template_data, currency_code: 'EUR' } }));
+  const broken = await memorize(rent());
+  await query("UPDATE memorized_transactions SET frequency = 'biweekly' WHERE id = $1", [broken.id]);
+  const closed = await memorize(rent({ start_date: addDays(today, -1) }));
+  await query('UPDATE companies SET lock_date = $2 WHERE id = $1', [books.companyId, addDays(today, -1)]);
+  const fine = await memorize(rent());
+  const { failed, message } = await processNow();
+  assert.match(message, /^Not created: /);
+  const reasons = Object.fromEntries(failed.map((each: any) => [each.id, each.reason]));
+  assert.deepEqual(Object.keys(reasons).map(Number), [inactive.id, foreign.id, broken.id, closed.id]);
+  assert.equal(reasons[inactive.id], 'The customer Gone Ltd is inactive');
+  assert.match(reasons[foreign.id], /no exchange rate from USD to EUR/);
+  assert.equal(reasons[broken.id], 'Invalid frequency: biweekly');
+  assert.match(reasons[closed.id], /lock date/);
+  const [stays, made] = [await read(foreign.id), await read(fine.id)];
+  assert.deepEqual([stays.next_date, stays.last_failure], [today, reasons[foreign.id]]);
+  assert.deepEqual([made.last_created_date, made.last_failure], [today, null]);
+  await query(
+    "INSERT INTO exchange_rates (from_currency, to_currency, rate, rate_date, source) VALUES ('USD', 'EUR', 0.5, $1, 'test')",
+    [addDays(today, -2)],
+  );
+  await processNow();
+  const { rows } = await query(
+    `SELECT total_amount, base_currency_total FROM invoices WHERE currency = 'EUR' AND company_id = $1`,
+    [books.companyId],
+  );
+  assert.deepEqual(rows, [{ total_amount: '100.00', base_currency_total: '200.00' }]);
+  for (const { id } of [inactive, broken, closed]) assert.equal((await books.delete(`${path}/${id}`)).status, 200);
+  await query('UPDATE companies SET lock_date = NULL WHERE id = $1', [books.companyId]);
+});
+
+test('whoever saves a form or presses a button after the template has moved on hears of the other document', async () => {
+  const bill = await memorize({
+    ...retainer({ template_name: 'Cleaning', auto_create: false }),
+    transaction_type: 'bill',
+    entity_type: 'vendor',
+    entity_id: vendorId,
+    template_data: { bill_number: 'C-1', line_items: [{ description: 'Cleaning', amount: 80, account_id: expense }] },
+  });
+  const button = `${path}/${bill.id}/create-now`;
+  const press = { expected_date: today, request_key: 'pressed-once' };
+  const made = await books.post(button, press);
+  assert.deepEqual([made.status, made.body.transaction_type, made.body.document.number], [200, 'bill', 'BILL-0001']);
+  assert.deepEqual((await books.post(button, press)).body, made.body);
+  const again = await books.post(button, { expected_date: today });
+  assert.equal(again.status, 409);
+  assert.match(again.body.error, /^Bill BILL-0001 of .* was made from this template already/);
+  const form = { transaction_date: today, expected_date: today, document_id: 123_456 };
+  const late = await books.post(`${path}/${bill.id}/advance-next-date`, form);
+  assert.deepEqual([late.status, late.body.existing.id], [409, made.body.id]);
+
+  const { calculated_dates: dates } = await read(bill.id);
+  const onTime = {
+    transaction_date: addDays(dates.invoice_date, 1),
+    expected_date: dates.invoice_date,
+    document_id: 5,
+  };
+  const moved = await books.post(`${path}/${bill.id}/advance-next-date`, onTime);
+  assert.equal(moved.body.message, 'Next date advanced successfully');
+  assert.deepEqual(
+    (await books.post(`${path}/${bill.id}/advance-next-date`, onTime)).body.next_date,
+    moved.body.next_date,
+  );
+});
+
+test('an edit says when the next document comes; the last one ends the template', async () => {
+  const template = await memorize(rent({ auto_create: false, days_in_advance: 5, start_date: '2027-03-01' }));
+  const change = async (body: object) => {
+    const answer = await books.put(`${path}/${template.id}`, body);
+    assert.equal(answer.status, 200, JSON.stringify(answer.body));
+    const { next_date, calculated_dates, status, auto_create } = answer.body;
+    return [next_date, calculated_dates.invoice_date, status, auto_create];
+  };
+  assert.deepEqual(await change({ days_in_advance: 1 }), ['2027-02-28', '2027-03-01', 'active', false]);
+  assert.deepEqual(await change({ next_date: '2027-03-09' }), ['2027-03-09', '2027-03-10', 'active', false]);
+  assert.deepEqual(await change({ start_date: '2027-01-31', end_date: '2027-03-02' }), [
+    '2027-01-30',
+    '2027-01-31',
+    'active',
+    false,
+  ]);
+  assert.equal((await books.put(`${path}/${template.id}`, { ...template, status: 'ended' })).status, 409);
+  assert.equal((await books.post(`${path}/${template.id}/create-now`, {})).body.next_date, '2027-03-02');
+  assert.equal((await read(template.id)).status, 'ended');
+  assert.deepEqual(await change({ frequency: 'manual', auto_create: true, status: 'active' }), [
+    '2027-03-02',
+    '2027-03-03',
+    'active',
+    false,
+  ]);
+  const replaced = await memorize(rent({ template_name: 'New rent', auto_create: false, replace_id: template.id }));
+  assert.deepEqual([replaced.id, replaced.template_name, replaced.instances_created], [template.id, 'New rent', '1']);
+});
+
+test('a template names only what the company has, and keeps its place in the list', async () => {
+  const others = await owner.createCompany();
+  const foreign: number = (await others.get('/api/accounts')).body[0].id;
+  const entries = [{ account_id: foreign, debit: 1, credit: 0 }];
+  assert.equal((await books.post(path, rent({ template_data: { entries } }))).status, 400);
+  assert.equal((await others.post(path, retainer())).status, 400);
+  for (const body of [
+    { frequency: 'biweekly' },
+    { template_name: ' ' },
+    { start_date: null },
+    { transaction_type: 'x' },
+  ])
+    assert.equal((await books.post(path, rent(body))).status, 400);
+
+  const [first, second, third] = await Promise.all(
+    ['B', 'A', 'C'].map((name) => memorize(rent({ template_name: name }))),
+  );
+  const order = [third!.id, 'x', first!.id, second!.id];
+  assert.deepEqual((await books.patch(`${path}/reorder`, { order })).body, { success: true });
+  const listed: ListedTemplate[] = (await books.get(`${path}?transaction_type=transaction`)).body;
+  assert.deepEqual(
+    listed.filter(({ id }) => order.includes(id)).map((template) => [template.template_name, template.sort_order]),
+    [
+      ['C', 0],
+      ['B', 2],
+      ['A', 3],
+    ],
+  );
+  assert.equal((await books.get(`${path}?is_active=false`)).body.length, 0);
+  assert.equal((await others.get(`${path}/${first!.id}/history`)).status, 404);
+});
