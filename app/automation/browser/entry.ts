@@ -1,4 +1,5 @@
 // What repeats, comes due or runs by itself, as the page offers it. Each group of screens has an entry of its own.
 import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { entry as approvals } from './approvals/entry.ts';
 
-export const entries: AreaEntry[] = [];
+export const entries: AreaEntry[] = [approvals];

@@ -24,7 +24,7 @@ const books = [
   ...api('projects time-entries billing-rates mileage'),
   // Purchases.
   ...api('vendors vendor-credits bills bill-payments checks check-print-settings purchase-orders other-payees'),
-  ...api('receipts approvals tamrix products product-categories items inventory assembly-components'),
+  ...api('receipts approvals approval-settings tamrix products product-categories items inventory assembly-components'),
   // Banking.
   ...api('bank-accounts bank-deposits bank-transfers bank-feeds bank-import linked-bank-accounts'),
   ...api('staged-transactions transaction-matching matching-rules suggested-rules reconciliation'),

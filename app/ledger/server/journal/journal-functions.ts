@@ -46,6 +46,7 @@ export const journalFunctions: SchemaSection = {
         FROM given header JOIN companies company ON company.id = header.company_id
         WHERE company.id = ANY (held_companies)
           AND (company.lock_date IS NULL OR header.transaction_date > company.lock_date) AND NOT ${isClosedSql}
+          AND NOT company.require_je_approval
           AND NOT EXISTS (
             SELECT FROM tracking_dimensions WHERE company_id = company.id AND is_required AND is_enabled
           )

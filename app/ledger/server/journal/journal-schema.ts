@@ -116,6 +116,21 @@ export const journalSchema: SchemaSection[] = [
     },
   },
   {
+    name: 'entry approvals',
+    run: `
+      ALTER TABLE transactions
+        ADD COLUMN IF NOT EXISTS approval_status TEXT, -- 'pending', then 'approved' or 'rejected'; empty: nobody is asked
+        ADD COLUMN IF NOT EXISTS approved_by INTEGER REFERENCES users ON DELETE SET NULL, -- who rejected, too
+        ADD COLUMN IF NOT EXISTS approved_at TIMESTAMPTZ,
+        ADD COLUMN IF NOT EXISTS approval_notes TEXT;
+      CREATE INDEX IF NOT EXISTS transactions_by_approval ON transactions (company_id, approval_status, approved_at)
+        WHERE approval_status IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS transactions_by_approver ON transactions (approved_by) WHERE approved_by IS NOT NULL;
+      ALTER TABLE companies
+        ADD COLUMN IF NOT EXISTS require_je_approval BOOLEAN NOT NULL DEFAULT FALSE,
+        ADD COLUMN IF NOT EXISTS je_approval_min_role TEXT NOT NULL DEFAULT 'manager';`,
+  },
+  {
     name: 'fiscal year closings',
     run: `
       CREATE TABLE IF NOT EXISTS fiscal_year_closings (

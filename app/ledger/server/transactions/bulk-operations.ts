@@ -13,6 +13,7 @@ import { deleteEntries } from '../journal/journal-delete.ts';
 import { auditPostings } from '../journal/posting-audit.ts';
 import { headerOf, holdEntries, linesOf } from '../journal/stored-entries.ts';
 import { localUserId } from '../year-end/period-lock.ts';
+import { submitForApproval } from './entry-approval.ts';
 
 export interface BulkResult {
   /** How many transactions were deleted, marked or copied. */
@@ -20,7 +21,11 @@ export interface BulkResult {
   reopenedYears: ReopenedYear[];
 }
 
-type Operation = (client: Transaction, companyId: number, actor: Actor, ids: number[]) => Promise<ReopenedYear[]>;
+interface Author extends Actor {
+  role: string;
+}
+
+type Operation = (client: Transaction, companyId: number, actor: Author, ids: number[]) => Promise<ReopenedYear[]>;
 
 const operations: Record<string, Operation> = {
   'Delete Selected': deleteSelected,
@@ -30,7 +35,7 @@ const operations: Record<string, Operation> = {
 
 export async function runBulkOperation(
   companyId: number,
-  actor: Actor,
+  actor: Author,
   name: string,
   transactionIds: readonly number[],
   request: KeyedRequest,
@@ -65,16 +70,19 @@ async function markReviewed(client: Transaction, companyId: number, actor: Actor
 async function duplicateSelected(
   client: Transaction,
   companyId: number,
-  actor: Actor,
+  actor: Author,
   ids: number[],
 ): Promise<ReopenedYear[]> {
   const reopenedYears: ReopenedYear[] = [];
+  const copyIds: number[] = [];
   for (const entry of await holdEntries(client, companyId, ids)) {
     const header = { ...headerOf(entry), transaction_date: todayLocal() };
     const lines = await linesOf(client, entry);
     const copy = await postEntry(client, { companyId, userId: actor.id, header, lines });
     await copyTrackingAssignments(client, companyId, 'transaction', entry.id, 'transaction', copy.id);
     reopenedYears.push(...copy.reopenedYears);
+    copyIds.push(copy.id);
   }
+  await submitForApproval(client, companyId, actor.role, copyIds);
   return reopenedYears;
 }

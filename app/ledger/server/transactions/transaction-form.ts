@@ -12,10 +12,20 @@ import { type PostedEntry, postEntry } from '../journal/journal.ts';
 import { editEntry } from '../journal/journal-edit.ts';
 import { auditPostings } from '../journal/posting-audit.ts';
 import type { StoredEntry } from '../journal/stored-entries.ts';
+import { submitForApproval } from './entry-approval.ts';
 import { type EntryBody, readEntryBody } from './entry-body.ts';
 import { holdRecords, recordsNamedBy } from './named-records.ts';
 
-export async function saveTransaction(companyId: number, userId: number | null, body: unknown): Promise<PostedEntry> {
+interface Author {
+  userId: number | null;
+  role: string;
+}
+
+export async function saveTransaction(
+  companyId: number,
+  { userId, role }: Author,
+  body: unknown,
+): Promise<PostedEntry> {
   const entry = readEntryBody(body);
   if (!entry.lines.some((line) => toCents(line.debit) || toCents(line.credit)))
     throw badRequest('The transaction has no amount. Enter one.');
@@ -28,6 +38,7 @@ export async function saveTransaction(companyId: number, userId: number | null, 
         await holdRecords(client, companyId, named);
         const posted = await postEntry(client, posting);
         await saveTags(client, companyId, 'transaction', posted.id, tagsOf(entry), 'create');
+        await submitForApproval(client, companyId, role, [posted.id]);
         return posted;
       }),
     );
@@ -37,6 +48,7 @@ export async function saveTransaction(companyId: number, userId: number | null, 
 export async function changeTransaction(
   companyId: number,
   actor: Actor,
+  role: string,
   transactionId: number,
   body: unknown,
 ): Promise<PostedEntry> {
@@ -51,6 +63,7 @@ export async function changeTransaction(
     const reopenedYears = await auditPostings(client, companyId, actor, change, () =>
       editEntry(client, companyId, transactionId, header, entry.lines),
     );
+    await submitForApproval(client, companyId, role, [transactionId]);
     return { id: transactionId, reopenedYears };
   });
 }

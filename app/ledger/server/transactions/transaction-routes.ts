@@ -27,8 +27,9 @@ export const transactionRoutes: Route[] = [
   {
     method: 'POST',
     path: '/api/transactions',
-    handle: async ({ companyId, localUserId, body }) => {
-      const { id, reopenedYears } = await saveTransaction(companyId, localUserId, body);
+    handle: async ({ companyId, localUserId, userRole, body }) => {
+      const author = { userId: localUserId, role: userRole };
+      const { id, reopenedYears } = await saveTransaction(companyId, author, body);
       return created({ message: 'Transaction created successfully', transactionId: id, id, reopenedYears });
     },
   },
@@ -41,7 +42,8 @@ export const transactionRoutes: Route[] = [
       if (ids.length === 0) throw badRequest('Please select transactions first');
       if (ids.includes(null)) throw badRequest('transactionIds holds something that is no transaction id');
       const request = keyedRequest(call.companyId, call.body);
-      const result = await runBulkOperation(call.companyId, actorOf(call), String(operation), ids as number[], request);
+      const author = { ...actorOf(call), role: call.userRole };
+      const result = await runBulkOperation(call.companyId, author, String(operation), ids as number[], request);
       return { success: true, ...result };
     },
   },
@@ -55,7 +57,7 @@ export const transactionRoutes: Route[] = [
     path: '/api/transactions/:id',
     handle: async (call) => {
       const id = transactionId(call);
-      const { reopenedYears } = await changeTransaction(call.companyId, actorOf(call), id, call.body);
+      const { reopenedYears } = await changeTransaction(call.companyId, actorOf(call), call.userRole, id, call.body);
       return { message: 'Transaction updated successfully', transactionId: id, id, reopenedYears };
     },
   },
