@@ -1,0 +1,187 @@
+// Posting the periods of accrual schedules, and taking the latest one back.
+import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
+import { readDate } from '../../../frame/common/body-columns.ts';
+import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
+import type { Transaction } from '../../../frame/server/database.ts';
+import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
+import { readId } from '../../../frame/server/routes.ts';
+import { holdRecord } from '../../../frame/server/rows.ts';
+import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
+import { postOnce } from '../../../ledger/server/journal/balances.ts';
+import { type PostedEntry, type Posting, postEntries, postEntry } from '../../../ledger/server/journal/journal.ts';
+import { holdEntries, linesOf } from '../../../ledger/server/journal/stored-entries.ts';
+import { type AccrualSchedule, debitsTarget } from '../../common/accruals.ts';
+import { dayOfPeriod } from '../../common/periods.ts';
+import { holdDue } from '../due.ts';
+import { describePosting, isDueSql, isLiveSql, missingSchedule } from './accruals.ts';
+
+const entryType = 'Adjusting Entry';
+
+export interface PostedAccruals {
+  message: string;
+  /** The lock date has held some of them back. */
+  locked: boolean;
+  reopenedYears: ReopenedYear[];
+}
+
+/**
+ * Posts the next period of the schedules that `scheduleIds` names, or of all that are due. What can't be posted doesn't keep
+ * the others back; where nothing could, the first refusal is the answer.
+ */
+export function postAccruals(caller: DocumentCaller, body: unknown): Promise<PostedAccruals> {
+  const { companyId } = caller;
+  const { scheduleIds } = fieldsOf(body);
+  const named = Array.isArray(scheduleIds) ? scheduleIds.map(readId).filter((id) => id !== null) : null;
+  return postOnce(companyId, body, async (client) => {
+    const isDue = isDueSql(todayLocal());
+    const ids = named ?? (await findDue(client, companyId, isDue));
+    const due = await holdDue<AccrualSchedule>(client, 'accrual_schedules', companyId, ids, isDue);
+    if (due.length === 0) {
+      if (named) throw await whyNotDue(client, companyId, named);
+      return { message: 'Nothing is due', locked: false, reopenedYears: [] };
+    }
+    const results = await postEntries(
+      client,
+      due.map((schedule) => postingOf(caller, schedule)),
+    );
+    const refusals = results.filter((result) => result instanceof Refusal);
+    if (refusals.length === due.length) throw refusals[0]!;
+    await moveOn(client, due, results);
+    return {
+      message: describe(due, results),
+      locked: refusals.some(isLockRefusal),
+      reopenedYears: results.flatMap((result) => (result instanceof Refusal ? [] : result.reopenedYears)),
+    };
+  });
+}
+
+async function findDue(client: Transaction, companyId: number, isDue: string): Promise<number[]> {
+  const { rows } = await client.query<{ id: number }>(
+    `SELECT id FROM accrual_schedules WHERE company_id = $1 AND ${isDue}`,
+    [companyId],
+  );
+  return rows.map(({ id }) => id);
+}
+
+async function whyNotDue(client: Transaction, companyId: number, ids: readonly number[]): Promise<Refusal> {
+  const { rows } = await client.query<AccrualSchedule>(
+    'SELECT * FROM accrual_schedules WHERE company_id = $1 AND id = ANY ($2) ORDER BY next_accrual_date LIMIT 1',
+    [companyId, ids],
+  );
+  const [schedule] = rows;
+  if (!schedule) return notFound(missingSchedule);
+  const { schedule_name: name, next_accrual_date: date } = schedule;
+  if (schedule.periods_posted >= schedule.periods_total) return badRequest(`All periods of "${name}" are posted`);
+  return badRequest(schedule.is_active ? `"${name}" is not due before ${date}` : `"${name}" is paused`);
+}
+
+function postingOf({ companyId, userId }: DocumentCaller, schedule: AccrualSchedule): Posting {
+  const { source_account_id: source, target_account_id: target, per_period_amount: amount } = schedule;
+  const [debited, credited] = debitsTarget(schedule.schedule_type) ? [target, source] : [source, target];
+  const memo = schedule.schedule_name;
+  return {
+    companyId,
+    userId,
+    header: {
+      transaction_date: schedule.next_accrual_date,
+      reference_number: `ACCR-${schedule.id}-${schedule.periods_posted + 1}`,
+      description: describePosting(schedule),
+      transaction_type: entryType,
+    },
+    lines: [
+      { account_id: debited, debit: amount, memo },
+      { account_id: credited, credit: amount, memo },
+    ],
+  };
+}
+
+async function moveOn(
+  client: Transaction,
+  schedules: readonly AccrualSchedule[],
+  results: readonly (PostedEntry | Refusal)[],
+): Promise<void> {
+  const posted = schedules.flatMap((schedule, index) => {
+    const result = results[index]!;
+    if (result instanceof Refusal) return [];
+    const nextDate = dayOfPeriod(schedule.start_date, schedule.frequency, schedule.periods_posted + 1);
+    return [{ schedule_id: schedule.id, transaction_id: result.id, next_date: nextDate }];
+  });
+  await client.query(
+    `WITH posted AS (
+       SELECT * FROM json_to_recordset($1) AS posted (schedule_id integer, transaction_id integer, next_date date)
+     ), moved AS (
+       UPDATE accrual_schedules
+       SET periods_posted = periods_posted + 1, next_accrual_date = next_date, updated_at = now()
+       FROM posted WHERE id = schedule_id
+     )
+     INSERT INTO accrual_postings (company_id, accrual_schedule_id, period, transaction_id)
+     SELECT company_id, id, periods_posted + 1, transaction_id FROM posted JOIN accrual_schedules ON id = schedule_id`,
+    [JSON.stringify(posted)],
+  );
+}
+
+const isLockRefusal = (result: unknown) => result instanceof Refusal && result.status === 403;
+
+function describe(due: readonly AccrualSchedule[], results: readonly (PostedEntry | Refusal)[]): string {
+  const refused = due.flatMap(({ schedule_name: name }, index) => {
+    const result = results[index];
+    return result instanceof Refusal ? [`${name}: ${result.message}`] : [];
+  });
+  const count = due.length - refused.length;
+  const done = count === 1 ? '1 entry posted' : `${count} entries posted`;
+  return refused.length === 0 ? done : `${done}. Not posted: ${refused.join(' ')}`;
+}
+
+/** Reverses the latest posting that still counts. Its period falls due again on its own date. */
+export function reverseLatestPosting(caller: DocumentCaller, id: number, body: unknown): Promise<PostedEntry> {
+  const { companyId, userId } = caller;
+  const given = fieldsOf(body).date;
+  const date = isEmptyField(given) ? todayLocal() : readDate(given);
+  if (!date) throw badRequest('A valid date is required');
+  return postOnce(companyId, { ...fieldsOf(body), id }, async (client) => {
+    const schedule = await holdRecord<AccrualSchedule & { updated_at: never }>(
+      client,
+      'accrual_schedules',
+      companyId,
+      id,
+      undefined,
+      missingSchedule,
+    );
+    const posting = await findLatestPosting(client, id);
+    if (!posting) throw badRequest('No posted entries to reverse');
+    const entry = (await holdEntries(client, companyId, [posting.transaction_id]))[0]!;
+    if (entry.is_voided) throw badRequest('No posted entries to reverse');
+    const { schedule_name: name, periods_total: total } = schedule;
+    const header = {
+      transaction_date: date,
+      reference_number: `ACCR-REV-${id}-${posting.period}`,
+      description: `Reversing entry: ${name} (period ${posting.period}/${total})`,
+      transaction_type: entryType,
+    };
+    const lines = (await linesOf(client, entry)).map((line) => ({
+      ...line,
+      debit: line.credit,
+      credit: line.debit,
+      memo: `Reversing: ${line.memo || name}`,
+    }));
+    const reversal = await postEntry(client, { companyId, userId, header, lines, takesInactiveAccounts: true });
+    const periodsPosted = Math.max(schedule.periods_posted - 1, 0);
+    await client.query('UPDATE accrual_postings SET reversal_id = $2 WHERE id = $1', [posting.id, reversal.id]);
+    await client.query(
+      `UPDATE accrual_schedules SET periods_posted = $2, next_accrual_date = $3, updated_at = now() WHERE id = $1`,
+      [id, periodsPosted, dayOfPeriod(schedule.start_date, schedule.frequency, periodsPosted)],
+    );
+    return reversal;
+  });
+}
+
+async function findLatestPosting(client: Transaction, scheduleId: number) {
+  const { rows } = await client.query<{ id: number; period: number; transaction_id: number }>(
+    `SELECT posting.id, period, transaction_id
+     FROM accrual_postings posting JOIN transactions entry ON entry.id = transaction_id
+     WHERE accrual_schedule_id = $1 AND ${isLiveSql} ORDER BY posting.id DESC LIMIT 1`,
+    [scheduleId],
+  );
+  return rows[0];
+}

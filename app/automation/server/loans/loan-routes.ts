@@ -1,0 +1,46 @@
+import { callerOf } from '../../../documents/server/document-writer.ts';
+import { type CompanyCall, created, pathId, type Route } from '../../../frame/server/routes.ts';
+import { recordLoanPayment, takeBackLoanPayment } from './loan-payments.ts';
+import { changeLoan, createLoan, deleteLoan, listLoans, missingLoan, readLoan } from './loans.ts';
+
+const loanId = (call: CompanyCall) => pathId(call, missingLoan);
+
+export const loanRoutes: Route[] = [
+  { method: 'GET', path: '/api/loans', handle: ({ companyId }) => listLoans(companyId) },
+  { method: 'GET', path: '/api/loans/:id', handle: (call) => readLoan(call.companyId, loanId(call)) },
+  {
+    method: 'POST',
+    path: '/api/loans',
+    handle: async (call) => created({ message: 'Loan created', loan: await createLoan(callerOf(call), call.body) }),
+  },
+  {
+    method: 'PUT',
+    path: '/api/loans/:id',
+    handle: async (call) => ({
+      message: 'Loan updated',
+      loan: await changeLoan(callerOf(call), loanId(call), call.body),
+    }),
+  },
+  {
+    method: 'DELETE',
+    path: '/api/loans/:id',
+    handle: async (call) => {
+      await deleteLoan(callerOf(call), loanId(call));
+      return { message: 'Loan deleted' };
+    },
+  },
+  {
+    method: 'POST',
+    path: '/api/loans/:id/payment',
+    handle: (call) => recordLoanPayment(callerOf(call), loanId(call), call.body),
+  },
+  {
+    method: 'DELETE',
+    path: '/api/loans/:id/payment/:number',
+    handle: async (call) => {
+      const number = pathId(call, 'The loan has no such payment', 'number');
+      const { reopenedYears } = await takeBackLoanPayment(callerOf(call), loanId(call), number);
+      return { message: 'Payment taken back', reopenedYears };
+    },
+  },
+];
