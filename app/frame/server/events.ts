@@ -68,11 +68,15 @@ export function notifySessionTakeover(
 }
 
 /** Moves the progress bar of the import screen, in whichever of the user's windows it is. Never fails the import. */
-export function emitImportProgress(userId: unknown, payload: unknown): void {
+export const emitImportProgress = (userId: unknown, payload: unknown): void =>
+  emitProgress(userId, 'import-progress', payload);
+
+/** Tells the user's windows how far some long work of theirs is, which never fails for that. */
+export function emitProgress(userId: unknown, event: string, payload: unknown): void {
   try {
-    for (const socket of connectedClients.get(Number(userId)) ?? []) socket.emit('import-progress', payload);
+    for (const socket of connectedClients.get(Number(userId)) ?? []) socket.emit(event, payload);
   } catch (error) {
-    console.warn('emitImportProgress: socket emit failed', (error as Error).message);
+    console.warn(`${event}: socket emit failed`, (error as Error).message);
   }
 }
 

@@ -176,6 +176,11 @@ export class PdfPaper {
     }
   }
 
+  /** How many there are so far. */
+  get pageCount(): number {
+    return this.document.bufferedPageRange().count;
+  }
+
   addPage(): void {
     // Thousands of small pieces on each page would fill the memory until the last one is drawn.
     const { content } = this.document.page as unknown as { content: { buffer: Uint8Array[] } };

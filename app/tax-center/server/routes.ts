@@ -1,5 +1,6 @@
 // What the page asks of the tax center; each group has its own module.
 import type { Route } from '../../frame/server/routes.ts';
+import { packageRoutes } from './package/package-routes.ts';
 import { returnRoutes } from './returns/return-routes.ts';
 
-export const routes: Route[] = [...returnRoutes];
+export const routes: Route[] = [...returnRoutes, ...packageRoutes];

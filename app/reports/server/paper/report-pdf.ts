@@ -63,12 +63,26 @@ interface Layout {
 }
 
 export function writeReportPdf(table: ReportTable, today: string, size: PaperSize): Promise<Buffer> {
+  const { columns, title, company } = table;
+  const figures = columns.filter(isFigure).length;
+  const landscape = figures < columns.length ? columns.length > 7 : figures > 5;
+  const pdf = new PdfPaper({ title: `${title} – ${company}`, size, landscape });
+  drawReportTable(pdf, table);
+  pdf.onEachPage((page, pages) => {
+    const style = { size: 8, color: mutedColor };
+    pdf.line(`${company} · ${title}`, edge, pdf.height - 44, style);
+    const printed = `Printed ${formatDateOnPaper(today)} · Page ${page} of ${pages}`;
+    pdf.line(printed, pdf.width - edge, pdf.height - 44, { ...style, align: 'right' });
+  });
+  return pdf.finish();
+}
+
+/** Draws the report from the top of a new page on, over as many as it needs, and leaves their feet free. */
+export function drawReportTable(pdf: PdfPaper, table: ReportTable): void {
   const { columns, rows, title, company } = table;
   const figures = columns.filter(isFigure).length;
   const isList = figures < columns.length;
-  const landscape = isList ? columns.length > 7 : figures > 5;
   const setting = figures > 8 ? settings.wide : isList || figures > 4 ? settings.ledger : settings.statement;
-  const pdf = new PdfPaper({ title: `${title} – ${company}`, size, landscape });
   const layout = layOut(pdf, table, setting);
   pdf.line(company, edge, 42, { size: 10, color: mutedColor });
   pdf.line(title, edge, 57, { size: 18, bold: true, color: textColor });
@@ -92,13 +106,6 @@ export function writeReportPdf(table: ReportTable, today: string, size: PaperSiz
       if (section) drawBand(layout, { ...section, label: `${section.label}, continued`, values: [] }, continuedTop);
     },
   });
-  pdf.onEachPage((page, pages) => {
-    const style = { size: 8, color: mutedColor };
-    pdf.line(`${company} · ${title}`, edge, pdf.height - 44, style);
-    const printed = `Printed ${formatDateOnPaper(today)} · Page ${page} of ${pages}`;
-    pdf.line(printed, pdf.width - edge, pdf.height - 44, { ...style, align: 'right' });
-  });
-  return pdf.finish();
 }
 
 const isFigure = ({ type }: ReportColumn): boolean => type === 'amount' || type === 'change' || type === 'count';

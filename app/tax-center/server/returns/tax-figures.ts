@@ -39,9 +39,11 @@ export interface TaxFigures {
   accounts: TaxAccount[];
 }
 
+export const taxYearOf = ({ query }: Pick<Call, 'query'>): number => taxYearIn(query.taxYear);
+
 /** The calendar year that a request names, else the current one. */
-export function taxYearOf({ query }: Pick<Call, 'query'>): number {
-  const year = Number.parseInt(query.taxYear ?? '', 10);
+export function taxYearIn(value: unknown): number {
+  const year = Number.parseInt(String(value), 10);
   return year >= 1900 && year <= 9000 ? year : Number(todayLocal().slice(0, 4));
 }
 

@@ -1,0 +1,57 @@
+// The year's reports for the accountant: made, sent and taken back.
+import { answerFile } from '../../../frame/server/downloads.ts';
+import { type CompanyCall, pathId, type Route } from '../../../frame/server/routes.ts';
+import {
+  listSends,
+  preparePackage,
+  readSendContext,
+  revokeSend,
+  type Sender,
+  sendPackage,
+  TAX_PACKAGE_MAX_TOTAL_BYTES,
+} from './package-sends.ts';
+import { buildTaxPackage } from './tax-package.ts';
+
+const senderOf = ({ companyId, user }: CompanyCall): Sender => ({ companyId, name: user.username || null });
+
+export const packageRoutes: Route[] = [
+  {
+    method: 'POST',
+    path: '/api/tax/package/build',
+    writes: 'viewersToo',
+    failure: 'Failed to build the tax package',
+    handle: async (call) => answerFile(call, await buildTaxPackage(call.companyId, call.user.id, call.body)),
+  },
+  {
+    method: 'GET',
+    path: '/api/tax/package/send-context',
+    failure: 'Failed to load send options',
+    handle: ({ companyId }) => readSendContext(companyId),
+  },
+  {
+    method: 'POST',
+    path: '/api/tax/package/prepare',
+    failure: 'Failed to prepare the message',
+    handle: (call) => preparePackage(senderOf(call), call.body),
+  },
+  {
+    method: 'POST',
+    path: '/api/tax/package/send',
+    failure: 'Failed to send the tax package',
+    // Base64 takes a third more.
+    bodyLimit: Math.ceil(TAX_PACKAGE_MAX_TOTAL_BYTES * 1.4),
+    handle: (call) => sendPackage(senderOf(call), call.body),
+  },
+  {
+    method: 'GET',
+    path: '/api/tax/package/sends',
+    failure: 'Failed to load send history',
+    handle: async ({ companyId }) => ({ sends: await listSends(companyId) }),
+  },
+  {
+    method: 'POST',
+    path: '/api/tax/package/sends/:id/revoke',
+    failure: 'Failed to revoke',
+    handle: (call) => revokeSend(call.companyId, pathId(call, 'Send not found')),
+  },
+];
