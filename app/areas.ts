@@ -20,6 +20,8 @@ import { routes as connectorRoutes } from './connectors/server/routes.ts';
 import { schema as connectorSchema } from './connectors/server/schema.ts';
 import { deliveryJob } from './connectors/server/webhooks/deliveries.ts';
 import { queueEvents } from './connectors/server/webhooks/event-queue.ts';
+import { routes as consolidationRoutes } from './consolidation/server/routes.ts';
+import { schema as consolidationSchema } from './consolidation/server/schema.ts';
 import { routes as documentRoutes } from './documents/server/routes.ts';
 import { schema as documentSchema } from './documents/server/schema.ts';
 import { installationSchema } from './frame/server/cloud.ts';
@@ -95,6 +97,7 @@ export const areas: Area[] = [
   { name: 'reports', schema: reportSchema, routes: reportRoutes },
   { name: 'repair', schema: repairSchema, routes: repairRoutes, jobs: [balanceRebuild, reviewJob] },
   { name: 'tax-center', schema: taxCenterSchema, routes: taxCenterRoutes },
+  { name: 'consolidation', schema: consolidationSchema, routes: consolidationRoutes },
   { name: 'payroll', schema: payrollSchema, routes: payrollRoutes, connect: queuePaychecks },
   {
     name: 'automation',

@@ -25,7 +25,13 @@ export async function plantNeighbour(id: number): Promise<string[]> {
  * lists the texts that it admits, the first one is taken.
  */
 const columnsOfRecords = `
-  WITH rules AS (
+  WITH RECURSIVE planted AS (
+    SELECT attrelid AS id FROM pg_attribute WHERE attname = 'company_id'
+    UNION
+    -- What these refer to, such as groups of companies, which are no company's own. People are there already.
+    SELECT confrelid FROM planted JOIN pg_constraint ON contype = 'f' AND conrelid = planted.id
+    WHERE confrelid NOT IN ('users'::regclass, 'user_roles'::regclass)
+  ), rules AS (
     SELECT conrelid, key AS attnum, min((regexp_match(pg_get_constraintdef(oid), '''([^'']*)''::'))[1]) AS first_text
     FROM pg_constraint, unnest(conkey) key WHERE contype = 'c' GROUP BY conrelid, key
   ), filled AS (
@@ -44,8 +50,7 @@ const columnsOfRecords = `
       JOIN pg_attribute c ON c.attrelid = t.oid AND c.attnum > 0 AND NOT c.attisdropped AND c.attgenerated = ''
       LEFT JOIN rules ON rules.conrelid = t.oid AND rules.attnum = c.attnum
     WHERE t.relkind = 'r' AND t.relnamespace = 'public'::regnamespace
-      AND (t.relname = 'companies' OR EXISTS (
-        SELECT FROM pg_attribute WHERE attrelid = t.oid AND attname = 'company_id'))
+      AND t.oid IN (SELECT id FROM planted)
   )
   SELECT relname AS name, string_agg(attname, ', ' ORDER BY attnum) AS columns, string_agg(filler, ', ' ORDER BY attnum) AS fillers
   FROM filled WHERE filler IS NOT NULL GROUP BY relname ORDER BY relname`;

@@ -7,6 +7,7 @@ import type { Runner } from '../../frame/server/database.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
 import { readId } from '../../frame/server/routes.ts';
 import type { Columns } from '../../frame/server/rows.ts';
+import { deriveIcPartnerId } from '../../parties/server/intercompany-partner.ts';
 import { getTaxCodeTotalRate } from '../../tax/server/tax-split.ts';
 import type { DocumentKind, DocumentRow } from './document-kind.ts';
 
@@ -33,6 +34,12 @@ export async function readHeader(
   }
   const references = { ...kind.references, [kind.party.column]: kind.party.table };
   await requireOwn(client, companyId, [header], references);
+  const partyId = header[kind.party.column] as number | null | undefined;
+  if (kind.party.mayBePartner && partyId && partyId !== stored?.[kind.party.column])
+    header.intercompany_partner_company_id = await deriveIcPartnerId(
+      kind.party.type === 'customer' ? { companyId, customerId: partyId } : { companyId, vendorId: partyId },
+      client,
+    );
   if (header.tax_code_id && isEmptyField(fields.tax_rate))
     header.tax_rate = await getTaxCodeTotalRate(client, companyId, header.tax_code_id as number);
   return header;

@@ -20,6 +20,8 @@ export interface DocumentKind {
     column: string;
     table: 'customers' | 'vendors';
     type: 'customer' | 'vendor';
+    /** The document keeps for which other company of the user's the party stands. */
+    mayBePartner?: boolean;
     /** Whoever pays at once may stay unnamed. */
     isOptional?: boolean;
   };

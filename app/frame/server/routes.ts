@@ -28,6 +28,8 @@ export interface SignedInCall extends Call {
   statedCompanyId: number | null;
   /** The caller's id for columns that refer to users: null for a remote accountant. */
   localUserId: number | null;
+  /** Whether members with this role reach the route, whatever company they have it in. */
+  isReachedBy(role: string): boolean;
 }
 
 export interface CompanyCall extends SignedInCall {

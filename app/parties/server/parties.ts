@@ -1,13 +1,12 @@
 // What customers and vendors have in common: how they are stored, put aside and deleted.
 import { textOrNull } from '../../frame/common/field-rules.ts';
-import { memberCompanyIds } from '../../frame/server/access/guards.ts';
 import { type Actor, auditChange } from '../../frame/server/audit.ts';
 import { refuseDuplicate, refuseInUse } from '../../frame/server/conflicts.ts';
 import { type Runner, transaction } from '../../frame/server/database.ts';
 import type { Paging } from '../../frame/server/paging.ts';
-import { badRequest, forbidden, notFound } from '../../frame/server/refusal.ts';
+import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { answerOnce, type KeyedRequest } from '../../frame/server/request-keys.ts';
-import { type CompanyCall, readId } from '../../frame/server/routes.ts';
+import { readId } from '../../frame/server/routes.ts';
 import { type Columns, insertRow, updateRow } from '../../frame/server/rows.ts';
 import { emitWebhook } from '../../frame/server/webhooks.ts';
 import { invalidateReportCache } from '../../ledger/server/journal/balances.ts';
@@ -152,16 +151,6 @@ export function camelCased(body: object): Record<string, unknown> {
     value,
   ]);
   return Object.fromEntries(fields);
-}
-
-/** The company that the party stands for in consolidated books: another one that the caller belongs to, or none. */
-export async function readPartnerCompany(call: CompanyCall, value: unknown): Promise<number | null> {
-  if (value === undefined || value === null || value === '') return null;
-  const partnerId = readId(value);
-  if (partnerId === call.companyId) throw badRequest('Partner cannot be the same company');
-  if (partnerId === null || !(await memberCompanyIds(call)).includes(partnerId))
-    throw forbidden('You do not own the partner company');
-  return partnerId;
 }
 
 /** The active customers and vendors in one list by name; of two with the same name the customer comes first. */

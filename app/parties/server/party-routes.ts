@@ -1,5 +1,6 @@
 // The routes of customers and vendors: what both have in common, and what each has of its own.
 import type { CheckedBody } from '../../frame/common/field-rules.ts';
+import { readPartnerCompany } from '../../frame/server/access/guards.ts';
 import { actorOf } from '../../frame/server/audit.ts';
 import { database, readSnapshot } from '../../frame/server/database.ts';
 import { readPaging } from '../../frame/server/paging.ts';
@@ -27,7 +28,6 @@ import {
   findParty,
   type PartyFilter,
   readEntities,
-  readPartnerCompany,
   saveParty,
   setPartiesActive,
   writeBriefParties,

@@ -144,6 +144,9 @@ function saleLine({ component, cents }: TaxShare): UnplacedLine {
   return { account_id: component?.liability_account_id ?? null, cents, memo };
 }
 
+/** The tax on a purchase, whether it was a cost or can be claimed back: a condition on a journal `line`. */
+export const isPurchaseTaxSql = "(line.memo LIKE 'Sales tax on bill - %' OR line.memo LIKE '%\\% paid (ITC)')";
+
 function purchaseLine({ component, cents }: TaxShare): UnplacedLine {
   if (!component) return { account_id: null, cents, memo: 'Sales tax on bill - manual rate' };
   const { itc_account_id } = component;

@@ -85,11 +85,15 @@ function releaseReferences(data: readonly CatalogTable[], name: string): string[
   return data.flatMap((table) =>
     table.columns
       .filter((column) => refersTo(column, name))
-      .map((column) => {
+      .flatMap((column) => {
         const change = column.isRequired
           ? `DELETE FROM ${table.name}`
           : `UPDATE ${table.name} SET ${column.name} = NULL`;
-        return whereThere(`${change} WHERE ${column.name} NOT IN (SELECT id FROM ${name})`);
+        const released = whereThere(`${change} WHERE ${column.name} NOT IN (SELECT id FROM ${name})`);
+        // What belonged to the rows that went with it goes, too.
+        return column.isRequired && table.name !== name
+          ? [released, ...releaseReferences(data, table.name)]
+          : [released];
       }),
   );
 }

@@ -24,6 +24,7 @@ export async function admit(route: Route, call: Call, rules: readonly CallerRule
   if (known) return known;
   const admission = await authenticate(call, rules);
   const { call: signedIn } = admission;
+  signedIn.isReachedBy = (role) => isReached(role, call, rules);
   switch (route.access) {
     case 'signedIn':
       if (route.method !== 'GET' && readsOnly(signedIn)) throw forbidden(lacksPermission);
@@ -37,10 +38,10 @@ export async function admit(route: Route, call: Call, rules: readonly CallerRule
       return signedIn;
     case 'userAdmin': {
       const company = await companyForUserAdministration(signedIn);
-      return guarded(route, company ?? (await companyContext(admission)), rules);
+      return guarded(route, company ?? (await companyContext(admission)));
     }
     default:
-      return guarded(route, await companyContext(admission), rules);
+      return guarded(route, await companyContext(admission));
   }
 }
 
@@ -107,6 +108,8 @@ function signedIn(call: Call, caller: Omit<OutsideCaller, 'companyId'> & { compa
     boundCompanyId: companyId,
     statedCompanyId: readId(call.headers['x-company-id']),
     localUserId: user.isRemoteAccountant || user.id <= 0 ? null : user.id,
+    // Until `admit` has looked at what the areas say of roles.
+    isReachedBy: () => false,
   });
 }
 
@@ -140,18 +143,20 @@ async function companyForUserAdministration(call: SignedInCall): Promise<Company
 function guarded(
   { roles, roleRefusal = lacksPermission, writes = 'members', method }: CompanyRules & { method: string },
   call: CompanyCall,
-  rules: readonly CallerRules[],
 ): CompanyCall {
-  for (const { reach = {} } of rules) {
-    const role = Object.hasOwn(reach, call.userRole) ? reach[call.userRole] : undefined;
-    const paths = role && [...role.writes, ...(method === 'GET' ? role.reads : [])];
-    if (paths && !isWithinOneOf(call.path, paths)) throw forbidden(lacksPermission);
-  }
+  if (!call.isReachedBy(call.userRole)) throw forbidden(lacksPermission);
   const isBarred = (writes === 'members' && call.userRole === 'viewer') || (writes !== 'viewersToo' && readsOnly(call));
   if (method !== 'GET' && isBarred) throw forbidden(lacksPermission);
   if (roles && call.userRole !== 'admin' && !roles.includes(call.userRole))
     throw forbidden(roleRefusal, { requiredRole: roles.join(' or ') });
   return call;
+}
+
+function isReached(role: string, { path, method }: Call, rules: readonly CallerRules[]): boolean {
+  return rules.every(({ reach = {} }) => {
+    const ofRole = Object.hasOwn(reach, role) ? reach[role] : undefined;
+    return !ofRole || isWithinOneOf(path, [...ofRole.writes, ...(method === 'GET' ? ofRole.reads : [])]);
+  });
 }
 
 const lacksPermission = 'Insufficient permissions for this action';

@@ -1,7 +1,7 @@
 // Questions that handlers ask about a caller who is already signed in. Unknown means no.
 import { query } from '../database.ts';
-import { forbidden } from '../refusal.ts';
-import { readId, type SignedInCall } from '../routes.ts';
+import { badRequest, forbidden } from '../refusal.ts';
+import { type CompanyCall, readId, type SignedInCall } from '../routes.ts';
 import { isDemoMode } from '../settings.ts';
 
 /** The request is the primary administrator's own, outside the hosted demo. */
@@ -45,6 +45,39 @@ export async function memberCompanyIds(call: SignedInCall): Promise<number[]> {
     [call.user.id],
   );
   return rows.map((row) => row.company_id);
+}
+
+/** The company that a record stands for or is with: another one that the caller belongs to, or none. */
+export async function readPartnerCompany(call: CompanyCall, value: unknown): Promise<number | null> {
+  if (value === undefined || value === null || value === '') return null;
+  const partnerId = readId(value);
+  if (partnerId === call.companyId) throw badRequest('Partner cannot be the same company');
+  if (partnerId === null || !(await memberCompanyIds(call)).includes(partnerId))
+    throw forbidden('You do not own the partner company');
+  return partnerId;
+}
+
+/**
+ * Of these companies, those whose books the caller's role opens, as if the request had named each of them: for routes that
+ * concern several. Nobody writes in archived ones.
+ */
+export async function companiesOpenTo(
+  call: SignedInCall,
+  companyIds: readonly number[],
+  purpose: 'read' | 'write',
+): Promise<{ id: number; name: string }[]> {
+  if (!isLocalPerson(call)) return [];
+  const { rows } = await query<{ id: number; name: string; role: string; is_active: boolean }>(
+    `SELECT company.id, company.name, company.is_active, COALESCE(role_name, 'admin') AS role
+     FROM company_users member
+     JOIN companies company ON company.id = member.company_id
+     LEFT JOIN user_roles role ON role.id = member.role_id
+     WHERE member.user_id = $1 AND company.id = ANY ($2) ORDER BY company.name, company.id`,
+    [call.user.id, companyIds],
+  );
+  const open = rows.filter(({ role }) => call.isReachedBy(role));
+  const usable = purpose === 'read' ? open : open.filter(({ role, is_active }) => is_active && role !== 'viewer');
+  return usable.map(({ id, name }) => ({ id, name }));
 }
 
 /** Somebody who signed in here, not a key and not a remote accountant. */

@@ -64,6 +64,8 @@ export interface StoredEntry extends StoredVersion {
   entity_name: string | null;
   class_id: number | null;
   location_id: number | null;
+  /** Another company of the user's, which the entry is with. */
+  intercompany_partner_company_id?: number | null;
   /** The record that posted the entry for itself. */
   owner_type: string | null;
   owner_id: number | null;

@@ -54,9 +54,10 @@ const modal = mountModal({
     </div>
     ${trackingFields('enhancedTransaction')}
     <div id="transactionCustomFields"></div>
-    <div id="enhancedTransactionICSection" class="toolbar" style="display: none">
-      <label class="checkbox"><input type="checkbox" id="enhancedTransactionICCheck"> Between two of your companies</label>
-      <label class="toolbar" id="enhancedTransactionICCounterpartyRow" for="enhancedTransactionICPartner"><span>With</span>
+    <div id="enhancedTransactionICSection" class="toolbar hidden">
+      <label class="checkbox"><input type="checkbox" id="enhancedTransactionICCheck"
+        @change=${() => showPartner()}> Between two of your companies</label>
+      <label class="toolbar hidden" id="enhancedTransactionICCounterpartyRow" for="enhancedTransactionICPartner"><span>With</span>
         <select class="form-select" id="enhancedTransactionICPartner"></select></label>
     </div>
     ${journalSheet(
@@ -184,8 +185,27 @@ function resetTransactionModal(): void {
   showMessage(messageId, '');
   showMode('Create Transaction', 'Save Transaction');
   showTotals({ debitCents: 0, creditCents: 0 });
+  void offerPartners(null);
+}
+
+/** Who has one company only, isn't asked. */
+async function offerPartners(partnerId: number | null): Promise<void> {
+  field('ICCheck').checked = partnerId !== null;
+  showPartner();
   const [partner, section] = ['enhancedTransactionICPartner', 'enhancedTransactionICSection'];
-  void publishedFunction('loadIntercompanyPartners')?.(partner, section, null);
+  await publishedFunction('loadIntercompanyPartners')?.(partner, section, partnerId);
+}
+
+function showPartner(): void {
+  const row = document.getElementById('enhancedTransactionICCounterpartyRow')!;
+  row.classList.toggle('hidden', !field('ICCheck').checked);
+}
+
+/** Where the choice isn't offered, nothing is said of it, so that the stored partner stays. */
+function readPartner(): number | null | undefined {
+  const isOffered = !document.getElementById('enhancedTransactionICSection')!.classList.contains('hidden');
+  if (!isOffered) return undefined;
+  return field('ICCheck').checked ? Number(field('ICPartner').value) || null : null;
 }
 
 async function fill(entry?: StoredEntry): Promise<void> {
@@ -214,6 +234,7 @@ function fillStored(entry: StoredEntry): void {
   field('Reference').value = entry.reference_number ?? '';
   field('Memo').value = entry.description ?? '';
   writeParty(payee, entry.entity_name, entry.entity_type, entry.entity_id);
+  if (entry.intercompany_partner_company_id) void offerPartners(entry.intercompany_partner_company_id);
   table.fillStored(entry);
   for (const line of table.lines()) updateNameRequirement(table, line);
   if (entry.is_voided) showMessage(messageId, 'This transaction is voided. It can be read, but not changed.', 'info');
@@ -258,7 +279,7 @@ function readHeader() {
     description: editedText(field('Memo'), edited?.description),
     entityType: party?.type ?? null,
     entityId: party?.id ?? null,
-    intercompanyPartnerCompanyId: field('ICCheck').checked ? Number(field('ICPartner').value) || null : undefined,
+    intercompanyPartnerCompanyId: readPartner(),
     ...readTrackingFields('enhancedTransaction'),
   };
 }

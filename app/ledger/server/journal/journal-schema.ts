@@ -131,6 +131,14 @@ export const journalSchema: SchemaSection[] = [
         ADD COLUMN IF NOT EXISTS je_approval_min_role TEXT NOT NULL DEFAULT 'manager';`,
   },
   {
+    name: 'entries between companies',
+    run: `
+      ALTER TABLE transactions
+        ADD COLUMN IF NOT EXISTS intercompany_partner_company_id INTEGER REFERENCES companies ON DELETE SET NULL;
+      CREATE INDEX IF NOT EXISTS transactions_by_partner ON transactions (intercompany_partner_company_id)
+        WHERE intercompany_partner_company_id IS NOT NULL;`,
+  },
+  {
     name: 'fiscal year closings',
     run: `
       CREATE TABLE IF NOT EXISTS fiscal_year_closings (

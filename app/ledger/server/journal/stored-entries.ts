@@ -56,7 +56,8 @@ export function ownerRefusal({
   owner_id: id,
   reference_number: reference,
 }: Pick<StoredEntry, 'owner_type' | 'owner_id' | 'reference_number'>): string | null {
-  if (!type) return null;
+  // The owner may have stayed behind when the company moved.
+  if (!type || id === null) return null;
   const name = type === reversalOwner ? `#${id}` : (reference ?? `#${id}`);
   return `This transaction belongs to ${type} ${name}. It can only be changed or removed there.`;
 }

@@ -2,6 +2,7 @@
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { toCents } from '../../../frame/common/money.ts';
 import type { Actor } from '../../../frame/server/audit.ts';
+import type { Runner } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { holdRecord } from '../../../frame/server/rows.ts';
@@ -21,10 +22,12 @@ interface Author {
   role: string;
 }
 
+/** `partnerId` is the other company that the entry is with; undefined when the form says nothing of it. */
 export async function saveTransaction(
   companyId: number,
   { userId, role }: Author,
   body: unknown,
+  partnerId?: number | null,
 ): Promise<PostedEntry> {
   const entry = readEntryBody(body);
   if (!entry.lines.some((line) => toCents(line.debit) || toCents(line.credit)))
@@ -38,11 +41,12 @@ export async function saveTransaction(
         await holdRecords(client, companyId, named);
         const posted = await postEntry(client, posting);
         await saveTags(client, companyId, 'transaction', posted.id, tagsOf(entry), 'create');
+        if (partnerId) await storePartner(client, posted.id, partnerId);
         await submitForApproval(client, companyId, role, [posted.id]);
         return posted;
       }),
     );
-  return named.length === 0 && !isTagged(entry) ? postJointly(posting, request, post) : post();
+  return named.length === 0 && !isTagged(entry) && !partnerId ? postJointly(posting, request, post) : post();
 }
 
 export async function changeTransaction(
@@ -51,6 +55,7 @@ export async function changeTransaction(
   role: string,
   transactionId: number,
   body: unknown,
+  partnerId?: number | null,
 ): Promise<PostedEntry> {
   const entry = readEntryBody(body);
   return postOnce(companyId, { ...fieldsOf(body), id: transactionId }, async (client) => {
@@ -63,9 +68,17 @@ export async function changeTransaction(
     const reopenedYears = await auditPostings(client, companyId, actor, change, () =>
       editEntry(client, companyId, transactionId, header, entry.lines),
     );
+    if (partnerId !== undefined) await storePartner(client, transactionId, partnerId);
     await submitForApproval(client, companyId, role, [transactionId]);
     return { id: transactionId, reopenedYears };
   });
+}
+
+async function storePartner(client: Runner, transactionId: number, partnerId: number | null): Promise<void> {
+  await client.query('UPDATE transactions SET intercompany_partner_company_id = $2 WHERE id = $1', [
+    transactionId,
+    partnerId,
+  ]);
 }
 
 /** Of a header, and of the form's pairs of dimension and value, as `saveTags` takes them. */

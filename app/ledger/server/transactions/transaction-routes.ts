@@ -1,4 +1,7 @@
 import { Readable } from 'node:stream';
+import { pickField } from '../../../frame/common/body-columns.ts';
+import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { readPartnerCompany } from '../../../frame/server/access/guards.ts';
 import { actorOf } from '../../../frame/server/audit.ts';
 import { paginationOf } from '../../../frame/server/paging.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
@@ -14,6 +17,13 @@ import { exportEntries, findEntries } from './journal-search.ts';
 import { findRegisterPage, readRegister } from './register.ts';
 import { changeTransaction, saveTransaction } from './transaction-form.ts';
 
+/** The company that the entry is with; undefined when the body says nothing of it, so that an edit keeps it. */
+async function readPartner(call: CompanyCall): Promise<number | null | undefined> {
+  const names = ['intercompanyPartnerCompanyId', 'intercompany_partner_company_id'];
+  const given = pickField(fieldsOf(call.body), names);
+  return given === undefined ? undefined : readPartnerCompany(call, given);
+}
+
 /** What a list holds at most that is asked for without pages. */
 const longestList = 10_000;
 const usualPage = 100;
@@ -27,9 +37,10 @@ export const transactionRoutes: Route[] = [
   {
     method: 'POST',
     path: '/api/transactions',
-    handle: async ({ companyId, localUserId, userRole, body }) => {
+    handle: async (call) => {
+      const { companyId, localUserId, userRole, body } = call;
       const author = { userId: localUserId, role: userRole };
-      const { id, reopenedYears } = await saveTransaction(companyId, author, body);
+      const { id, reopenedYears } = await saveTransaction(companyId, author, body, await readPartner(call));
       return created({ message: 'Transaction created successfully', transactionId: id, id, reopenedYears });
     },
   },
@@ -57,7 +68,9 @@ export const transactionRoutes: Route[] = [
     path: '/api/transactions/:id',
     handle: async (call) => {
       const id = transactionId(call);
-      const { reopenedYears } = await changeTransaction(call.companyId, actorOf(call), call.userRole, id, call.body);
+      const partnerId = await readPartner(call);
+      const { companyId, userRole, body } = call;
+      const { reopenedYears } = await changeTransaction(companyId, actorOf(call), userRole, id, body, partnerId);
       return { message: 'Transaction updated successfully', transactionId: id, id, reopenedYears };
     },
   },

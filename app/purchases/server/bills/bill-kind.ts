@@ -28,7 +28,7 @@ export const billKind: DocumentKind = {
   itemOwner: 'bill_id',
   number: { column: 'bill_number', prefix: 'BILL-' },
   dateColumn: 'bill_date',
-  party: { column: 'vendor_id', table: 'vendors', type: 'vendor' },
+  party: { column: 'vendor_id', table: 'vendors', type: 'vendor', mayBePartner: true },
   columns: {
     due_date: [readDate],
     payment_terms: [readText],

@@ -45,6 +45,21 @@ export async function readUnpaid(
   return unpaid;
 }
 
+/** What was unpaid of these documents at the end of a day, in their own currency: cents by id. Paid ones are missing. */
+export async function readUnpaidDocuments(
+  client: Runner,
+  companyId: number,
+  type: 'invoice' | 'bill',
+  ids: readonly number[],
+  day: string,
+): Promise<Map<number, number>> {
+  const { rows } = await client.query<{ id: number; amount: string }>(
+    `WITH ${unpaidParts} SELECT id, sum(amount) AS amount FROM part WHERE type = $2 AND id = ANY ($5) GROUP BY id`,
+    [companyId, type, day, day, ids],
+  );
+  return new Map(rows.map((row) => [row.id, toCents(row.amount)!]));
+}
+
 export interface CountedLine extends Omit<LedgerLine, 'debit' | 'credit' | 'balance'> {
   /** Debits less credits. */
   amount: string;
@@ -97,11 +112,10 @@ const unpaidPart = (unpaid: 'before' | 'after') => `CASE
 const placeOf = (date: string) => `width_bucket(${date} - 1, $2::date[])`;
 
 /**
- * What documents have unpaid changes with them and with each payment. A part is open by now, or was paid after the first
- * of the days; what was written and paid between two of them is seen at none. What an import has marked as paid without
- * a payment is paid.
+ * The unpaid parts of documents that were written up to the day $4: a part is open by now, or was paid after the day $3.
+ * What an import has marked as paid without a payment is paid.
  */
-const unpaidDocuments = `
+const unpaidParts = `
   part AS (
     SELECT 'invoice' AS type, id, total_amount AS total, invoice_date AS dated, total_amount - amount_paid AS amount,
       'infinity'::date AS settled
@@ -148,7 +162,13 @@ const unpaidDocuments = `
     SELECT 'credit', credit.id, credit_amount, credit_date, refund_amount, refund_date
     FROM customer_refunds refund JOIN customer_credits credit ON credit.id = refund.credit_id
     WHERE refund.company_id = $1 AND refund_date > $3 AND credit_date <= $4
-  ), step AS (
+  )`;
+
+/**
+ * What documents have unpaid changes with them and with each payment. A part is open by now, or was paid after the first
+ * of the days; what was written and paid between two of them is seen at none.
+ */
+const unpaidDocuments = `${unpaidParts}, step AS (
     SELECT type, id, total, dated, amount, settled,
       sum(amount) OVER latest AS unpaid, lead(id) OVER latest IS NULL AS is_first
     FROM part WHERE total > 0 AND ${placeOf('dated')} < ${placeOf('settled')}

@@ -41,7 +41,7 @@ export const invoiceKind: DocumentKind = {
   itemOwner: 'invoice_id',
   number: { column: 'invoice_number', prefix: 'INV-' },
   dateColumn: 'invoice_date',
-  party: { column: 'customer_id', table: 'customers', type: 'customer' },
+  party: { column: 'customer_id', table: 'customers', type: 'customer', mayBePartner: true },
   columns,
   itemColumns: { tax_code_id: [readId], from_group_id: [readId], time_entry_id: [readId] },
   references: {

@@ -1,0 +1,147 @@
+// Writes the eliminations of a run's pairs. Of each pair one entry takes the seller's income against the buyer's expense,
+// and one the receivable against the payable, as far as both sides still have it open. Accounts and amounts are those that
+// the documents have posted.
+
+import { dollarCents } from '../../../documents/common/totals.ts';
+import { shareCents, toCents } from '../../../frame/common/money.ts';
+import { type Runner, transaction } from '../../../frame/server/database.ts';
+import { isIncomeStatementType } from '../../../ledger/common/account-types.ts';
+import { readUnpaidDocuments } from '../../../reports/server/engine/cash-basis.ts';
+import { isPurchaseTaxSql } from '../../../tax/server/tax-split.ts';
+import type { GenerationResult, MatchPair } from '../../common/runs.ts';
+import { holdOpenRun, insertEliminations, type NewElimination, type NewLine } from './eliminations.ts';
+import { readPairs } from './runs.ts';
+
+/** Entries made by hand stay. */
+export function generateEliminations(runId: number, userId: number): Promise<GenerationResult> {
+  return transaction(async (client) => {
+    const run = await holdOpenRun(client, runId, userId);
+    const pairs = (await readPairs(client, run.id)).reverse();
+    const posted = await readPostedLines(client, run.id);
+    const open = await readOpenAmounts(client, pairs, run.period_end);
+    const plans = pairs.map((pair) => planPair(pair, posted.get(pair.id) ?? [], open.get(pair.id) ?? 0));
+    await client.query('DELETE FROM elimination_entries WHERE run_id = $1 AND pair_id IS NOT NULL', [run.id]);
+    const entries = plans.flatMap((plan) => plan.entries);
+    await insertEliminations(client, run.id, entries);
+    const count = (type: string) => entries.filter((entry) => entry.entry_type === type).length;
+    return {
+      pairs_processed: pairs.length,
+      pl_entries_created: count('profit_and_loss'),
+      bs_entries_created: count('balance_sheet'),
+      skipped_for_missing_data: plans.filter((plan) => plan.isIncomplete).length,
+    };
+  });
+}
+
+/** What a document of a pair has posted to an account, but for the sales tax. */
+interface PostedLine extends NewLine {
+  side: 'a' | 'b';
+  account_type: string;
+  /** The account on which the invoice waits for its money, or the bill for its payment. */
+  is_open_item: boolean;
+}
+
+async function readPostedLines(client: Runner, runId: number): Promise<Map<number, PostedLine[]>> {
+  const { rows } = await client.query<Omit<PostedLine, 'cents'> & { pair_id: number; amount: string }>(
+    `SELECT pair_id, side, account.company_id, account.id AS account_id, account_type,
+       COALESCE(account_type = open_type OR system_account_type = open_tag, FALSE) AS is_open_item,
+       sum(debit - credit) AS amount
+     FROM (
+       SELECT pair.id AS pair_id, 'a' AS side, transaction_id, 'Accounts Receivable' AS open_type,
+         'accounts_receivable' AS open_tag
+       FROM consolidation_match_pairs pair JOIN invoices ON invoices.id = a_source_id WHERE run_id = $1
+       UNION ALL
+       SELECT pair.id, 'b', transaction_id, 'Accounts Payable', 'accounts_payable'
+       FROM consolidation_match_pairs pair JOIN bills ON bills.id = b_source_id WHERE run_id = $1
+     ) document
+     JOIN transaction_entries line ON line.transaction_id = document.transaction_id
+     JOIN accounts account ON account.id = line.account_id
+     WHERE side = 'a' OR line.memo IS NULL OR NOT ${isPurchaseTaxSql}
+     GROUP BY pair_id, side, account.id, open_type, open_tag
+     ORDER BY pair_id, side, account.id`,
+    [runId],
+  );
+  const lines = rows.map(({ amount, pair_id, ...line }) => ({ pair_id, line: { ...line, cents: toCents(amount)! } }));
+  return new Map(
+    [...Map.groupBy(lines, (each) => each.pair_id)].map(([id, each]) => [id, each.map(({ line }) => line)]),
+  );
+}
+
+/** By pair, in US dollars: the smaller of what the seller still gets and the buyer still owes on that day. */
+async function readOpenAmounts(client: Runner, pairs: readonly MatchPair[], day: string): Promise<Map<number, number>> {
+  const [invoices, bills] = [await readOpen(client, 'a', pairs, day), await readOpen(client, 'b', pairs, day)];
+  return new Map(
+    pairs.map((pair) => [
+      pair.id,
+      Math.max(Math.min(invoices.get(pair.a_source_id) ?? 0, bills.get(pair.b_source_id) ?? 0), 0),
+    ]),
+  );
+}
+
+async function readOpen(
+  client: Runner,
+  side: 'a' | 'b',
+  pairs: readonly MatchPair[],
+  day: string,
+): Promise<Map<number, number>> {
+  const [type, table] = side === 'a' ? (['invoice', 'invoices'] as const) : (['bill', 'bills'] as const);
+  const ids = pairs.map((pair) => pair[`${side}_source_id`]);
+  const { rows } = await client.query<{ id: number; exchange_rate: string | null }>(
+    `SELECT id, exchange_rate FROM ${table} WHERE id = ANY ($1)`,
+    [ids],
+  );
+  const rates = new Map(rows.map((row) => [row.id, row.exchange_rate]));
+  const open = new Map<number, number>();
+  for (const companyId of new Set(pairs.map((pair) => pair[`${side}_company_id`]))) {
+    for (const [id, cents] of await readUnpaidDocuments(client, companyId, type, ids, day))
+      open.set(id, dollarCents(cents, rates.get(id)));
+  }
+  return open;
+}
+
+interface Plan {
+  entries: NewElimination[];
+  /** A document has posted nothing, or something that is no income or expense yet, such as goods that are still in stock. */
+  isIncomplete: boolean;
+}
+
+function planPair(pair: MatchPair, lines: readonly PostedLine[], openCents: number): Plan {
+  const entries: NewElimination[] = [];
+  const name = `${pair.number_a ?? 'Invoice'} of ${pair.a_company_name} to ${pair.b_company_name}`;
+  const add = (entry_type: 'profit_and_loss' | 'balance_sheet', what: string, newLines: NewLine[]) =>
+    entries.push({ pair_id: pair.id, description: `${name}: ${what}`, entry_type, lines: newLines });
+  const of = (side: 'a' | 'b', fits: (line: PostedLine) => boolean) =>
+    lines.filter((line) => line.side === side && fits(line));
+
+  const income = of('a', (line) => isIncomeStatementType(line.account_type));
+  const expense = of('b', (line) => isIncomeStatementType(line.account_type));
+  const cents = Math.min(-sumOf(income), sumOf(expense));
+  if (cents > 0)
+    add('profit_and_loss', 'income and expense', [...takeBack(income, cents), ...takeBack(expense, cents)]);
+
+  const [receivable] = of('a', (line) => line.is_open_item);
+  const [payable] = of('b', (line) => line.is_open_item);
+  if (receivable && payable && openCents > 0)
+    add('balance_sheet', 'receivable and payable', [
+      ...takeBack([payable], openCents),
+      ...takeBack([receivable], openCents),
+    ]);
+
+  const isUnspent = of('b', (line) => !line.is_open_item && !isIncomeStatementType(line.account_type)).length > 0;
+  return { entries, isIncomplete: cents <= 0 || isUnspent || !receivable || !payable };
+}
+
+const sumOf = (lines: readonly NewLine[]) => lines.reduce((sum, line) => sum + line.cents, 0);
+
+/** So much of what was posted, from each account by its share, the other way round. The largest takes the odd cents. */
+function takeBack(lines: readonly PostedLine[], cents: number): NewLine[] {
+  const total = sumOf(lines);
+  const sign = Math.sign(total);
+  const taken = lines.map(({ company_id, account_id, cents: posted }) => ({
+    ...{ company_id, account_id },
+    cents: -shareCents(posted, cents, Math.abs(total)),
+  }));
+  const largest = taken.reduce((found, line) => (Math.abs(line.cents) > Math.abs(found.cents) ? line : found));
+  largest.cents += -sign * cents - sumOf(taken);
+  return taken.filter((line) => line.cents !== 0);
+}
