@@ -11,6 +11,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   banking: () => import('./banking.ts'),
   checks: () => import('./checks.ts'),
   backup: () => import('./backup.ts'),
+  contractors: () => import('./contractors.ts'),
   customers: () => import('./customers.ts'),
   frame: () => import('./frame.ts'),
   ledger: () => import('./ledger.ts'),

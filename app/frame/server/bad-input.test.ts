@@ -48,9 +48,11 @@ const strangeIds = [String(neighbourId), '99999999999', 'abc'];
 
 /** Its answer is that of a service on the internet. */
 const asksOutside = ({ path }: Route) => path === '/api/exchange-rates/refresh';
-/** By these answers callers know that there is no payroll provider or community: nothing has failed. */
+/** By these answers callers know that there is no payroll provider, e-file service or community: nothing has failed. */
 const isUnconnected = (body: any) =>
-  /^(No (active )?payroll connection found|Discord integration not configured)/.test(body?.error);
+  /^(No (active )?payroll connection found|TaxBandits API credentials not|Discord integration not configured)/.test(
+    body?.error,
+  );
 /** Whatever they are sent, they save all data of the installation, again and again. */
 const makesBackup = ({ path }: Route) => ['/api/backups/create', '/api/internal/pre-update-backup'].includes(path);
 const routes = areas

@@ -11,6 +11,7 @@ import { type Columns, insertRow, updateRow } from '../../frame/server/rows.ts';
 import { emitWebhook } from '../../frame/server/webhooks.ts';
 import { invalidateReportCache } from '../../ledger/server/journal/balances.ts';
 import type { PartyKind } from '../common/party-kinds.ts';
+import { maskTaxNumber } from './tax-numbers.ts';
 
 export interface PartyRow {
   id: number;
@@ -27,7 +28,7 @@ export async function findParty(client: Runner, kind: PartyKind, companyId: numb
     companyId,
   ]);
   if (!rows[0]) throw notFound(`${kind.word} not found`);
-  return rows[0];
+  return maskTaxNumber(rows[0]);
 }
 
 export interface PartyFilter {
@@ -178,8 +179,10 @@ export async function writeBriefParties(
   { table, nameColumn }: PartyKind,
   includeInactive: boolean,
 ): Promise<string> {
+  // Taxpayer numbers stay here: nobody chooses a vendor by them.
+  const record = table === 'vendors' ? "to_json(to_jsonb(party) - 'tax_id')" : 'row_to_json(party)';
   const { rows } = await client.query<{ parties: string }>(
-    `SELECT COALESCE(json_agg(json_strip_nulls(row_to_json(party)) ORDER BY ${nameColumn}), '[]')::text AS parties
+    `SELECT COALESCE(json_agg(json_strip_nulls(${record}) ORDER BY ${nameColumn}), '[]')::text AS parties
      FROM ${table} party WHERE company_id = $1 AND (is_active OR $2)`,
     [companyId, includeInactive],
   );

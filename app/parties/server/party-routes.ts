@@ -119,7 +119,7 @@ function savingRoutes(
   const { table, entityType, word } = kind;
   const save = async (call: CompanyCall, id: number | null) => {
     const columns = await columnsOf(call, acceptedBody(check(camelCased(call.body))));
-    const request = keyedRequest(call.companyId, { ...call.body, id });
+    const request = keyedRequest(call.companyId, { ...withoutTaxNumber(call.body), id });
     const party = await saveParty(kind, call.companyId, id, columns, actorOf(call), request);
     const message = `${word} ${id === null ? 'created' : 'updated'} successfully`;
     return { message, [`${entityType}Id`]: party.id, id: party.id };
@@ -128,6 +128,12 @@ function savingRoutes(
     { method: 'POST', path: `/api/${table}`, handle: async (call) => created(await save(call, null)) },
     { method: 'PUT', path: `/api/${table}/:id`, handle: (call) => save(call, pathId(call, `${word} not found`)) },
   ];
+}
+
+/** Nobody may find the number out from the kept digest of the request. */
+function withoutTaxNumber(body: Record<string, unknown>): Record<string, unknown> {
+  const names = ['tax_id', 'taxId'].filter((name) => name in body);
+  return { ...body, ...Object.fromEntries(names.map((name) => [name, String(body[name] ?? '').slice(-4)])) };
 }
 
 function commonRoutes(kind: PartyKind): Route[] {

@@ -1,5 +1,6 @@
 // Customers, vendors, their contacts, and the sales reps who serve customers. All of their rows belong to a company.
 import type { SchemaSection } from '../../frame/server/schema.ts';
+import { taxNumberEncryption } from './tax-numbers.ts';
 
 export const schema: SchemaSection[] = [
   {
@@ -65,6 +66,7 @@ export const schema: SchemaSection[] = [
       CREATE INDEX IF NOT EXISTS vendors_by_expense_account ON vendors (default_expense_account_id)
         WHERE default_expense_account_id IS NOT NULL;`,
   },
+  taxNumberEncryption,
   {
     name: 'contacts of customers and vendors',
     run: `

@@ -11,6 +11,7 @@ import type { Columns } from '../../frame/server/rows.ts';
 import type { PartyTotals } from '../common/party-account.ts';
 import { vendorKind } from '../common/party-kinds.ts';
 import { contactColumns, type PartyFilter, type PartyRow, partyFilterSql, rangeOf } from './parties.ts';
+import { maskTaxNumber, taxNumberColumns } from './tax-numbers.ts';
 
 /**
  * By vendor, over the company as $1: what the payable account says, which is the open bills less payments that pay no bill
@@ -71,7 +72,12 @@ export async function readVendors(
     `SELECT * FROM vendors WHERE ${partyFilterSql(vendorKind)} ORDER BY vendor_name LIMIT $4 OFFSET $5`,
     [companyId, filter.includeInactive, filter.search, ...rangeOf(paging)],
   );
-  const vendors = rows.map((vendor) => ({ ...vendor, balance: 0, overdue: 0, ...sums.get(vendor.id as number) }));
+  const vendors = rows.map((vendor) => ({
+    ...maskTaxNumber(vendor),
+    balance: 0,
+    overdue: 0,
+    ...sums.get(vendor.id as number),
+  }));
   if (!paging) return { vendors, pagination: null, summary: null };
   const { rows: matching } = await client.query<{ id: number }>(
     `SELECT id FROM vendors WHERE ${partyFilterSql(vendorKind)}`,
@@ -134,13 +140,13 @@ export async function vendorColumns(
       companyId,
     ),
     ...readColumns(fields, furtherColumns),
+    ...taxNumberColumns(fields.taxId),
   };
 }
 
 const furtherColumns: BodyColumns = {
   company_name: [readText, 'companyName'],
   payment_terms: [readText, 'paymentTerms'],
-  tax_id: [readText, 'taxId'],
 };
 
 /** The id of an expense account of the company. Anything else means no default and doesn't keep a vendor from being saved. */

@@ -14,7 +14,8 @@ import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { auditChange } from '../../../frame/server/audit.ts';
 import { refuseInUse } from '../../../frame/server/conflicts.ts';
 import { database, type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
-import { decrypt, encrypt } from '../../../frame/server/encryption.ts';
+import { encrypt } from '../../../frame/server/encryption.ts';
+import { maskOf } from '../../../frame/server/identity-numbers.ts';
 import { badRequest, forbidden, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -259,17 +260,4 @@ function readIdentityNumber(value: unknown, stored: string | null): string | nul
 
 function maskNumber<Row extends { ssn: string | null }>(employee: Row): Row {
   return { ...employee, ssn: employee.ssn && maskOf(employee.ssn) };
-}
-
-function maskOf(stored: string): string {
-  return `***-**-${lastDigits(stored)}`;
-}
-
-/** A number that was stored under another installation's key can't be read, which must not close the whole list. */
-function lastDigits(stored: string): string {
-  try {
-    return decrypt(stored)!.replace(/\D/g, '').slice(-4).padStart(4, '*');
-  } catch {
-    return '****';
-  }
 }
