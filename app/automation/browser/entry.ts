@@ -1,5 +1,6 @@
 // What repeats, comes due or runs by itself, as the page offers it. Each group of screens has an entry of its own.
 import type { AreaEntry } from '../../frame/browser/entries.ts';
 import { entry as approvals } from './approvals/entry.ts';
+import { entry as tasks } from './tasks/entry.ts';
 
-export const entries: AreaEntry[] = [approvals];
+export const entries: AreaEntry[] = [approvals, tasks];

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { formatTaskDate, getScheduleDescription } from './task-words.ts';
 import { calculateNextDueDate, dueStatusOf } from './tasks.ts';
 
 test('the next day is counted from today', () => {
@@ -38,5 +39,32 @@ test('lead days make a task upcoming before it is due', () => {
       statusOf('2027-04-02', 1),
     ],
     ['no_due_date', 'overdue', 'due_today', 'future', 'upcoming', 'future'],
+  );
+});
+
+test('days and schedules in words', () => {
+  const words = [
+    null,
+    '2027-03-01',
+    '2027-03-02',
+    '2027-03-05',
+    '2027-03-08',
+    '2027-03-09',
+    '2028-01-02',
+    '2027-02-28',
+  ];
+  assert.deepEqual(
+    [...words, '2027-01-20'].map((date) => formatTaskDate(date, '2027-03-01')),
+    ['-', 'Today', 'Tomorrow', 'In 4 days', 'In 7 days', 'Mar 9', 'Jan 2, 2028', '1 day ago', '40 days ago'],
+  );
+  assert.deepEqual(
+    [
+      getScheduleDescription('weekly', 0),
+      getScheduleDescription('biweekly', 9),
+      getScheduleDescription('monthly', 22),
+      getScheduleDescription('quarterly', 13),
+      getScheduleDescription('now and then', 1),
+    ],
+    ['Every Sunday', 'Every 2 weeks on Monday', 'Monthly on the 22nd', 'Quarterly on the 13th', 'now and then'],
   );
 });

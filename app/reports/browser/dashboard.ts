@@ -35,6 +35,7 @@ mountView('dashboard', {
     <section class="tile" id="dashboardPayables"></section>
     <section class="tile tile-wide" id="aiInsightsContainer"></section>
     ${healthTemplate()}
+    <section class="tile" id="dashboardTasksWidget"></section>
     <section class="tile-wide hidden" id="fileHealthCard"></section>
   </div>`,
 });

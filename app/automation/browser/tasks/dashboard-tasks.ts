@@ -1,0 +1,65 @@
+// The reminders on the dashboard: how many there are, and the next ones to tick off.
+import { viewAddress } from '../../../frame/browser/address.ts';
+import { addStyles, draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
+import { icon } from '../../../frame/browser/icons.ts';
+import { navigateView } from '../../../frame/browser/main-app/navigation.ts';
+import { request } from '../../../frame/browser/request.ts';
+import { onCompanyChanged } from '../../../frame/browser/state.ts';
+import { formatTaskDate } from '../../common/task-words.ts';
+import type { DueStatus, DueTask, DueTasks } from '../../common/tasks.ts';
+import styles from './dashboard-tasks.css' with { type: 'text' };
+import { dueStatuses } from './due-status.ts';
+import { completeScheduledTask, tasksPath } from './task-actions.ts';
+
+addStyles(styles);
+
+const tasksShown = 5;
+const view = 'scheduled-tasks';
+
+onCompanyChanged(() => {
+  const widget = document.getElementById('dashboardTasksWidget');
+  if (widget) draw(widget, null);
+});
+
+const looks: Partial<Record<DueStatus, string>> = { overdue: 'text-danger', due_today: 'text-warning' };
+
+/** The figures beside them say enough where these can't be read. */
+export async function loadDashboardTasks(): Promise<void> {
+  const answer = await request<DueTasks>('GET', `${tasksPath}/dashboard`).catch(() => null);
+  if (answer) updateDashboardTasksWidget(answer);
+}
+
+export function updateDashboardTasksWidget({ tasks, counts }: DueTasks): void {
+  const widget = document.getElementById('dashboardTasksWidget');
+  if (!widget) return;
+  const badges: [DueStatus, number][] = [
+    ['overdue', counts.overdue_count],
+    ['due_today', counts.due_today_count],
+    ['upcoming', counts.upcoming_count],
+  ];
+  const shown = badges.filter(([, count]) => count > 0);
+  draw(
+    widget,
+    html`<header><h2>Tasks</h2>
+        <a href=${viewAddress(view)} @click=${(event: MouseEvent) => navigateView(event, view)}>View All Tasks</a></header>
+      ${
+        shown.length > 0
+          ? html`<p class="toolbar due-counts">${shown.map(
+              ([status, count]) =>
+                html`<span class="status ${dueStatuses[status].look}">${count} ${dueStatuses[status].label}</span>`,
+            )}</p>`
+          : nothing
+      }
+      ${
+        tasks.length > 0
+          ? html`<ul class="plain-list due-tasks">${tasks.slice(0, tasksShown).map(taskTemplate)}</ul>`
+          : html`<p class="text-muted">No tasks due soon</p>`
+      }`,
+  );
+}
+
+function taskTemplate({ id, task_name: name, due_date, due_status }: DueTask): TemplateResult {
+  return html`<li><span>${name}<small class=${looks[due_status] ?? nothing}>${formatTaskDate(due_date)}</small></span>
+    <button type="button" class="row-button writes" title="Complete" aria-label="Complete ${name}"
+      @click=${() => completeScheduledTask(id)}>${icon('done')}</button></li>`;
+}

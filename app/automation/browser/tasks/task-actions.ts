@@ -1,0 +1,63 @@
+// What can be done with a reminder, from its list and from the dashboard.
+import { findView } from '../../../frame/browser/entries.ts';
+import { confirmDialog } from '../../../frame/browser/modal.ts';
+import { showNotice, showOffer } from '../../../frame/browser/notice.ts';
+import { publishedFunction } from '../../../frame/browser/publish.ts';
+import { request } from '../../../frame/browser/request.ts';
+import { currentView, showContent } from '../../../frame/browser/view.ts';
+import type { TaskRun } from '../../common/tasks.ts';
+
+export const tasksPath = '/api/scheduled-tasks';
+
+/** What shows reminders, and reads them anew each time it is shown. */
+const readers: Record<string, string> = { 'scheduled-tasks': 'loadScheduledTasks', dashboard: 'loadDashboardTasks' };
+
+export async function tasksChanged(): Promise<void> {
+  const reader = readers[currentView() ?? ''];
+  if (reader) await publishedFunction(reader)?.();
+}
+
+export async function completeScheduledTask(id: number): Promise<void> {
+  await request('POST', `${tasksPath}/${id}/complete`, {});
+  showNotice('Task marked as complete!', 'success');
+  await tasksChanged();
+}
+
+export async function skipScheduledTask(id: number): Promise<void> {
+  const message = 'Skip this occurrence? The task will be rescheduled for the next due date.';
+  if (!(await confirmDialog({ title: 'Skip task', message, confirmText: 'Skip' }))) return;
+  await request('POST', `${tasksPath}/${id}/skip`, {});
+  showNotice('Task skipped, rescheduled for next occurrence', 'success');
+  await tasksChanged();
+}
+
+export async function deleteScheduledTask(id: number): Promise<void> {
+  const message = 'Are you sure you want to delete this scheduled task?';
+  if (!(await confirmDialog({ title: 'Delete task', message, confirmText: 'Delete', danger: true }))) return;
+  await request('DELETE', `${tasksPath}/${id}`);
+  showNotice('Task deleted', 'success');
+  await tasksChanged();
+}
+
+/** What the screen does next, by the action that the server names. */
+const nextSteps: Record<string, string> = {
+  sync: 'showBankFeedsSection',
+  ar_aging: 'generateARAgingReport',
+  ap_aging: 'generateAPAgingReport',
+};
+
+/** Leads to where the work is done. A chore without such a place is done by saying so. */
+export async function runScheduledTask(id: number): Promise<void> {
+  const { task, navigate, action } = await request<TaskRun>('POST', `${tasksPath}/${id}/run`);
+  if (!navigate) return completeScheduledTask(id);
+  const open = async () => {
+    await showContent(navigate);
+    await publishedFunction(nextSteps[action ?? ''] ?? '')?.();
+  };
+  if (!task.auto_navigate) {
+    showOffer(task.task_name, 'info', `Open ${findView(navigate)?.title}`, open);
+    return;
+  }
+  showNotice(`Navigating to ${navigate}...`);
+  await open();
+}
