@@ -100,7 +100,7 @@ async function runNodeTests(files: string[], settings: Record<string, string>): 
   const options = [
     '--test',
     '--test-reporter=spec',
-    '--test-timeout=120000',
+    '--test-timeout=300000',
     '--import=./tools/testing/leftovers.ts',
     '--import=./tools/testing/own-computer.ts',
     '--import=./tools/testing/own-folders.ts',

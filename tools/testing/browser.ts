@@ -57,6 +57,7 @@ export async function openBrowser({
   });
   const page = await context.newPage();
   failOnPageErrors(page);
+  interceptAtOnce(page);
   return {
     page,
     async signIn({ token, companyId }, address = companyId ? '/?view=accounts' : '/') {
@@ -81,6 +82,20 @@ export async function openBrowser({
       await page.screenshot({ path });
       return path;
     },
+  };
+}
+
+/** Chromium begins to intercept a little after it says so. What a busy page sent until then would go past the route. */
+function interceptAtOnce(page: Page): void {
+  const route = page.route.bind(page);
+  page.route = async (...rule) => {
+    const answer = await route(...rule);
+    if (!page.url().startsWith('http')) return answer;
+    await route('/is-intercepted', (probe) => probe.fulfill(), { times: 1 });
+    await page.evaluate(async () => {
+      while (!(await fetch('/is-intercepted')).ok);
+    });
+    return answer;
   };
 }
 

@@ -248,7 +248,9 @@ function choose(field: ComboField, value: string, keepFocus: boolean): void {
 function leave(field: ComboField): void {
   if (document.activeElement === field || field._ahead) return;
   closeList(field);
-  const isCleared = field.value.trim() === '' && field._select.value !== '';
+  const { value } = field._select;
+  // A command such as the one that adds an account shows no text in the field.
+  const isCleared = field.value.trim() === '' && value !== '' && !isCommand(value);
   if (isCleared && field._options.allowClear !== false) choose(field, '', true);
   sync(field._select);
 }
