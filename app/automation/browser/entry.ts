@@ -2,5 +2,6 @@
 import type { AreaEntry } from '../../frame/browser/entries.ts';
 import { entry as approvals } from './approvals/entry.ts';
 import { entry as tasks } from './tasks/entry.ts';
+import { entry as templates } from './templates/entry.ts';
 
-export const entries: AreaEntry[] = [approvals, tasks];
+export const entries: AreaEntry[] = [approvals, tasks, templates];

@@ -4,6 +4,7 @@ import { icon } from '../../frame/browser/icons.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { publishedFunction } from '../../frame/browser/publish.ts';
 import { centsToNumber } from '../../frame/common/money.ts';
+import type { EntryLine } from '../../ledger/browser/journal/journal-lines.ts';
 
 /** In the shape of a stored entry. */
 interface MemorizedEntry {
@@ -11,6 +12,10 @@ interface MemorizedEntry {
   description: string;
   reference: string | null;
   payee_address?: string | null;
+  /** As the form's pickers of class, location and dimensions say it. */
+  class_id?: number | null;
+  location_id?: number | null;
+  tracking_assignments?: readonly { dimension_id: number; value_id: number | null }[];
   entries: MemorizedLine[];
 }
 
@@ -19,6 +24,9 @@ interface MemorizedLine {
   debit: number;
   credit: number;
   memo: string;
+  entity_type?: string | null;
+  entity_id?: number | null;
+  entity_name?: string | null;
 }
 
 const dialog = 'memorizeGeneralTransaction';
@@ -41,6 +49,13 @@ export function lacksSomething(needs: Record<string, boolean>): boolean {
   return missing.length > 0;
 }
 
-export function memorizedLine(account: number | string, side: 'debit' | 'credit', cents: number, memo: string) {
-  return { account_id: Number(account), debit: 0, credit: 0, [side]: centsToNumber(cents), memo };
+export function memorizedLine(
+  account: number | string,
+  side: 'debit' | 'credit',
+  cents: number,
+  memo: string,
+  { entityType, entityId, entityName }: Partial<EntryLine> = {},
+): MemorizedLine {
+  const party = entityName ? { entity_type: entityType, entity_id: entityId, entity_name: entityName } : {};
+  return { account_id: Number(account), debit: 0, credit: 0, [side]: centsToNumber(cents), memo, ...party };
 }

@@ -119,14 +119,14 @@ test('a deposit of mixed money keeps what nobody has edited', async () => {
   await field(1, 'memo').fill('garage');
   await screenshot('deposit-form');
   await page.getByRole('button', { name: 'Memorize' }).click();
-  const { entries, ...header } = await page.evaluate(() => (window as any).memorized);
-  assert.deepEqual(header, { transaction_type: 'Deposit', description: 'May rents', reference: null });
+  const { entries, transaction_type, description } = await page.evaluate(() => (window as any).memorized);
+  assert.deepEqual([transaction_type, description], ['Deposit', 'May rents']);
   assert.deepEqual(
-    entries.map((line: any) => [line.account_id, line.debit, line.credit, line.memo]),
+    entries.map((line: any) => [line.account_id, line.debit, line.credit, line.memo, line.entity_id]),
     [
-      [accounts.Checking, 1450, 0, 'May rents'],
-      [accounts.Sales, 0, 1250, 'Check #12-34 - May rents'],
-      [accounts.Sales, 0, 200, 'Cash - garage'],
+      [accounts.Checking, 1450, 0, 'May rents', undefined],
+      [accounts.Sales, 0, 1250, 'Check #12-34 - May rents', customer_id],
+      [accounts.Sales, 0, 200, 'Cash - garage', undefined],
     ],
   );
   await page.getByRole('button', { name: 'Save and New' }).click();
@@ -201,14 +201,18 @@ test('a deposit of mixed money keeps what nobody has edited', async () => {
   await notice('Distribution total ($250.00) must equal check amount ($249.99) before memorizing.');
   await page.locator('#checkAmount').fill('250');
   await memorizeCheck();
-  assert.deepEqual(await page.evaluate(() => (window as any).memorized), {
+  const { class_id, location_id, tracking_assignments, ...check } = await page.evaluate(
+    () => (window as any).memorized,
+  );
+  const payee = { entity_type: null, entity_id: null, entity_name: 'Acme Supply' };
+  assert.deepEqual(check, {
     transaction_type: 'Check',
     description: 'Check #1001 - Acme Supply',
     reference: '1001',
     payee_address: null,
     entries: [
-      { account_id: accounts.Rent, debit: 250, credit: 0, memo: 'Check #1001' },
-      { account_id: accounts.Checking, debit: 0, credit: 250, memo: 'Check #1001' },
+      { account_id: accounts.Rent, debit: 250, credit: 0, memo: 'Check #1001', ...payee },
+      { account_id: accounts.Checking, debit: 0, credit: 250, memo: 'Check #1001', ...payee },
     ],
   });
 });

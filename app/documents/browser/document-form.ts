@@ -213,7 +213,8 @@ export class DocumentForm<
     if (saved.inventory_warning) showNotice(saved.inventory_warning, 'warning', null, 10_000);
   }
 
-  private body(): Record<string, unknown> {
+  /** What the form would save as it stands. */
+  body(): Record<string, unknown> {
     const { prefix, totals, isTagged, readMore } = this.options;
     // Fields that other code knows by names of its own are none of these.
     const named = Object.entries(readForm(this.element)).filter(([name]) => /^[a-z_]+$/.test(name));

@@ -13,10 +13,9 @@ import { badRequest } from '../../../frame/server/refusal.ts';
 import { insertRow } from '../../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { refreshRates } from '../../../ledger/server/currencies/exchange-rates.ts';
-import { saveTags } from '../../../ledger/server/dimensions/tags.ts';
-import { postEntry } from '../../../ledger/server/journal/journal.ts';
+import { readRole } from '../../../ledger/server/transactions/entry-approval.ts';
 import { readEntryBody } from '../../../ledger/server/transactions/entry-body.ts';
-import { holdRecords, recordsNamedBy } from '../../../ledger/server/transactions/named-records.ts';
+import { postTyped } from '../../../ledger/server/transactions/transaction-form.ts';
 import { insertBill } from '../../../purchases/server/bills/bills.ts';
 import { insertInvoice } from '../../../sales/server/invoices/invoices.ts';
 import { calculateMemorizedTransactionDates, calculateNextOccurrence } from '../../common/template-dates.ts';
@@ -145,11 +144,9 @@ async function writeEntry(
     transaction_date: calculateMemorizedTransactionDates(template).invoiceDate,
     ...(isCheck(data) && checkFields(data)),
   });
-  const { header, lines } = entry;
-  await holdRecords(client, companyId, recordsNamedBy(entry));
-  const { id, reopenedYears } = await postEntry(client, { companyId, userId, header, lines });
-  await saveTags(client, companyId, 'transaction', id, data, 'create');
-  return { type: 'transaction', id, number: header.reference_number ?? null, reopenedYears };
+  const author = { userId, role: await readRole(client, companyId, userId) };
+  const { id, reopenedYears } = await postTyped(client, companyId, author, entry);
+  return { type: 'transaction', id, number: entry.header.reference_number ?? null, reopenedYears };
 }
 
 /** Entries of these types belong to documents, and would be taken for lost ones. */

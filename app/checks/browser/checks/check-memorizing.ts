@@ -3,8 +3,10 @@ import { field } from '../../../frame/browser/form.ts';
 import { readAmountField } from '../../../frame/browser/inputs/amount-field.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
+import { readTrackingFields } from '../../../ledger/browser/dimensions/dimension-pickers.ts';
 import { lacksSomething, memorize, memorizedLine } from '../memorizing.ts';
 import type { CheckLines } from './check-lines.ts';
+import { readCheckPayee } from './check-payee.ts';
 
 export async function memorizeCheck(lines: CheckLines): Promise<void> {
   const [amount, account] = [readAmountField(field('checkAmount')) ?? 0, field('checkBankAccount').value];
@@ -29,14 +31,16 @@ export async function memorizeCheck(lines: CheckLines): Promise<void> {
   const number = field('checkNumber').value.trim();
   const name = number ? `Check #${number}` : 'Check';
   const text = field('checkMemo').value.trim() || name;
+  const payee = readCheckPayee();
   await memorize({
     transaction_type: 'Check',
     description: `${name} - ${field('checkPayeeName').value.trim() || 'Unknown'}`,
     reference: number || null,
     payee_address: field('checkPayeeAddress').value.trim() || null,
+    ...readTrackingFields('check'),
     entries: [
-      ...complete.map(({ accountId, cents, memo }) => memorizedLine(accountId, 'debit', cents, memo || text)),
-      memorizedLine(account, 'credit', amount, text),
+      ...complete.map(({ accountId, cents, memo }) => memorizedLine(accountId, 'debit', cents, memo || text, payee)),
+      memorizedLine(account, 'credit', amount, text, payee),
     ],
   });
 }

@@ -137,10 +137,17 @@ export async function memorizeDepositFromForm(): Promise<void> {
       cents > 0 ? 'credit' : 'debit',
       Math.abs(cents),
       textOf(line),
+      readPayer(lines.fieldsOf(line).payer),
     );
   });
   const entries = [memorizedLine(bankAccount.value, 'debit', sumOf(complete), name), ...sources];
-  await memorize({ transaction_type: 'Deposit', description: name, reference: null, entries });
+  await memorize({
+    transaction_type: 'Deposit',
+    description: name,
+    reference: null,
+    ...readTrackingFields('makeDeposit'),
+    entries,
+  });
 }
 
 async function fill(deposit?: StoredEntry): Promise<void> {

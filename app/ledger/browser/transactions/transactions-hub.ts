@@ -36,6 +36,12 @@ export const transactionList = mountRecordList<ListedTransaction>('transactions'
     { text: 'Edit', icon: 'edit', reads: true, run: ({ id }) => editTransaction(id) },
     { text: 'Void', icon: 'void', isOffered: (entry) => !entry.is_voided, run: ({ id }) => voidTransaction(id) },
     { text: 'Open with all lines', icon: 'journal', reads: true, run: ({ id }) => openAdvancedTransactionEditor(id) },
+    {
+      text: 'Memorize',
+      icon: 'repeat',
+      isOffered: (entry) => !entry.is_voided && publishedFunction('memorizeTransactionFromList') !== undefined,
+      run: ({ id }) => void publishedFunction('memorizeTransactionFromList')?.(id),
+    },
     { text: 'Delete', icon: 'delete', run: async ({ id }) => void (await deleteTransaction(id)) },
   ],
   bulkActions: [

@@ -2,7 +2,7 @@
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { toCents } from '../../../frame/common/money.ts';
 import type { Actor } from '../../../frame/server/audit.ts';
-import type { Runner } from '../../../frame/server/database.ts';
+import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { holdRecord } from '../../../frame/server/rows.ts';
@@ -19,7 +19,7 @@ import { holdRecords, recordsNamedBy } from './named-records.ts';
 
 interface Author {
   userId: number | null;
-  role: string;
+  role: string | null;
 }
 
 /** `partnerId` is the other company that the entry is with; undefined when the form says nothing of it. */
@@ -34,19 +34,31 @@ export async function saveTransaction(
     throw badRequest('The transaction has no amount. Enter one.');
   const posting = { companyId, userId, header: entry.header, lines: entry.lines };
   const request = keyedRequest(companyId, body);
-  const named = recordsNamedBy(entry);
   const post = () =>
     journalTransaction((client) =>
       answerOnce(client, request, async () => {
-        await holdRecords(client, companyId, named);
-        const posted = await postEntry(client, posting);
-        await saveTags(client, companyId, 'transaction', posted.id, tagsOf(entry), 'create');
+        const posted = await postTyped(client, companyId, { userId, role }, entry);
         if (partnerId) await storePartner(client, posted.id, partnerId);
-        await submitForApproval(client, companyId, role, [posted.id]);
         return posted;
       }),
     );
-  return named.length === 0 && !isTagged(entry) && !partnerId ? postJointly(posting, request, post) : post();
+  const isPlain = recordsNamedBy(entry).length === 0 && !isTagged(entry) && !partnerId;
+  return isPlain ? postJointly(posting, request, post) : post();
+}
+
+/** Posts an entry that somebody has typed, here or into a template. */
+export async function postTyped(
+  client: Transaction,
+  companyId: number,
+  { userId, role }: Author,
+  entry: EntryBody,
+): Promise<PostedEntry> {
+  const { header, lines } = entry;
+  await holdRecords(client, companyId, recordsNamedBy(entry));
+  const posted = await postEntry(client, { companyId, userId, header, lines });
+  await saveTags(client, companyId, 'transaction', posted.id, tagsOf(entry), 'create');
+  await submitForApproval(client, companyId, role, [posted.id]);
+  return posted;
 }
 
 export async function changeTransaction(

@@ -132,6 +132,9 @@ export async function editInvoice(id: number, isFromView = false): Promise<boole
 /** Opens the form for a new invoice of today with the customer, terms and lines of this one. */
 export const copyInvoice = (id: number): Promise<boolean> => form.copy(id);
 
+/** The invoice as it stands in the form, for a template of it. */
+export const readInvoiceForm = (): Record<string, unknown> => form.body();
+
 async function showInvoice(id: number): Promise<void> {
   await (await import('./invoice-detail.ts')).openInvoiceDetailModal(id);
 }
@@ -172,10 +175,17 @@ function drawSaveButtons(invoice: InvoiceDetail | undefined, isFromTemplate = fa
   const isDraft = usualStatus() === 'draft';
   const draftButton = saveButton('Save draft', { status: 'draft' }, isDraft);
   draw(place, [
+    invoice || isFromTemplate ? undefined : memorizeButton(),
     invoice || isFromTemplate ? undefined : saveButton('Save & Copy', { copies: true }),
     state.company?.allow_draft_invoices === false ? undefined : draftButton,
     saveButton('Save and finalize', { status: 'sent' }, !isDraft),
   ]);
+}
+
+/** Keeps the invoice as a template, where there is something that keeps them. */
+function memorizeButton(): Content {
+  const memorize = publishedFunction('memorizeInvoiceFromForm');
+  return memorize && html`<button type="button" class="btn btn-quiet" @click=${() => memorize()}>Memorize</button>`;
 }
 
 /** The one that Enter takes is filled. */
