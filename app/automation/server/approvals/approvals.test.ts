@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openBooks } from '../../../../tools/testing/books.ts';
 import { type Answer, type CompanySession, startTestServer } from '../../../../tools/testing/server.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { query } from '../../../frame/server/database.ts';
 import type { DecidedEntry, PendingEntry } from '../../common/approvals.ts';
 
@@ -108,6 +109,29 @@ test('money that has moved and entries of reviewers wait for nobody; copies and 
   await owner.put('/api/approval-settings', { je_approval_min_role: '' });
   await post(bookkeeper, accounts.Rent, accounts.Equity);
   assert.deepEqual(await pendingIds(), []);
+});
+
+test('what a template creates counts as typed by its author', async () => {
+  const { manager, bookkeeper, accounts, pending } = await openReview();
+  const template = {
+    transaction_type: 'transaction',
+    template_name: 'Rent',
+    entity_type: 'none',
+    frequency: 'monthly',
+    start_date: todayLocal(),
+    template_data: {
+      entries: [
+        { account_id: accounts.Rent, debit: 900 },
+        { account_id: accounts.Equity, credit: 900 },
+      ],
+    },
+  };
+  for (const author of [manager, bookkeeper]) {
+    const { status, body } = await author.post('/api/memorized-transactions', template);
+    assert.equal(status, 201, body.error);
+    assert.equal((await manager.post(`/api/memorized-transactions/${body.id}/create-now`)).status, 200);
+  }
+  assert.equal((await pending()).length, 1);
 });
 
 test('only reviewers change who reviews', async () => {

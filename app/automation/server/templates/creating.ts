@@ -144,7 +144,8 @@ async function writeEntry(
     transaction_date: calculateMemorizedTransactionDates(template).invoiceDate,
     ...(isCheck(data) && checkFields(data)),
   });
-  const author = { userId, role: await readRole(client, companyId, userId) };
+  // Whoever wrote the template has typed the entry, also where somebody else creates it.
+  const author = { userId, role: await readRole(client, companyId, template.created_by) };
   const { id, reopenedYears } = await postTyped(client, companyId, author, entry);
   return { type: 'transaction', id, number: entry.header.reference_number ?? null, reopenedYears };
 }

@@ -15,6 +15,7 @@ export interface Figure<Summary> {
   amount?(summary: Summary): number | string;
   /** In place of an amount. */
   count?(summary: Summary): number;
+  text?(summary: Summary): string;
   /** Red unless it is zero: what is late. */
   isBad?: true;
   /** By which other code finds it. */
@@ -23,9 +24,10 @@ export interface Figure<Summary> {
 
 /** Without a summary the figures only keep their place. */
 export function figuresTemplate<Summary>(figures: readonly Figure<Summary>[], summary?: Summary): TemplateResult[] {
-  return figures.map(({ title, amount, count, isBad, id }) => {
-    const value = summary === undefined ? undefined : (amount ?? count)!(summary);
-    const shown = value === undefined ? '\u00a0' : amount ? leadingAmount(value) : formatNumber(value, 0);
+  return figures.map(({ title, amount, count, text, isBad, id }) => {
+    const value = summary === undefined ? undefined : (amount ?? count ?? text)!(summary);
+    const shown =
+      value === undefined ? '\u00a0' : amount ? leadingAmount(value) : count ? formatNumber(value, 0) : value;
     return html`<div class=${isBad && Number(value) ? 'text-danger' : nothing}><dt>${title}</dt><dd id=${id ?? nothing}
       >${shown}</dd></div>`;
   });

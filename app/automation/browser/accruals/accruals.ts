@@ -1,0 +1,232 @@
+// Amounts that are spread over periods: the schedules, what is due of them, and what they have posted.
+import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import { addStyles, type Content, draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
+import { amountCell, figure, leadingAmount } from '../../../frame/browser/figures.ts';
+import { formatCurrency } from '../../../frame/browser/format.ts';
+import { icon } from '../../../frame/browser/icons.ts';
+import { formatDateDisplay, todayLocal } from '../../../frame/browser/local-dates.ts';
+import { showNotice } from '../../../frame/browser/notice.ts';
+import { RequestError, request } from '../../../frame/browser/request.ts';
+import { currentView, mountView, registerView } from '../../../frame/browser/view.ts';
+import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
+import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
+import { editTransaction } from '../../../ledger/browser/transactions/transaction-editing.ts';
+import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
+import { type AccrualPosting, type AccrualPreview, accrualTypes, type ListedAccrual } from '../../common/accruals.ts';
+import { frequencyNames } from '../../common/periods.ts';
+import { typeTexts } from './accrual-types.ts';
+import styles from './accruals.css' with { type: 'text' };
+
+addStyles(styles);
+
+const view = 'accrual-schedules';
+const path = '/api/accrual-schedules';
+const openForm = async () => (await import('./accrual-form.ts')).openAccrualScheduleModal();
+
+const tabs = {
+  schedules: { id: 'tabAccrualSchedules', text: 'Schedules', load: loadAccrualSchedules },
+  pending: { id: 'tabAccrualPending', text: 'Pending', load: loadAccrualPending },
+  guide: { id: 'tabAccrualGuide', text: 'Guide', load: loadAccrualGuide },
+};
+type Tab = keyof typeof tabs;
+
+/** Draws once more what is on screen. */
+let shown: () => unknown = loadAccrualSchedules;
+
+mountView(view, {
+  actions: html`<button type="button" class="btn btn-primary writes" @click=${openForm}>${icon('add')}New schedule</button>`,
+  tabs: Object.entries(tabs).map(
+    ([tab, { id, text }]) => html`<button type="button" class="tab" role="tab" id=${id}
+      @click=${() => showAccrualTab(tab as Tab)}>${text}</button>`,
+  ),
+  body: html`<div id="accrualTabContent" class="stack"></div>`,
+});
+registerView(view, { onShow: () => showAccrualTab('schedules') });
+onJournalChanged(() => {
+  if (currentView() === view) void shown();
+});
+
+export async function showAccrualTab(tab: Tab): Promise<void> {
+  for (const [name, { id }] of Object.entries(tabs)) document.getElementById(id)!.ariaSelected = String(name === tab);
+  await tabs[tab].load();
+}
+
+export async function loadAccrualSchedules(): Promise<void> {
+  await show(loadAccrualSchedules, 'Error loading schedules: ', async () => {
+    const { schedules } = await request<{ schedules: ListedAccrual[] }>('GET', path);
+    if (schedules.length === 0) return noSchedules();
+    return html`<div class="card-grid accrual-cards">${schedules.map(scheduleCard)}</div>`;
+  });
+}
+
+/** Draws what `read` answers. What fails says so in place, with a way to try again. */
+async function show(again: () => unknown, failure: string, read: () => Promise<Content>): Promise<void> {
+  const area = document.getElementById('accrualTabContent')!;
+  shown = again;
+  if (!area.hasChildNodes()) draw(area, html`<p class="text-muted" role="status">Loading schedules...</p>`);
+  let content: Content;
+  try {
+    content = await read();
+  } catch (error) {
+    if (!(error instanceof RequestError)) throw error;
+    content = html`<div class="message message-error">${failure}${error.message}
+      <button type="button" class="btn btn-small" @click=${again}>Retry</button></div>`;
+  }
+  // Another tab may have been chosen meanwhile.
+  if (shown === again) draw(area, content);
+}
+
+function noSchedules(): TemplateResult {
+  return html`<div class="empty-state">${icon('split')}<strong>No Accrual Schedules Yet</strong>
+    <p>Create your first schedule to automate prepaid expenses, deferred revenue, or accrued entries.</p>
+    <button type="button" class="btn writes" @click=${openForm}>${icon('add')}Create First Schedule</button></div>`;
+}
+
+function scheduleCard(schedule: ListedAccrual): TemplateResult {
+  const { id, schedule_name: name, is_active: isActive, periods_posted: posted, periods_total: total } = schedule;
+  const texts = typeTexts[schedule.schedule_type];
+  const isDone = posted >= total;
+  const isDue = isActive && !isDone && schedule.next_accrual_date <= todayLocal();
+  const next = isDone ? 'All posted' : isActive ? formatDateDisplay(schedule.next_accrual_date) : 'Paused';
+  return html`<section class="card stack" aria-label=${name}>
+    <div><h2 class="card-title">${name}</h2><span class="badge ${texts.badge}">${texts.label}</span></div>
+    <dl class="facts">
+      <div><dt>From</dt><dd>${accountName(schedule.source_account_number, schedule.source_account_name)}</dd></div>
+      <div><dt>To</dt><dd>${accountName(schedule.target_account_number, schedule.target_account_name)}</dd></div>
+      <div><dt>Total</dt><dd>${formatCurrency(schedule.total_amount)}</dd></div>
+      <div><dt>${frequencyNames[schedule.frequency]}</dt><dd>${formatCurrency(schedule.per_period_amount)}</dd></div>
+      <div><dt>Posted</dt><dd>${posted} of ${total}</dd></div>
+      <div><dt>Left</dt><dd>${formatCurrency(schedule.remaining_amount)}</dd></div>
+      <div><dt>Next</dt><dd>${next}</dd></div>
+    </dl>
+    <div class="toolbar">
+      <button type="button" class="btn btn-small writes" ?disabled=${!isDue} @click=${() => postSingleAccrual(id)}>Post</button>
+      <button type="button" class="btn btn-small writes" @click=${() => toggleAccrualActive(id, !isActive)}>${isActive ? 'Pause' : 'Resume'}</button>
+      <button type="button" class="btn btn-small" @click=${() => viewAccrualHistory(id, name)}>History</button>
+      <span class="spacer"></span>
+      <button type="button" class="row-button delete writes" title="Delete" aria-label="Delete ${name}"
+        @click=${() => deleteAccrualSchedule(id)}>${icon('delete')}</button>
+    </div>
+  </section>`;
+}
+
+const accountName = (number: string | null, name: string) => (number ? `${number} ${name}` : name);
+
+async function loadAccrualPending(): Promise<void> {
+  await show(loadAccrualPending, 'Error loading pending entries: ', async () => {
+    const preview = await request<AccrualPreview>('GET', `${path}/preview?asOfDate=${todayLocal()}`);
+    if (preview.pendingCount === 0)
+      return html`<div class="empty-state">${icon('complete')}<strong>Nothing is due</strong>
+        <p>Periods stand here from their date on, until you post them.</p></div>`;
+    return pendingTable(preview);
+  });
+}
+
+function pendingTable({ pendingCount, totalAmount, entries }: AccrualPreview): TemplateResult {
+  return html`<dl class="figures">${figure('Due', pendingCount)}${figure('Total', leadingAmount(totalAmount))}</dl>
+    <div class="table-wrap"><table class="table">
+      <thead><tr><th class="col-date">Date</th><th>Schedule</th><th class="col-type roomy">Type</th><th class="col-number">Period</th>
+        <th class="spare">From</th><th class="spare">To</th><th class="col-amount amount">Amount</th></tr></thead>
+      <tbody>${entries.map(
+        (entry) => html`<tr title=${entry.description}><td class="date">${formatDateDisplay(entry.date)}</td>
+          <td class="clip">${entry.schedule_name}</td><td class="roomy">${typeTexts[entry.schedule_type].label}</td><td>${entry.period}</td>
+          <td class="clip spare">${entry.source_account}</td><td class="clip spare">${entry.target_account}</td>${amountCell(entry.amount)}</tr>`,
+      )}</tbody>
+    </table></div>
+    <div><button type="button" class="btn writes" id="postAllAccrualsBtn" @click=${postAllPendingAccruals}>Post All Entries</button></div>`;
+}
+
+async function loadAccrualGuide(): Promise<void> {
+  await show(
+    loadAccrualGuide,
+    '',
+    async () => html`<p>An accrual schedule puts one amount into the months that it belongs to. When a period is due, you post it here: an
+        entry moves its share from one account to the other.</p>
+      ${accrualTypes.map((type) => {
+        const { label, help, example } = typeTexts[type];
+        return html`<section><h2 class="card-title">${label}</h2><p>${help}</p><p class="text-muted">${example}</p></section>`;
+      })}`,
+  );
+}
+
+export async function toggleAccrualActive(id: number, isActive: boolean): Promise<void> {
+  await request('PUT', `${path}/${id}`, { is_active: isActive });
+  showNotice(isActive ? 'Schedule resumed' : 'Schedule paused', 'success');
+  await loadAccrualSchedules();
+}
+
+export async function deleteAccrualSchedule(id: number): Promise<void> {
+  const agrees = await confirmDialog({
+    title: 'Delete schedule',
+    message: 'Delete this accrual schedule? Previously posted entries will not be affected.',
+    confirmText: 'Delete',
+    danger: true,
+  });
+  if (!agrees) return;
+  await request('DELETE', `${path}/${id}`);
+  showNotice('Schedule deleted', 'success');
+  await loadAccrualSchedules();
+}
+
+export async function postSingleAccrual(id: number): Promise<void> {
+  await post({ scheduleIds: [id] });
+}
+
+export async function postAllPendingAccruals(): Promise<void> {
+  const button = document.getElementById('postAllAccrualsBtn') as HTMLButtonElement | null;
+  if (button) Object.assign(button, { disabled: true, textContent: 'Posting...' });
+  try {
+    await post({});
+  } finally {
+    if (button) Object.assign(button, { disabled: false, textContent: 'Post All Entries' });
+  }
+}
+
+async function post(body: { scheduleIds?: number[] }): Promise<void> {
+  type Answer = { message: string; locked: boolean; reopenedYears: ReopenedYear[] };
+  const answer = await changeJournal<Answer>('create', 'POST', `${path}/post`, body);
+  if (!answer) return;
+  showNotice(answer.message, answer.locked ? 'warning' : 'success');
+  booksChanged(answer);
+}
+
+export async function viewAccrualHistory(id: number, name: string): Promise<void> {
+  const again = () => viewAccrualHistory(id, name);
+  await show(again, 'Error loading history: ', async () => {
+    const { history } = await request<{ history: AccrualPosting[] }>('GET', `${path}/${id}/history`);
+    const latest = history.findLast((posting) => !posting.is_reversed);
+    return html`<div class="toolbar"><button type="button" class="btn btn-quiet" @click=${loadAccrualSchedules}>${icon('back')}Back to Schedules</button>
+        <span class="spacer"></span>
+        ${latest ? html`<button type="button" class="btn writes" @click=${() => reverse(id, name)}>${icon('undo')}Reverse latest</button>` : nothing}</div>
+      <h2 class="card-title">Posting History: ${name}</h2>
+      <p class="text-muted">${history.length} entries posted</p>
+      ${history.length > 0 ? historyTable(history) : html`<p>No entries posted yet.</p>`}`;
+  });
+}
+
+function historyTable(history: readonly AccrualPosting[]): TemplateResult {
+  return html`<div class="table-wrap"><table class="table">
+    <thead><tr><th class="col-date">Date</th><th>Description</th><th class="col-type roomy">Reference</th><th class="col-amount amount">Amount</th></tr></thead>
+    <tbody>${history.map(
+      (posting) => html`<tr><td class="date">${formatDateDisplay(posting.transaction_date)}</td>
+        <td class="clip"><button type="button" class="btn-link row-link" @click=${() => editTransaction(posting.id)}>${posting.description}</button>
+          ${posting.is_reversed ? html`<span class="badge">Reversed</span>` : nothing}</td>
+        <td class="roomy"><code>${posting.reference_number}</code></td><td class="amount">${formatCurrency(posting.total_amount)}</td></tr>`,
+    )}</tbody>
+  </table></div>`;
+}
+
+async function reverse(id: number, name: string): Promise<void> {
+  const agrees = await confirmDialog({
+    title: 'Reverse latest',
+    message: `An entry of today takes the latest posting of "${name}" back. Its period is due again then; pause the schedule if it shouldn't be posted.`,
+    confirmText: 'Reverse',
+  });
+  if (!agrees) return;
+  const body = { date: todayLocal() };
+  type Answer = { message: string; reopenedYears: ReopenedYear[] };
+  const answer = await changeJournal<Answer>('create', 'POST', `${path}/${id}/reverse`, body);
+  if (!answer) return;
+  showNotice(answer.message, 'success');
+  booksChanged(answer);
+}

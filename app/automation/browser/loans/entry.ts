@@ -1,0 +1,23 @@
+// What loans offer to the page.
+import type { AreaEntry } from '../../../frame/browser/entries.ts';
+
+const list = () => import('./loans.ts');
+const form = () => import('./loan-form.ts');
+const detail = () => import('./loan-detail.ts');
+const payment = () => import('./loan-payment.ts');
+
+export const entry: AreaEntry = {
+  views: [{ view: 'loans', contentId: 'loansContent', title: 'Loans', icon: 'bank', group: 'Accounting', load: list }],
+  modals: [
+    { id: 'loanModal', load: form },
+    { id: 'loanDetailModal', load: detail },
+    { id: 'loanPaymentModal', load: payment },
+  ],
+  published: [
+    { names: ['loadLoans'], load: list },
+    { names: ['closeLoanModal', 'openLoanModal', 'saveLoan'], load: form },
+    { names: ['closeLoanDetailModal', 'confirmDeleteLoan', 'viewLoanDetail'], load: detail },
+    { names: ['closeLoanPaymentModal', 'openLoanPaymentModal', 'submitLoanPayment'], load: payment },
+  ],
+  owners: { loan: async (id) => (await detail()).viewLoanDetail(id) },
+};
