@@ -35,7 +35,7 @@ export const officialForms: Record<ReturnForm, OfficialForm> = {
     name: 'Schedule C (Form 1040)',
     checks: {
       income: 'Gross income',
-      deductions: 'Total expenses, with business use of home',
+      deductions: 'Total expenses',
       net: 'Net profit or (loss)',
     },
     sections: [

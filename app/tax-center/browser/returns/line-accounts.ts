@@ -1,0 +1,115 @@
+// The accounts that belong on the chosen return, with their lines, and how connections are saved.
+import { showNotice } from '../../../frame/browser/notice.ts';
+import { request } from '../../../frame/browser/request.ts';
+import { type LineSuggestion, suggestLines } from '../../common/returns/line-matching.ts';
+import { belongsOnReturn, lineOnReturn, taxLineCatalogue } from '../../common/returns/tax-lines.ts';
+import type { TaxCategory } from '../../common/returns/tax-year.ts';
+import { shown, shownForm } from './tax-year.ts';
+
+export type AccountFilter = 'all' | 'unmapped' | 'activity';
+
+export const mapping = {
+  accounts: [] as TaxCategory[],
+  suggestions: [] as LineSuggestion[],
+  filter: 'all' as AccountFilter,
+  /** In lower case. */
+  search: '',
+  selectedId: null as number | null,
+};
+
+let repaint: () => void = () => {};
+export const repaintMapping = (): void => repaint();
+
+/** Whoever shows the accounts hears of each change. */
+export function onMappingChanged(listener: () => void): void {
+  repaint = listener;
+}
+
+export async function readLineAccounts(): Promise<TaxCategory[]> {
+  const read = (list: string) => request('GET', `/api/tax/${list}-categories?taxYear=${shown.taxYear}`);
+  const [income, expenses, balance] = await Promise.all([read('income'), read('expense'), read('balance-sheet')]);
+  return [...income.income, ...expenses.expenses, ...balance.accounts];
+}
+
+export const lineOf = (account: TaxCategory) => lineOnReturn(account, shownForm());
+
+export function visibleAccounts(): TaxCategory[] {
+  const { accounts, filter, search } = mapping;
+  const form = shownForm();
+  return accounts.filter((account) => {
+    if (!belongsOnReturn(account.account_type, form)) return false;
+    if (filter === 'unmapped' && lineOf(account)) return false;
+    if (filter === 'activity' && !account.total_amount) return false;
+    return `${account.account_number ?? ''} ${account.account_name}`.toLowerCase().includes(search);
+  });
+}
+
+/** Shows the new connection at once, and takes it back when the server refuses it. An empty key disconnects. */
+export async function saveConnection(accountId: number, key: string): Promise<void> {
+  const account = mapping.accounts.find((each) => each.id === accountId);
+  if (!account) return;
+  const former = account.tax_line;
+  if ((former ?? '') === key) return repaint();
+  account.tax_line = key || null;
+  mapping.suggestions = mapping.suggestions.filter((each) => each.account_id !== accountId);
+  repaint();
+  try {
+    await request('PATCH', `/api/accounts/${accountId}`, { tax_line: key || null });
+  } catch {
+    account.tax_line = former;
+    repaint();
+    showNotice('Could not save that connection. Please try again.', 'error');
+    return;
+  }
+  const { labelFor } = taxLineCatalogue(shown.taxYear);
+  const name = account.account_name;
+  showNotice(key ? `${name} → ${labelFor(key)}` : `${name} disconnected`, 'success');
+}
+
+/** For the list, where the account's own row shows what became of it. */
+export async function saveTaxLineMapping(accountId: number, taxLine: string | null): Promise<void> {
+  try {
+    await request('PATCH', `/api/accounts/${accountId}`, { tax_line: taxLine || null });
+    const account = mapping.accounts.find((each) => each.id === accountId);
+    if (account) account.tax_line = taxLine || null;
+    showNotice('Tax line mapping saved', 'success');
+  } catch (error) {
+    const reason = error instanceof TypeError ? error.message : 'Failed to save';
+    showNotice(`Error saving tax line mapping: ${reason}`, 'error');
+    repaint();
+  }
+}
+
+/** False when they could not be read; those that are there stay. */
+export async function findSuggestions(): Promise<boolean> {
+  try {
+    const answer = await request('GET', '/api/wizard/tax-mapping');
+    if (answer.success !== true) throw new Error(answer.error);
+    mapping.suggestions = suggestLines(shownForm(), mapping.accounts, answer.auto_mappings);
+    return true;
+  } catch {
+    showNotice('Could not load suggestions.', 'error');
+    return false;
+  }
+}
+
+/** So many the server takes at once. */
+const batchSize = 1000;
+
+export async function applySuggestions(): Promise<void> {
+  const applied = [...mapping.suggestions];
+  try {
+    for (let start = 0; start < applied.length; start += batchSize) {
+      const mappings = applied.slice(start, start + batchSize);
+      await request('POST', '/api/accounts/tax-lines', { mappings });
+      const lines = new Map(mappings.map((each) => [each.account_id, each.tax_line]));
+      for (const account of mapping.accounts) account.tax_line = lines.get(account.id) ?? account.tax_line;
+      mapping.suggestions = applied.slice(start + batchSize);
+    }
+  } catch {
+    showNotice('Could not save the suggested connections.', 'error');
+    return repaint();
+  }
+  repaint();
+  showNotice(`${applied.length} ${applied.length === 1 ? 'account' : 'accounts'} connected`, 'success');
+}

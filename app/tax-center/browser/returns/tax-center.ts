@@ -1,0 +1,124 @@
+// The tax center: one tax year, from the readiness of the books to the package for the accountant.
+import { notePlace, type Place } from '../../../frame/browser/address.ts';
+import { addStyles, draw, html, nothing } from '../../../frame/browser/draw.ts';
+import { showFailure } from '../../../frame/browser/notice.ts';
+import { isAborted, request } from '../../../frame/browser/request.ts';
+import { mayWrite } from '../../../frame/browser/state.ts';
+import { mountView, registerView } from '../../../frame/browser/view.ts';
+import { isReturnForm, TAX_FORMS, taxLineCatalogue } from '../../common/returns/tax-lines.ts';
+import { showPackageTab } from '../package/package-tab.ts';
+import { showCategories } from './categories-tab.ts';
+import { showDashboard } from './dashboard-tab.ts';
+import { showReadiness } from './readiness-tab.ts';
+import styles from './tax-center.css' with { type: 'text' };
+import { describeFormYear, readForm, shown, thisYear } from './tax-year.ts';
+
+/** Each draws itself into the container once its data are there. `isWanted` tells whether somebody still looks at it. */
+const tabs = {
+  dashboard: { title: 'Dashboard', show: showDashboard },
+  readiness: { title: 'Readiness Check', show: showReadiness },
+  categories: { title: 'Tax Categories', show: showCategories },
+  package: { title: 'Generate Package', show: showPackageTab },
+};
+
+type TabName = keyof typeof tabs;
+
+const isTab = (name: unknown): name is TabName => typeof name === 'string' && Object.hasOwn(tabs, name);
+
+let openTab: TabName = 'dashboard';
+let latestCall = 0;
+
+addStyles(styles);
+mountView('tax-center', { body: html`<div class="stack" id="taxCenterContainer"></div>` });
+
+registerView('tax-center', {
+  /** `showContent('tax-center', 'package')` opens that tab. */
+  async onShow(tab?: string, place?: Place) {
+    const year = Number(place?.year);
+    if (selectableYears().includes(year)) shown.taxYear = year;
+    await loadTaxCenter([tab, place?.tab].find(isTab) ?? 'dashboard');
+  },
+});
+
+const selectableYears = () => Array.from({ length: 5 }, (_, index) => thisYear() - index);
+
+export async function loadTaxCenter(tab: TabName = 'dashboard'): Promise<void> {
+  const container = document.getElementById('taxCenterContainer');
+  if (!container) return;
+  await readForm();
+  const forms = taxLineCatalogue(shown.taxYear).FORMS;
+  draw(
+    container,
+    html`<p class="text-muted">Generate tax-ready financial packages for your CPA or tax preparer</p>
+      <div class="toolbar tax-choice" role="search">
+        <label for="taxYearSelect">Tax Year:</label>
+        <select class="form-select" id="taxYearSelect" @change=${chooseYear}>${selectableYears().map(
+          (year) => html`<option value=${year} ?selected=${year === shown.taxYear}>${year}</option>`,
+        )}</select>
+        <label for="taxFormSelect">Return:</label>
+        <select class="form-select" id="taxFormSelect" ?disabled=${!mayWrite()} @change=${chooseForm}>${TAX_FORMS.map(
+          (form) => html`<option value=${form} ?selected=${form === shown.form}>${forms[form].name}</option>`,
+        )}</select>
+      </div>
+      <div id="taxFormYear"></div>
+      <div class="tabs" role="tablist">${Object.entries(tabs).map(
+        ([name, { title }]) => html`<button type="button" class="tab" role="tab" id="taxTab-${name}"
+          aria-controls="taxTabContent" @click=${() => showTaxTab(name)}>${title}</button>`,
+      )}</div>
+      <div class="stack tax-tab" role="tabpanel" id="taxTabContent"></div>`,
+  );
+  await showTaxTab(tab);
+}
+
+/** The newest call wins: a slow tab never covers one that was opened after it. */
+export async function showTaxTab(tab: string): Promise<void> {
+  const content = document.getElementById('taxTabContent');
+  if (!isTab(tab) || !content) return;
+  openTab = tab;
+  latestCall += 1;
+  const call = latestCall;
+  for (const name of Object.keys(tabs)) {
+    const button = document.getElementById(`taxTab-${name}`)!;
+    button.ariaSelected = String(name === tab);
+    button.classList.toggle('active', name === tab);
+  }
+  content.setAttribute('aria-labelledby', `taxTab-${tab}`);
+  const sentence = describeFormYear();
+  const isAboutLines = tab === 'dashboard' || tab === 'categories';
+  draw(
+    document.getElementById('taxFormYear')!,
+    sentence && isAboutLines ? html`<p class="message message-warning">${sentence}</p>` : nothing,
+  );
+  notePlace('tax-center', { tab, year: String(shown.taxYear) });
+  content.ariaBusy = 'true';
+  try {
+    await tabs[tab].show(content, () => call === latestCall);
+  } catch (error) {
+    if (call === latestCall && !isAborted(error)) {
+      draw(content, html`<p class="message message-error">This could not be loaded: ${(error as Error).message}</p>`);
+      showFailure(error);
+    }
+  } finally {
+    if (call === latestCall) content.ariaBusy = null;
+  }
+}
+
+export const reloadTaxTab = (): Promise<void> => showTaxTab(openTab);
+
+async function chooseYear({ target }: Event): Promise<void> {
+  shown.taxYear = Number((target as HTMLSelectElement).value);
+  await loadTaxCenter(openTab);
+}
+
+async function chooseForm({ target }: Event): Promise<void> {
+  const select = target as HTMLSelectElement;
+  if (!isReturnForm(select.value)) return;
+  try {
+    await request('PUT', '/api/tax/form', { tax_form: select.value });
+    shown.form = select.value;
+  } catch (error) {
+    select.value = shown.form;
+    throw error;
+  }
+  await reloadTaxTab();
+}
