@@ -30,6 +30,7 @@ const tabs = {
 };
 type Tab = keyof typeof tabs;
 
+let chosenTab: Tab = 'schedules';
 /** Draws once more what is on screen. */
 let shown: () => unknown = loadAccrualSchedules;
 
@@ -41,12 +42,13 @@ mountView(view, {
   ),
   body: html`<div id="accrualTabContent" class="stack"></div>`,
 });
-registerView(view, { onShow: () => showAccrualTab('schedules') });
+registerView(view, { onShow: () => showAccrualTab(chosenTab) });
 onJournalChanged(() => {
   if (currentView() === view) void shown();
 });
 
 export async function showAccrualTab(tab: Tab): Promise<void> {
+  chosenTab = tab;
   for (const [name, { id }] of Object.entries(tabs)) document.getElementById(id)!.ariaSelected = String(name === tab);
   await tabs[tab].load();
 }

@@ -37,7 +37,7 @@ mountView(view, {
 });
 registerView(view, { onShow: loadMainPanel });
 onJournalChanged(() => {
-  if (currentView() === view) void loadMainPanel();
+  if (currentView() === view) void loadPanels();
 });
 
 async function loadMainPanel(): Promise<void> {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openBooks, readBalances } from '../../../../tools/testing/books.ts';
+import { checkReview } from '../../../../tools/testing/review.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import type { AccrualPosting, ListedAccrual } from '../../common/accruals.ts';
 
@@ -61,6 +62,7 @@ test('an amount is spread period by period, and the latest one taken back', asyn
   assert.equal((await reverse()).status, 200);
   const [reversed] = await schedules();
   assert.deepEqual([reversed!.periods_posted, reversed!.next_accrual_date], [2, '2026-03-31']);
+  await checkReview(books.companyId);
   // The second click takes back the period before, never the same one again, nor one that was voided.
   await books.post(`/api/transactions/${(await history(id))[1]!.id}/void`);
   assert.equal((await reverse()).status, 200);

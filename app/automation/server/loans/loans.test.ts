@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openBooks, readBalances } from '../../../../tools/testing/books.ts';
+import { checkReview } from '../../../../tools/testing/review.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import type { LoanDetail } from '../../common/loans.ts';
 
@@ -49,6 +50,7 @@ test('payments are recorded in their order and taken back in the opposite one', 
   assert.equal((await pay(2, 9000)).body.error, 'After this payment only $8,374.63 is still owed');
   assert.equal((await pay(2, 4000)).body.principal, 4814.71);
   assert.deepEqual(await readBalances(books.companyId), { Checking: -5721.32, Card: -5625.37, Rent: 95.95 });
+  await checkReview(books.companyId);
   const { loan, schedule } = await detail();
   assert.deepEqual([loan.current_balance, schedule.length], ['4374.63', 8]);
   assert.deepEqual([schedule[2]!.payment_amount, schedule.at(-1)!.remaining_balance], ['860.66', '0.00']);
