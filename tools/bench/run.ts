@@ -29,6 +29,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   salesPages: () => import('./sales-pages.ts'),
   statements: () => import('./statements.ts'),
   stock: () => import('./stock.ts'),
+  taxCenter: () => import('./tax-center.ts'),
   time: () => import('./time.ts'),
   webhooks: () => import('./webhooks.ts'),
 };

@@ -34,7 +34,7 @@ const books = [
   ...api('time-clock/export-csv time-clock/payroll-files'),
   // Reports and planning.
   ...api('reports memorized-reports dashboard export budgets forecasts forecast-scenarios forecast-adjustments'),
-  ...api('consolidation consolidation-groups consolidation-runs cfo boardroom tax tax-codes 1099'),
+  ...api('consolidation consolidation-groups consolidation-runs cfo boardroom tax tax-codes 1099 wizard/tax-mapping'),
 ];
 
 /** The accountant's tools beside the books; the practice's own staff is managed at the practice. */

@@ -61,7 +61,7 @@ test('an accountant connects the accounts, reads a worksheet that balances, and 
   await worksheet.close();
 
   await page.getByRole('tab', { name: 'Readiness Check' }).click();
-  await page.getByText('1 of 4 checks need attention').waitFor();
+  await page.getByText('1 of 5 checks need attention').waitFor();
   await screenshot('tax-readiness');
 
   await page.getByRole('tab', { name: 'Generate Package' }).click();

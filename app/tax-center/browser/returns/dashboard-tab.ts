@@ -3,6 +3,7 @@ import { draw, html, nothing, type TemplateResult } from '../../../frame/browser
 import { figure, leadingAmount } from '../../../frame/browser/figures.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { showContent } from '../../../frame/browser/view.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { BalanceCheck, ReturnWorksheet, TaxTrialBalance } from '../../common/returns/tax-year.ts';
 import { downloadReturnWorksheetCsv, downloadTaxTrialBalance, exportTXF, openReturnWorksheet } from './return-files.ts';
@@ -45,6 +46,10 @@ function dashboard({ checks, formName, basis }: ReturnWorksheet): TemplateResult
         <div><strong>TXF file</strong>
           <p>Tax programs import it. It carries the lines of Schedule C.</p><p id="txfExportStatus" aria-live="polite"></p></div>
         <button type="button" class="btn" id="exportTxfBtn" @click=${exportTXF}>Export ${shown.taxYear} TXF File</button>
+      </div>
+      <div class="setting">
+        <div><strong>1099 forms</strong><p>What contractors were paid in the year, and their forms.</p></div>
+        <button type="button" class="btn" @click=${() => showContent('1099-center')}>Open 1099 Center</button>
       </div>
     </div>`;
 }

@@ -52,7 +52,7 @@ function lineTile(line: TaxLine): TemplateResult {
       @click=${connect} @keydown=${onPress(connect)} @dragover=${onDragOver} @dragleave=${endDragOver}
       @drop=${(event: DragEvent) => drop(event, line)}>
       <span class="account-number">${line.line}</span><span class="map-name">${line.caption}</span>
-      <span class="amount roomy ${connected.length > 0 ? '' : 'zero'}">${connected.length > 0 ? formatMoney(cents, '') : ''}</span>
+      <span class="amount roomy ${cents === 0 ? 'zero' : ''}">${cents !== 0 ? formatMoney(cents, '') : connected.length > 0 ? '–' : ''}</span>
     </div></div>`;
 }
 

@@ -34,7 +34,12 @@ const checks: Record<ReadinessKind, Check> = {
   },
   drafts: {
     title: 'No drafts dated in the year',
-    text: 'Drafts don’t count. Finish or delete them.',
+    text: "Drafts don't count. Finish or delete them.",
+  },
+  contractors: {
+    title: 'Tax numbers of contractors who get a 1099',
+    text: 'Ask them for a Form W-9: their form needs the number.',
+    way: { text: 'Open 1099 Center', open: () => showContent('1099-center') },
   },
 };
 

@@ -90,7 +90,7 @@ export interface TxfExport {
   unmappedAccounts: { account_number: string; account_name: string; tax_line: string }[];
 }
 
-export type ReadinessKind = 'unconnected' | 'unreconciled' | 'drafts' | 'uncategorized';
+export type ReadinessKind = 'unconnected' | 'unreconciled' | 'drafts' | 'uncategorized' | 'contractors';
 
 export interface ReadinessItem {
   name: string;

@@ -3,8 +3,10 @@ import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { database } from '../../../frame/server/database.ts';
 import { isReconcilableSql } from '../../../ledger/common/account-types.ts';
 import { yearEndParts } from '../../../ledger/common/fiscal-years.ts';
+import { thresholdOf } from '../../common/contractors.ts';
 import { belongsOnReturn, lineOnReturn } from '../../common/returns/tax-lines.ts';
 import type { ReadinessItem, TaxReadiness } from '../../common/returns/tax-year.ts';
+import { readRecipients } from '../contractors/contractor-list.ts';
 import { naturalAmount } from './return-worksheet.ts';
 import { periodOf, readTaxFigures, type TaxAccount } from './tax-figures.ts';
 
@@ -21,6 +23,7 @@ export async function readReadiness(companyId: number, taxYear: number): Promise
     uncategorized: active.filter((account) => /\buncategori[sz]ed\b/i.test(account.account_name)).map(nameAccount),
     unreconciled: await readUnreconciled(companyId, taxYear),
     drafts: await readDrafts(companyId, taxYear),
+    contractors: await readUnnumbered(companyId, taxYear),
   };
   const { rows } = await database.query<{ fiscal_year_end: string | null }>(
     'SELECT fiscal_year_end FROM companies WHERE id = $1',
@@ -86,4 +89,14 @@ async function readDrafts(companyId: number, taxYear: number): Promise<Readiness
   return rows.map(({ type, id, name, date, total }) => {
     return { name, date, amount: centsToNumber(toCents(total)!), record: { type, id } };
   });
+}
+
+/** Contractors whose 1099 is due and would lack the number of whoever gets it. */
+async function readUnnumbered(companyId: number, taxYear: number): Promise<ReadinessItem[]> {
+  const recipients = new Set((await readRecipients(database, companyId, taxYear)).values());
+  const { threshold } = thresholdOf(taxYear);
+  return [...recipients]
+    .filter(({ isEligible, numbered, paidCents }) => isEligible && !numbered && paidCents >= threshold * 100)
+    .sort((one, other) => other.paidCents - one.paidCents)
+    .map(({ vendor, paidCents }) => ({ name: vendor.vendor_name, date: null, amount: centsToNumber(paidCents) }));
 }

@@ -252,6 +252,19 @@ test('the readiness check names what is left to do', async () => {
     status: 'draft',
     items: [{ description: 'Consulting', quantity: 1, unit_price: 800 }],
   });
+  const { rows: vendors } = await query(
+    "INSERT INTO vendors (company_id, vendor_name, is_1099_eligible) VALUES ($1, 'Ada', true) RETURNING id",
+    [books.companyId],
+  );
+  await createTransaction(
+    books.companyId,
+    null,
+    { transaction_date: '2025-05-01', entity_type: 'vendor', entity_id: vendors[0].id },
+    [
+      { account_id: ids['Professional Fees'], debit: 600 },
+      { account_id: ids['Business Checking'], credit: 600 },
+    ],
+  );
   await query("UPDATE companies SET fiscal_year_end = '06-30' WHERE id = $1", [books.companyId]);
   const { body } = await books.get('/api/tax/readiness?taxYear=2025');
   assert.equal(body.otherYearEnd, '06-30');
@@ -262,10 +275,11 @@ test('the readiness check names what is left to do', async () => {
       ['uncategorized', ['4000 Uncategorized Income', 1000]],
       ['unreconciled', ['1000 Business Checking', null]],
       ['drafts', ['Invoice INV-0001', 800]],
+      ['contractors', ['Ada', 600]],
     ],
   );
   assert.deepEqual(
     (await books.get('/api/tax/readiness?taxYear=2024')).body.checks.map((each: any) => each.count),
-    [0, 0, 0, 0],
+    [0, 0, 0, 0, 0],
   );
 });
