@@ -19,7 +19,11 @@ export async function run(): Promise<void> {
     if (status !== 200) throw new Error(`${status}: ${JSON.stringify(body)}`);
   };
   const measure = async (what: string, ...paths: string[]) => {
-    const value = await medianMs(9, () => Promise.all(paths.map(read)));
+    const value = await medianMs(9, async () => {
+      // Kept figures hold for one state of the books.
+      await query('UPDATE companies SET data_version = data_version + 1');
+      await Promise.all(paths.map(read));
+    });
     report({ what, value, unit: 'ms', atMost: 400 });
   };
   await measure(

@@ -19,6 +19,8 @@ export type YearEntryType = 'Year-End Close' | 'Opening Balance';
 export interface SummedSpan extends Span {
   /** Left out of income and expenses. */
   without?: readonly YearEntryType[];
+  /** Counts all that was posted, in a request on the cash basis too. */
+  isAccrual?: true;
 }
 
 export interface SumRequest {
@@ -145,13 +147,16 @@ async function sumYearEntries(
 async function takeOffUnpaid(
   client: Runner,
   scope: ReportScope,
-  spans: readonly Span[],
+  spans: readonly SummedSpan[],
   add: (accountId: number, index: number, cents: number) => void,
 ): Promise<void> {
   const before = spans.map(({ from }) => from && addDays(from, -1));
-  const days = [...new Set([...spans.map((span) => span.to), ...before])].filter((day) => day !== null).sort();
+  const isMeant = (_: unknown, index: number) => !spans[index]!.isAccrual;
+  const ends = [...spans.map((span) => span.to).filter(isMeant), ...before.filter(isMeant)];
+  const days = [...new Set(ends)].filter((day) => day !== null).sort();
   for (const [accountId, unpaid] of await readUnpaid(client, scope, days)) {
-    spans.forEach(({ to }, index) => {
+    spans.forEach(({ to, isAccrual }, index) => {
+      if (isAccrual) return;
       const earlier = before[index] ? unpaid[days.indexOf(before[index])]! : 0;
       add(accountId, index, earlier - unpaid[days.indexOf(to)]!);
     });

@@ -10,6 +10,7 @@ import {
   mapping,
   onMappingChanged,
   readLineAccounts,
+  startMapping,
   visibleAccounts,
 } from './line-accounts.ts';
 import { drawConnectors, lineMapper, watchConnectors } from './line-mapper.ts';
@@ -38,7 +39,7 @@ const filters: Record<AccountFilter, string> = {
 export async function showCategories(container: HTMLElement, isWanted: () => boolean): Promise<void> {
   const accounts = await readLineAccounts();
   if (!isWanted()) return;
-  Object.assign(mapping, { accounts, suggestions: [], filter: 'all', search: '', selectedId: null });
+  startMapping(accounts);
   const view = shownView();
   draw(
     container,

@@ -31,6 +31,14 @@ export async function readLineAccounts(): Promise<TaxCategory[]> {
   return [...income.income, ...expenses.expenses, ...balance.accounts];
 }
 
+/** Suggestions stay until the books or the return are others, or somebody has connected the account. */
+export function startMapping(accounts: TaxCategory[]): void {
+  const isSuggested = new Set(accounts.filter((account) => !lineOf(account)).map((account) => account.id));
+  const keys = new Set(shownForm().lines.map((line) => line.key));
+  const suggestions = mapping.suggestions.filter((each) => isSuggested.has(each.account_id) && keys.has(each.tax_line));
+  Object.assign(mapping, { accounts, suggestions, filter: 'all', search: '', selectedId: null });
+}
+
 export const lineOf = (account: TaxCategory) => lineOnReturn(account, shownForm());
 
 export function visibleAccounts(): TaxCategory[] {

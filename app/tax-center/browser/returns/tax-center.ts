@@ -51,14 +51,12 @@ export async function loadTaxCenter(tab: TabName = 'dashboard'): Promise<void> {
     container,
     html`<p class="text-muted">Generate tax-ready financial packages for your CPA or tax preparer</p>
       <div class="toolbar tax-choice" role="search">
-        <label for="taxYearSelect">Tax Year:</label>
-        <select class="form-select" id="taxYearSelect" @change=${chooseYear}>${selectableYears().map(
+        <label class="toolbar">Tax Year: <select class="form-select" id="taxYearSelect" @change=${chooseYear}>${selectableYears().map(
           (year) => html`<option value=${year} ?selected=${year === shown.taxYear}>${year}</option>`,
-        )}</select>
-        <label for="taxFormSelect">Return:</label>
-        <select class="form-select" id="taxFormSelect" ?disabled=${!mayWrite()} @change=${chooseForm}>${TAX_FORMS.map(
+        )}</select></label>
+        <label class="toolbar">Return: <select class="form-select" id="taxFormSelect" ?disabled=${!mayWrite()} @change=${chooseForm}>${TAX_FORMS.map(
           (form) => html`<option value=${form} ?selected=${form === shown.form}>${forms[form].name}</option>`,
-        )}</select>
+        )}</select></label>
       </div>
       <div id="taxFormYear"></div>
       <div class="tabs" role="tablist">${Object.entries(tabs).map(

@@ -1,14 +1,14 @@
 // What each account comes to in a tax year. Worksheet, trial balance and exchange file take their figures from here, so that
 // they agree with each other and with the statements. A tax year is a calendar year, whenever the books end.
 import { todayLocal } from '../../../frame/common/local-dates.ts';
-import type { Runner } from '../../../frame/server/database.ts';
+import { query, type Runner } from '../../../frame/server/database.ts';
 import type { Call } from '../../../frame/server/routes.ts';
 import { isIncomeStatementType } from '../../../ledger/common/account-types.ts';
 import type { AccountingMethod } from '../../../reports/common/statements.ts';
 import { type AccountSums, type SummedSpan, sumAccounts } from '../../../reports/server/engine/account-sums.ts';
 import { type ReportAccount, readReportAccounts } from '../../../reports/server/engine/report-accounts.ts';
+import { cachedReport } from '../../../reports/server/engine/report-cache.ts';
 import { readScope } from '../../../reports/server/engine/report-scope.ts';
-import { reportSnapshot } from '../../../reports/server/engine/report-snapshot.ts';
 import { findRetainedEarnings, profitOf } from '../../../reports/server/statements/earnings.ts';
 import { balanceSheetLine } from '../../common/returns/line-matching.ts';
 import { likelyForm, type TaxForm, taxLineCatalogue } from '../../common/returns/tax-lines.ts';
@@ -49,15 +49,25 @@ export function taxYearIn(value: unknown): number {
 
 export const periodOf = (taxYear: number) => ({ start: `${taxYear}-01-01`, end: `${taxYear}-12-31` });
 
-export function readTaxFigures(companyId: number, taxYear: number): Promise<TaxFigures> {
-  return reportSnapshot(async (client) => {
-    const company = await readCompany(client, companyId);
-    const form = taxLineCatalogue(taxYear).FORMS[likelyForm(company.tax_form, company.reporting_standard)];
-    const basis = company.accounting_method === 'cash' ? 'cash' : 'accrual';
-    const accounts = await readAccounts(client, companyId, taxYear, basis, form);
-    const { name, tax_id: ein } = company;
-    return { company: name ?? '', ein: ein ?? '', period: periodOf(taxYear), basis, form, accounts };
-  });
+export async function readTaxFigures(companyId: number, taxYear: number): Promise<TaxFigures> {
+  const company = await readCompany(companyId);
+  const form = taxLineCatalogue(taxYear).FORMS[likelyForm(company.tax_form, company.reporting_standard)];
+  const basis = company.accounting_method === 'cash' ? 'cash' : 'accrual';
+  const accounts = await cachedReport(companyId, 'tax-year', async (client) => ({
+    key: `ty1_${taxYear}_${basis}`,
+    compute: () => readAccounts(client, companyId, taxYear, basis),
+  }));
+  const lines = await readTaxLines(companyId);
+  // Earnings that stand on no account belong to the same line as those that do.
+  const lineOf = (id: number | null) => (id === null ? balanceSheetLine(form.key, 'equity_other') : lines.get(id));
+  return {
+    company: company.name ?? '',
+    ein: company.tax_id ?? '',
+    period: periodOf(taxYear),
+    basis,
+    form,
+    accounts: accounts.map((account) => ({ ...account, tax_line: lineOf(account.id) ?? null })),
+  };
 }
 
 interface Company {
@@ -68,59 +78,55 @@ interface Company {
   accounting_method: string | null;
 }
 
-async function readCompany(client: Runner, companyId: number): Promise<Company> {
-  const { rows } = await client.query<Company>(
+async function readCompany(companyId: number): Promise<Company> {
+  const { rows } = await query<Company>(
     'SELECT name, tax_id, tax_form, reporting_standard, accounting_method FROM companies WHERE id = $1',
     [companyId],
   );
   return rows[0]!;
 }
 
+type AccountFigures = Omit<TaxAccount, 'tax_line'>;
+
 async function readAccounts(
   client: Runner,
   companyId: number,
   taxYear: number,
   basis: AccountingMethod,
-  form: TaxForm,
-): Promise<TaxAccount[]> {
+): Promise<AccountFigures[]> {
   const { start: from, end: to } = periodOf(taxYear);
-  const year: SummedSpan = { from, to, without: ['Year-End Close'] };
-  const spans: SummedSpan[] = [year, { from: null, to: `${taxYear - 1}-12-31` }, { from: null, to }];
-  const scopeOf = (method: AccountingMethod) => readScope({ companyId, query: {}, body: undefined }, method);
-  const sums = await sumAccounts(client, scopeOf('accrual'), { spans, accounts: 'all' });
-  const yearSums =
-    basis === 'cash' ? await sumAccounts(client, scopeOf('cash'), { spans: [year], accounts: 'income' }) : sums;
+  const spans: SummedSpan[] = [
+    { from, to, without: ['Year-End Close'] },
+    { from: null, to: `${taxYear - 1}-12-31`, isAccrual: true },
+    { from: null, to, isAccrual: true },
+  ];
+  const scope = readScope({ companyId, query: {}, body: undefined }, basis);
+  const sums = await sumAccounts(client, scope, { spans, accounts: 'all' });
   const accounts = await readReportAccounts(client, companyId);
-  const lines = await readTaxLines(client, companyId);
   const listed = accounts
     .filter(({ accountType }) => basis === 'accrual' || !isOwed(accountType))
-    .map((account) => figuresOf(account, lines.get(account.id) ?? null, sums, yearSums));
-  addEarnings(listed, accounts, sums, form);
+    .map((account) => figuresOf(account, sums));
+  addEarnings(listed, accounts, sums);
   return listed;
 }
 
 /** The cash basis doesn't know them. */
 const isOwed = (accountType: string) => accountType === 'Accounts Receivable' || accountType === 'Accounts Payable';
 
-function figuresOf(
-  account: ReportAccount,
-  taxLine: string | null,
-  sums: AccountSums,
-  yearSums: AccountSums,
-): TaxAccount {
+function figuresOf(account: ReportAccount, sums: AccountSums): AccountFigures {
   const { id, accountNumber, accountName, accountType } = account;
   const names = { account_number: accountNumber ?? '', account_name: accountName, account_type: accountType };
   const isIncome = isIncomeStatementType(accountType);
-  const [, begin = 0, end = 0] = isIncome ? [] : (sums.get(id) ?? []);
-  const activity = isIncome ? (yearSums.get(id)?.[0] ?? 0) : 0;
-  return { id, ...names, tax_line: taxLine, activity, begin, end, endBeforeClosing: end };
+  const [activity = 0, begin = 0, end = 0] = sums.get(id) ?? [];
+  if (isIncome) return { id, ...names, activity, begin: 0, end: 0, endBeforeClosing: 0 };
+  return { id, ...names, activity: 0, begin, end, endBeforeClosing: end };
 }
 
 /**
  * Retained earnings hold what closings have moved there. All that income and expenses hold besides belongs to them as well,
  * or the balance sheet of books that nobody closes would never balance; and so does what the cash basis leaves out.
  */
-function addEarnings(listed: TaxAccount[], accounts: readonly ReportAccount[], sums: AccountSums, form: TaxForm): void {
+function addEarnings(listed: AccountFigures[], accounts: readonly ReportAccount[], sums: AccountSums): void {
   const sumOf = (figure: 'begin' | 'end' | 'activity') => listed.reduce((sum, account) => sum + account[figure], 0);
   // The whole journal comes to zero. If it doesn't, that stays to be seen.
   const beginRest = 0 - profitOf(sums, 1) - sumOf('begin');
@@ -134,7 +140,6 @@ function addEarnings(listed: TaxAccount[], accounts: readonly ReportAccount[], s
     account_number: '',
     account_name: 'Retained Earnings',
     account_type: 'Equity',
-    tax_line: balanceSheetLine(form.key, 'equity_other'),
     activity: 0,
     begin: 0,
     end: 0,
@@ -146,8 +151,8 @@ function addEarnings(listed: TaxAccount[], accounts: readonly ReportAccount[], s
   retained.endBeforeClosing += restBeforeClosing;
 }
 
-async function readTaxLines(client: Runner, companyId: number): Promise<Map<number, string>> {
-  const { rows } = await client.query<{ id: number; tax_line: string }>(
+async function readTaxLines(companyId: number): Promise<Map<number, string>> {
+  const { rows } = await query<{ id: number; tax_line: string }>(
     'SELECT id, tax_line FROM accounts WHERE company_id = $1 AND tax_line IS NOT NULL',
     [companyId],
   );
