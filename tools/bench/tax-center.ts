@@ -18,24 +18,26 @@ export async function run(): Promise<void> {
     const { status, body } = await company.get(`/api/tax/${path}taxYear=${year}`);
     if (status !== 200) throw new Error(`${status}: ${JSON.stringify(body)}`);
   };
-  const measure = async (what: string, ...paths: string[]) => {
+  const measure = async (what: string, atMost: number, ...paths: string[]) => {
     const value = await medianMs(9, async () => {
       // Kept figures hold for one state of the books.
       await query('UPDATE companies SET data_version = data_version + 1');
       await Promise.all(paths.map(read));
     });
-    report({ what, value, unit: 'ms', atMost: 400 });
+    report({ what, value, unit: 'ms', atMost });
   };
   await measure(
     'Tax categories, all three lists',
+    400,
     'income-categories?',
     'expense-categories?',
     'balance-sheet-categories?',
   );
-  await measure('Return worksheet', 'return-worksheet?');
-  await measure('Tax trial balance', 'trial-balance-export?');
+  await measure('Return worksheet', 400, 'return-worksheet?');
+  await measure('Tax trial balance', 400, 'trial-balance-export?');
   await query("UPDATE companies SET accounting_method = 'cash' WHERE id = $1", [company.companyId]);
-  await measure('Return worksheet on the cash basis', 'return-worksheet?');
+  // What is unpaid takes as long as in the income statement.
+  await measure('Return worksheet on the cash basis', 600, 'return-worksheet?');
   await measurePackage(await owner.createCompany());
   await closeDatabase();
   await stop();

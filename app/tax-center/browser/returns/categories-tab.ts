@@ -63,7 +63,7 @@ export async function showCategories(container: HTMLElement, isWanted: () => boo
   if (view === 'map') watchConnectors(map);
 }
 
-function paint(map: HTMLElement, view: 'map' | 'list'): void {
+function paint(map: HTMLElement, view: 'map' | 'list', hasSearched = false): void {
   if (!map.isConnected) return;
   const accounts = visibleAccounts();
   drawInPlace(
@@ -71,7 +71,8 @@ function paint(map: HTMLElement, view: 'map' | 'list'): void {
     accounts.length === 0 ? noAccounts() : view === 'map' ? lineMapper(accounts) : accountLines(accounts),
   );
   drawConnectors(map);
-  drawBar();
+  const bar = document.getElementById('taxSuggestions')!;
+  draw(bar, suggestionBar(mapping.suggestions.length, hasSearched));
 }
 
 const noAccounts = () =>
@@ -79,7 +80,7 @@ const noAccounts = () =>
     mapping.filter === 'unmapped' && !mapping.search ? 'Every account is connected.' : 'No account matches.'
   }</p></div>`;
 
-const repaint = () => paint(document.getElementById('taxMap')!, shownView());
+const repaint = (hasSearched = false) => paint(document.getElementById('taxMap')!, shownView(), hasSearched);
 
 function onSearch({ target }: Event): void {
   mapping.search = (target as HTMLInputElement).value.trim().toLowerCase();
@@ -91,18 +92,13 @@ function onFilter({ target }: Event): void {
   repaint();
 }
 
-/** What was found last, until somebody connects or dismisses it. */
-let hasSearched = false;
-
 async function suggest(): Promise<void> {
   if (!(await findSuggestions())) return;
-  hasSearched = true;
   if (mapping.suggestions.length > 0) {
     mapping.filter = 'all';
     (document.getElementById('taxMapFilter') as HTMLSelectElement).value = 'all';
   }
-  repaint();
-  hasSearched = false;
+  repaint(true);
 }
 
 function dismiss(): void {
@@ -110,12 +106,7 @@ function dismiss(): void {
   repaint();
 }
 
-function drawBar(): void {
-  const bar = document.getElementById('taxSuggestions');
-  if (bar) draw(bar, suggestionBar(mapping.suggestions.length));
-}
-
-function suggestionBar(count: number): TemplateResult | typeof nothing {
+function suggestionBar(count: number, hasSearched: boolean): TemplateResult | typeof nothing {
   if (count > 0)
     return html`<div class="message toolbar">
       <span><strong>${count}</strong> suggested ${count === 1 ? 'connection' : 'connections'} shown as dashed green lines, for accounts not yet connected.</span>

@@ -1,4 +1,5 @@
 // The year's reports for the accountant: made, sent and taken back.
+import { actorOf } from '../../../frame/server/audit.ts';
 import { answerFile } from '../../../frame/server/downloads.ts';
 import { type CompanyCall, pathId, type Route } from '../../../frame/server/routes.ts';
 import {
@@ -12,7 +13,9 @@ import {
 } from './package-sends.ts';
 import { buildTaxPackage } from './tax-package.ts';
 
-const senderOf = ({ companyId, user }: CompanyCall): Sender => ({ companyId, name: user.username || null });
+const senderOf = (call: CompanyCall): Sender => {
+  return { companyId: call.companyId, actor: actorOf(call), name: call.user.username || null };
+};
 
 export const packageRoutes: Route[] = [
   {
@@ -52,6 +55,6 @@ export const packageRoutes: Route[] = [
     method: 'POST',
     path: '/api/tax/package/sends/:id/revoke',
     failure: 'Failed to revoke',
-    handle: (call) => revokeSend(call.companyId, pathId(call, 'Send not found')),
+    handle: (call) => revokeSend(senderOf(call), pathId(call, 'Send not found')),
   },
 ];

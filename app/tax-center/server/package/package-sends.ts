@@ -1,9 +1,10 @@
 // Sending a tax package to the accountant, and taking it back. The documents are a company's whole financial record: they
 // lie behind a link that ends, and are never attached to an e-mail.
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import { supportServiceUrl } from '../../../frame/server/branding.ts';
 import { mailRefusal, sendCompanyMail } from '../../../frame/server/company-mail.ts';
-import { query } from '../../../frame/server/database.ts';
+import { query, transaction } from '../../../frame/server/database.ts';
 import { decryptOrPlain, encrypt } from '../../../frame/server/encryption.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
@@ -25,6 +26,7 @@ const lifetimeMs = 30 * 24 * 60 * 60 * 1000;
 
 export interface Sender {
   companyId: number;
+  actor: Actor;
   /** As the accountant may know them. */
   name: string | null;
 }
@@ -128,6 +130,8 @@ export async function sendPackage(sender: Sender, body: unknown): Promise<{ succ
         mail.expiresAt,
       ],
     );
+    const summary = `Tax package ${mail.taxYear} sent to ${recipient}`;
+    auditChange(client, sender.companyId, sender.actor, 'tax_package_send', rows[0]!.id, 'create', summary);
     return rows[0]!;
   }).catch(async (error) => {
     await withdrawPackage(token);
@@ -139,7 +143,7 @@ export async function sendPackage(sender: Sender, body: unknown): Promise<{ succ
   const result = await sendCompanyMail(sender.companyId, message, mail.companyName);
   if (result.sent) return { success: true, id };
   const isWithdrawn = await withdrawPackage(token);
-  if (isWithdrawn) await markWithdrawn(id);
+  if (isWithdrawn) await markWithdrawn(sender, id);
   const outcome = isWithdrawn
     ? 'The documents were taken down again'
     : 'The documents could not be taken down yet: withdraw the link in the list of sent packages';
@@ -222,10 +226,10 @@ async function storeCounts(companyId: number, sends: readonly PackageSend[]): Pr
 }
 
 /** The link counts as withdrawn only when the relay has confirmed it. */
-export async function revokeSend(companyId: number, id: number) {
+export async function revokeSend(sender: Sender, id: number) {
   const { rows } = await query<{ status: string; access_token: string | null }>(
     'SELECT status, access_token FROM tax_package_sends WHERE id = $1 AND company_id = $2',
-    [id, companyId],
+    [id, sender.companyId],
   );
   if (!rows[0]) throw notFound('Send not found');
   if (rows[0].status === 'revoked') return { success: true, alreadyRevoked: true };
@@ -236,10 +240,19 @@ export async function revokeSend(companyId: number, id: number) {
       502,
       'Could not reach the cloud service, so the link is still active. Please try again in a moment.',
     );
-  await markWithdrawn(id);
+  await markWithdrawn(sender, id);
   return { success: true };
 }
 
-async function markWithdrawn(id: number): Promise<void> {
-  await query(`UPDATE tax_package_sends SET status = 'revoked', revoked_at = now() WHERE id = $1`, [id]);
+async function markWithdrawn({ companyId, actor }: Sender, id: number): Promise<void> {
+  await transaction(async (client) => {
+    const { rows } = await client.query<{ tax_year: number }>(
+      `UPDATE tax_package_sends SET status = 'revoked', revoked_at = now() WHERE id = $1 AND status = 'sent'
+       RETURNING tax_year`,
+      [id],
+    );
+    if (!rows[0]) return;
+    const summary = `Tax package ${rows[0].tax_year} withdrawn`;
+    auditChange(client, companyId, actor, 'tax_package_send', id, 'update', summary);
+  });
 }
