@@ -15,6 +15,7 @@ const { page, signIn, screenshot, notice } = await openBrowser();
 const books = await owner.createCompany('Lovelace Bakery');
 const mails = await catchMail(books);
 const year = Number(todayLocal().slice(0, 4)) - 1;
+await query("UPDATE companies SET fiscal_year_end = '06-30' WHERE id = $1", [books.companyId]);
 const { rows } = await query('SELECT id, account_name FROM accounts WHERE company_id = $1', [books.companyId]);
 const ids = Object.fromEntries(rows.map((account) => [account.account_name, account.id]));
 
@@ -51,6 +52,7 @@ test('an accountant connects the accounts, reads a worksheet that balances, and 
 
   await page.getByRole('tab', { name: 'Dashboard' }).click();
   await page.getByText('Every account that belongs on this return is connected to a tax line.').waitFor();
+  await page.getByText('Your books end on 6/30.').waitFor();
   await screenshot('tax-dashboard');
   const [worksheet] = await Promise.all([page.waitForEvent('popup'), page.click('#returnWsBtn')]);
   await worksheet.getByText('Check figures').waitFor();

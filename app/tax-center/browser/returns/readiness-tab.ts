@@ -50,15 +50,9 @@ export async function showReadiness(container: HTMLElement, isWanted: () => bool
   draw(
     container,
     html`<h2>${open === 0 ? `The books are ready for ${shown.taxYear}` : `${open} of ${readiness.checks.length} checks need attention`}</h2>
-      ${readiness.otherYearEnd ? yearEndMessage(readiness.otherYearEnd) : nothing}
       <div class="card tax-card">${readiness.checks.map(checkTemplate)}</div>`,
   );
 }
-
-const yearEndMessage = (
-  yearEnd: string,
-) => html`<p class="message message-warning">Your fiscal year ends on ${yearEnd.replace('-', '/')}. The
-  tax center works with calendar years: its figures are those from January 1 to December 31, ${shown.taxYear}.</p>`;
 
 function checkTemplate({ kind, count, items }: TaxReadiness['checks'][number]): TemplateResult {
   const { title, text, way } = checks[kind];

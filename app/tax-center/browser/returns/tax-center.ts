@@ -11,7 +11,7 @@ import { showCategories } from './categories-tab.ts';
 import { showDashboard } from './dashboard-tab.ts';
 import { showReadiness } from './readiness-tab.ts';
 import styles from './tax-center.css' with { type: 'text' };
-import { describeFormYear, readForm, shown, thisYear } from './tax-year.ts';
+import { describeFormYear, describeYearEnd, readForm, shown, thisYear } from './tax-year.ts';
 
 /** Each draws itself into the container once its data are there. `isWanted` tells whether somebody still looks at it. */
 const tabs = {
@@ -58,7 +58,7 @@ export async function loadTaxCenter(tab: TabName = 'dashboard'): Promise<void> {
           (form) => html`<option value=${form} ?selected=${form === shown.form}>${forms[form].name}</option>`,
         )}</select></label>
       </div>
-      <div id="taxFormYear"></div>
+      <div class="stack" id="taxNotes"></div>
       <div class="tabs" role="tablist">${Object.entries(tabs).map(
         ([name, { title }]) => html`<button type="button" class="tab" role="tab" id="taxTab-${name}"
           aria-controls="taxTabContent" @click=${() => showTaxTab(name)}>${title}</button>`,
@@ -81,11 +81,11 @@ export async function showTaxTab(tab: string): Promise<void> {
     button.classList.toggle('active', name === tab);
   }
   content.setAttribute('aria-labelledby', `taxTab-${tab}`);
-  const sentence = describeFormYear();
   const isAboutLines = tab === 'dashboard' || tab === 'categories';
+  const sentences = [isAboutLines ? describeFormYear() : null, tab === 'categories' ? null : describeYearEnd()];
   draw(
-    document.getElementById('taxFormYear')!,
-    sentence && isAboutLines ? html`<p class="message message-warning">${sentence}</p>` : nothing,
+    document.getElementById('taxNotes')!,
+    sentences.map((sentence) => (sentence ? html`<p class="message message-warning">${sentence}</p>` : nothing)),
   );
   notePlace('tax-center', { tab, year: String(shown.taxYear) });
   content.ariaBusy = 'true';

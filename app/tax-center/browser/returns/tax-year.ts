@@ -2,6 +2,8 @@
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { publishValue } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { state } from '../../../frame/browser/state.ts';
+import { yearEndParts } from '../../../ledger/common/fiscal-years.ts';
 import { newestFormYear } from '../../common/returns/official-lines.ts';
 import { formYearOf, likelyForm, type TaxForm, taxLineCatalogue } from '../../common/returns/tax-lines.ts';
 
@@ -26,4 +28,11 @@ export function describeFormYear(): string | null {
   return year === newestFormYear
     ? `The lines are those of the ${year} forms: the ones for ${shown.taxYear} aren't known here yet. Compare the line numbers.`
     : `The lines are those of the ${year} forms, the oldest ones known here. Compare the line numbers.`;
+}
+
+/** Whoever closes the books in June gets other figures here than in the statements. */
+export function describeYearEnd(): string | null {
+  const [month, day] = yearEndParts(state.company?.fiscal_year_end);
+  if (month === 12 && day === 31) return null;
+  return `Your books end on ${month}/${day}. The tax center works with calendar years: these are the figures from January 1 to December 31, ${shown.taxYear}.`;
 }

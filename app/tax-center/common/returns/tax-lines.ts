@@ -1,6 +1,7 @@
 // The returns with their lines, as one tax year's forms print them. Page and server read the same catalogue, so that both
 // label a line alike.
 import { isIncomeStatementType } from '../../../ledger/common/account-types.ts';
+import { normalizeTaxLine } from '../../../ledger/common/tax-line.ts';
 import { newestFormYear, type OfficialSection, officialForms, type ReturnForm } from './official-lines.ts';
 
 export interface TaxLine {
@@ -108,7 +109,9 @@ export function lineOnReturn(
   account: { account_type: string; tax_line: string | null },
   form: TaxForm,
 ): TaxLine | undefined {
-  const line = account.tax_line ? form.lines.find((each) => each.key === account.tax_line) : undefined;
+  // Older versions and imports stored keys as they came.
+  const key = normalizeTaxLine(account.tax_line);
+  const line = key === null ? undefined : form.lines.find((each) => each.key === key);
   return line && suitsLine(account.account_type, line) ? line : undefined;
 }
 

@@ -104,8 +104,6 @@ export interface ReadinessItem {
 
 export interface TaxReadiness {
   taxYear: number;
-  /** 'MM-DD', where the books end in another month than the tax year. */
-  otherYearEnd: string | null;
   /** One for each kind that was looked at, with at most so many items as `shownItems`. */
   checks: { kind: ReadinessKind; count: number; items: ReadinessItem[] }[];
 }

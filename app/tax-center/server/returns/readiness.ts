@@ -2,7 +2,6 @@
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { database } from '../../../frame/server/database.ts';
 import { isReconcilableSql } from '../../../ledger/common/account-types.ts';
-import { yearEndParts } from '../../../ledger/common/fiscal-years.ts';
 import { thresholdOf } from '../../common/contractors.ts';
 import { belongsOnReturn, lineOnReturn } from '../../common/returns/tax-lines.ts';
 import type { ReadinessItem, TaxReadiness } from '../../common/returns/tax-year.ts';
@@ -25,14 +24,8 @@ export async function readReadiness(companyId: number, taxYear: number): Promise
     drafts: await readDrafts(companyId, taxYear),
     contractors: await readUnnumbered(companyId, taxYear),
   };
-  const { rows } = await database.query<{ fiscal_year_end: string | null }>(
-    'SELECT fiscal_year_end FROM companies WHERE id = $1',
-    [companyId],
-  );
-  const [month, day] = yearEndParts(rows[0]!.fiscal_year_end);
   return {
     taxYear,
-    otherYearEnd: month === 12 && day === 31 ? null : rows[0]!.fiscal_year_end,
     checks: Object.entries(found).map(([kind, items]) => {
       return { kind: kind as keyof typeof found, count: items.length, items: items.slice(0, mostItems) };
     }),

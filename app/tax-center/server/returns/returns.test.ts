@@ -265,9 +265,7 @@ test('the readiness check names what is left to do', async () => {
       { account_id: ids['Business Checking'], credit: 600 },
     ],
   );
-  await query("UPDATE companies SET fiscal_year_end = '06-30' WHERE id = $1", [books.companyId]);
   const { body } = await books.get('/api/tax/readiness?taxYear=2025');
-  assert.equal(body.otherYearEnd, '06-30');
   assert.deepEqual(
     body.checks.map(({ kind, items }: any) => [kind, ...items.map((item: any) => [item.name, item.amount])]),
     [
