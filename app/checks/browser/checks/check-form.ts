@@ -31,6 +31,7 @@ import {
   storedFields,
 } from '../../../ledger/browser/journal/journal-lines.ts';
 import { getAccountAPARType, nameRequirement } from '../../../ledger/browser/journal/line-names.ts';
+import { advanceTemplate, forgetTemplate } from '../../../ledger/browser/journal/template-origin.ts';
 import { loadTaxCodes, populateTaxCodeSelects, taxCodesCache } from '../../../tax/browser/tax-codes.ts';
 import type { PrintedCheck } from '../../common/check-page.ts';
 import { inWrittenOrder } from '../../common/entry-shape.ts';
@@ -207,6 +208,7 @@ async function fill(check?: StoredEntry): Promise<void> {
   modal.querySelector('form')!.reset();
   modal.querySelector('.modal-title')!.textContent = check ? 'Edit Check' : 'Write Check';
   modal.dataset.stagedItemId = String(content?._stagedItemId ?? '');
+  forgetTemplate(modal);
   void prepareCheckSettings();
   // Thousands of names may take a while, and the first of them is typed anyway.
   void loadNames();
@@ -353,6 +355,7 @@ async function save(requestKey: string): Promise<boolean> {
   LastUsedAccounts.remember(rememberedAs, bankAccount.value);
   showNotice(isLater ? 'Check saved. It waits to be printed.' : 'Check saved', 'success');
   await settleStagedItem();
+  await advanceTemplate(modal, { id: saved.id, date: check.transactionDate });
   wasSaved = true;
   if (staysOpen) markModalSaved(modalId);
   return !staysOpen;

@@ -27,6 +27,7 @@ import {
   storedFields,
 } from '../../../ledger/browser/journal/journal-lines.ts';
 import { getAccountAPARType, nameRequirement } from '../../../ledger/browser/journal/line-names.ts';
+import { advanceTemplate, forgetTemplate } from '../../../ledger/browser/journal/template-origin.ts';
 import { readDepositText, writeDepositText } from '../../common/deposit-text.ts';
 import { findBankLine, inWrittenOrder } from '../../common/entry-shape.ts';
 import { bankAccountPicker, chooseBankAccount, complainAtPicker } from '../bank-account-field.ts';
@@ -153,6 +154,7 @@ export async function memorizeDepositFromForm(): Promise<void> {
 async function fill(deposit?: StoredEntry): Promise<void> {
   edited = deposit ?? null;
   openedTexts.clear();
+  forgetTemplate(modal);
   modal.querySelector('form')!.reset();
   modal.querySelector('.modal-title')!.textContent = deposit ? 'Edit Deposit' : 'Make Deposit';
   const names = Promise.all([customerList.load(), vendorList.load()]);
@@ -239,9 +241,11 @@ async function save(requestKey: string): Promise<boolean> {
     ...readTrackingFields('makeDeposit'),
     entries: [readBankLine(isMemoStored ? null : memo), ...lines.completeLines().map(readLine)],
   };
-  if (!(await saveEntry(deposit, requestKey))) return false;
+  const saved = await saveEntry(deposit, requestKey);
+  if (!saved) return false;
   LastUsedAccounts.remember(rememberedAs, bankAccount.value);
   showNotice('Deposit saved', 'success');
+  await advanceTemplate(modal, { id: saved.id, date: deposit.transactionDate });
   wasSaved = true;
   if (staysOpen) markModalSaved(modalId);
   return !staysOpen;

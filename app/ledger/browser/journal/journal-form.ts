@@ -18,6 +18,7 @@ import { openAfresh, saveByCtrlEnter, watchLineEntry } from './journal-line-entr
 import { editedText, readLines } from './journal-line-reader.ts';
 import { JournalLineTable, journalSheet, showTotal, type Totals } from './journal-line-table.ts';
 import { openSavedEntry, type StoredEntry, saveEntry } from './journal-lines.ts';
+import { advanceTemplate, forgetTemplate } from './template-origin.ts';
 
 const modalId = 'generalJournalModal';
 const messageId = 'journalMessage';
@@ -155,7 +156,8 @@ function offerParties(placeholder: string, records: readonly Record<string, any>
 async function fill(entry?: StoredEntry): Promise<void> {
   modal.querySelector('form')!.reset();
   showMessage(messageId, '');
-  for (const mark of ['transactionId', 'memorizedId', 'pendingBankTxId']) delete modal.dataset[mark];
+  for (const mark of ['transactionId', 'pendingBankTxId']) delete modal.dataset[mark];
+  forgetTemplate(modal);
   edited = entry ?? null;
   modal.querySelector('.modal-title')!.textContent = entry ? 'Edit Journal Entry' : 'General Journal Entry';
   document.getElementById('journalDeleteBtn')!.classList.toggle('hidden', !entry);
@@ -203,12 +205,9 @@ async function save(requestKey: string): Promise<boolean> {
 
 /** An entry may come from a memorized template or from a bank line, which both have to know that it is posted. */
 async function settleOrigin(transactionId: number, transactionDate: string): Promise<void> {
-  const { memorizedId, pendingBankTxId } = modal.dataset;
+  const { pendingBankTxId } = modal.dataset;
+  await advanceTemplate(modal, { id: transactionId, date: transactionDate });
   try {
-    if (memorizedId)
-      await request('POST', `/api/memorized-transactions/${memorizedId}/advance-next-date`, {
-        transaction_date: transactionDate,
-      });
     if (pendingBankTxId)
       await request('POST', `/api/transaction-matching/link-journal/${pendingBankTxId}`, {
         transaction_id: transactionId,

@@ -6,10 +6,10 @@ import { field, readForm } from '../../../frame/browser/form.ts';
 import type { Vendor } from '../../../frame/browser/lists.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { confirmDialog, saveModal } from '../../../frame/browser/modal.ts';
-import { showFailure } from '../../../frame/browser/notice.ts';
 import { publish, publishValue } from '../../../frame/browser/publish.ts';
-import { RequestError, request } from '../../../frame/browser/request.ts';
+import { RequestError } from '../../../frame/browser/request.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
+import { advanceTemplate, forgetTemplate } from '../../../ledger/browser/journal/template-origin.ts';
 import { fillTerms, followTerms } from '../../../sales/browser/invoices/payment-terms.ts';
 import type { BillDetail, BillOfSameNumber, SavedBill } from '../../common/bills.ts';
 import { isExpense } from '../expense-choice.ts';
@@ -76,7 +76,9 @@ const form: DocumentForm<BillDetail, SavedBill, BillContent> = new DocumentForm<
   async onSaved(saved) {
     await hearsOfBill?.(saved.id);
     const date = terms.invoiceDate.value;
-    await advanceTemplate(date);
+    const memorizedId = field('billMemorizedId').value;
+    if (memorizedId) form.modal.dataset.memorizedId = memorizedId;
+    await advanceTemplate(form.modal, { id: saved.id, date });
     if (isOneOfMany) form.next = () => form.open({ date });
   },
   show: showBill,
@@ -144,6 +146,7 @@ function fill({ stored, copied, date, onSaved }: BillContent): void {
   opensNext = false;
   hearsOfBill = onSaved;
   field('billMemorizedId').value = '';
+  forgetTemplate(form.modal);
   if (stored) form.element.dataset.billId = String(stored.id);
   else delete form.element.dataset.billId;
   document.getElementById('billSaveAndNew')!.classList.toggle('hidden', stored !== undefined);
@@ -195,17 +198,5 @@ async function sendOnce(send: (further?: object) => Promise<SavedBill | null>): 
       unasked: true,
     });
     return agrees ? send({ allow_same_number: true }) : null;
-  }
-}
-
-/** A memorized template that filled the form moves on once its bill is saved. */
-async function advanceTemplate(billDate: string): Promise<void> {
-  const templateId = field('billMemorizedId').value;
-  if (!templateId) return;
-  try {
-    const path = `/api/memorized-transactions/${templateId}/advance-next-date`;
-    await request('POST', path, { transaction_date: billDate });
-  } catch (error) {
-    showFailure(error, 'The bill is saved, but its template was not moved on: ');
   }
 }

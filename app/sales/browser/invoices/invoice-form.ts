@@ -6,7 +6,7 @@ import { addStyles, type Content, draw, html } from '../../../frame/browser/draw
 import { field } from '../../../frame/browser/form.ts';
 import type { Account } from '../../../frame/browser/lists.ts';
 import { saveModal } from '../../../frame/browser/modal.ts';
-import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
+import { showNotice } from '../../../frame/browser/notice.ts';
 import { publishedFunction, publishValue } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { type Company, state } from '../../../frame/browser/state.ts';
@@ -14,6 +14,7 @@ import {
   renderCustomFieldsForEntity,
   saveCustomFieldValues,
 } from '../../../ledger/browser/dimensions/custom-fields.ts';
+import { advanceTemplate, forgetTemplate } from '../../../ledger/browser/journal/template-origin.ts';
 import { dpPopulateSalesRepDropdown } from '../../../parties/browser/sales-rep-picker.ts';
 import type { InvoiceDetail, SavedInvoice } from '../../common/invoices.ts';
 import styles from './invoice-form.css' with { type: 'text' };
@@ -142,7 +143,7 @@ async function showInvoice(id: number): Promise<void> {
 async function fill({ stored, copied, isFromTemplate }: InvoiceContent): Promise<void> {
   const source = stored ?? copied;
   pressed = {};
-  delete form.modal.dataset.memorizedId;
+  forgetTemplate(form.modal);
   if (stored) form.element.dataset.invoiceId = String(stored.id);
   else delete form.element.dataset.invoiceId;
   drawSaveButtons(stored, isFromTemplate);
@@ -246,22 +247,10 @@ function announce({ invoice_number: number, status, inventory_warning: warning }
 async function finish({ id, status }: SavedInvoice): Promise<void> {
   await saveCustomFieldValues('invoiceCustomFields', 'invoice', id);
   rememberTerms(terms.terms.value);
-  await advanceTemplate(terms.invoiceDate.value);
+  await advanceTemplate(form.modal, { id, date: terms.invoiceDate.value });
   const isJustFinalized = status === 'sent' && form.edited?.status !== 'sent';
   if (chosen.copies) form.next = () => copyInvoice(id);
   else if (isJustFinalized) form.next = () => showInvoice(id);
-}
-
-async function advanceTemplate(invoiceDate: string): Promise<void> {
-  const { memorizedId } = form.modal.dataset;
-  if (!memorizedId) return;
-  try {
-    await request('POST', `/api/memorized-transactions/${memorizedId}/advance-next-date`, {
-      transaction_date: invoiceDate,
-    });
-  } catch (error) {
-    showFailure(error, 'The invoice is saved, but its template was not moved on: ');
-  }
 }
 
 function isOffered({ account_type: type, is_active: isActive }: Account): boolean {
