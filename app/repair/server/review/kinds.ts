@@ -9,6 +9,7 @@ import { invoiceEntries } from './kinds/invoice-entries.ts';
 import { olderPayments } from './kinds/older-payments.ts';
 import { orphans } from './kinds/orphans.ts';
 import { salesTaxIncome } from './kinds/sales-tax-income.ts';
+import { templatesOverNothing, templatesWithoutEntry } from './kinds/template-invoices.ts';
 import { unbalanced } from './kinds/unbalanced.ts';
 import { unbookedPayments } from './kinds/unbooked-payments.ts';
 
@@ -16,6 +17,8 @@ export const repairKinds = [
   salesTaxIncome,
   allowance,
   invoiceEntries,
+  templatesWithoutEntry,
+  templatesOverNothing,
   unbalanced,
   orphans,
   duplicates,

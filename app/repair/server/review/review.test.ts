@@ -91,6 +91,21 @@ const copyEntry = async (id: number): Promise<number> => {
   return copy.id;
 };
 
+/** As a template has made an invoice on that day. Older versions didn't say which. */
+const noteTemplate = (companyId: number, customerId: number, day: string, invoiceId: number | null) =>
+  damage(
+    `WITH template AS (
+       INSERT INTO memorized_transactions (company_id, transaction_type, template_name, entity_type, entity_id, frequency, next_date, template_data)
+       VALUES ($1, 'invoice', 'Rooms', 'customer', $2, 'monthly', $3, '{"tax_rate": 5, "line_items": [{"amount": 100}]}') RETURNING id
+     )
+     INSERT INTO memorized_transaction_history (company_id, memorized_transaction_id, created_date, occurrence_date, document_type, document_id)
+     SELECT $1, id, $3, $3, 'invoice', $4 FROM template`,
+    companyId,
+    customerId,
+    day,
+    invoiceId,
+  );
+
 test('faults of every kind, some in locked months, are repaired once and undone to the cent', async () => {
   const { books, customer, account, add, invoice } = await openShop();
   const { companyId } = books;
@@ -137,7 +152,13 @@ test('faults of every kind, some in locked months, are repaired once and undone 
     const stale = await invoice(day);
     await damage("UPDATE invoices SET balance_due = NULL, payment_status = 'partial' WHERE id = $1", stale.id);
     planted[day] = gone.entry;
+    const unposted = await invoice(day, taxed);
+    await damage('UPDATE invoices SET transaction_id = NULL WHERE id = $1', unposted.id);
+    await damage('DELETE FROM transactions WHERE id = $1', unposted.entry);
+    await noteTemplate(companyId, customer, day, unposted.id);
   }
+  await invoice('2026-03-07', { items: [{ description: 'Rooms', unit_price: 0 }] });
+  await noteTemplate(companyId, customer, '2026-03-07', null);
   await damage(
     `WITH dimension AS (
        INSERT INTO tracking_dimensions (company_id, dimension_key, label_singular, label_plural) VALUES ($1, 'season', 'Season', 'Seasons') RETURNING id
@@ -232,6 +253,8 @@ test('faults of every kind, some in locked months, are repaired once and undone 
     ar_allowance: [2, 2],
     // The halves lost a line too, but their copies come first.
     invoice_journal_mismatch: [6, 4],
+    template_no_journal: [2, 2],
+    template_zero_amount: [1, 0],
     unbalanced: [1, 0],
     orphan_invoice_journal: [2, 2],
     duplicate_invoice_journal: [4, 4],
@@ -249,7 +272,7 @@ test('faults of every kind, some in locked months, are repaired once and undone 
   // Duplicates go first, as the reasons of the others ask for.
   const order = ['duplicate_invoice_journal', ...found.categories.map((category) => category.key)];
   for (const key of order) {
-    if (key === 'unbalanced') continue;
+    if (key === 'unbalanced' || key === 'template_zero_amount') continue;
     const { skipped } = await apply(books, key);
     assert.deepEqual(skipped, [], key);
   }
@@ -257,13 +280,13 @@ test('faults of every kind, some in locked months, are repaired once and undone 
   const left = repaired.categories.filter((category) => category.count > 0);
   assert.deepEqual(
     left.map((category: FindingCategory) => category.key),
-    ['unbalanced'],
+    ['template_zero_amount', 'unbalanced'],
   );
   const key = found.categories[0]!.items[0]!.key;
   assert.equal((await apply(books, 'sales_tax_income', [key])).applied, 0, 'Nothing is repaired twice');
 
   // In any order but one: what stands on another repair comes back before it.
-  assert.equal(repaired.history.length, 20);
+  assert.equal(repaired.history.length, 22);
   for (const entry of repaired.history) {
     const answer = await undo(books, entry);
     assert.equal(answer.status, 200, `${entry.category}: ${JSON.stringify(answer.body)}`);

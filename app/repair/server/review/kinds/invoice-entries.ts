@@ -224,7 +224,7 @@ async function rebuildEntry(
   return [...lines.filter((line) => !taxes.includes(line)), ...postedTaxes];
 }
 
-function refuseUnlessWhole(invoice: PostedInvoice, items: readonly PostedLine[]): void {
+export function refuseUnlessWhole(invoice: PostedInvoice, items: readonly PostedLine[]): void {
   const cents = (amount: string | number | null | undefined) => toCents(amount) ?? 0;
   const sum = items.reduce((total, item) => total + cents(item.amount), 0);
   const told = sum + cents(invoice.tax_amount) - cents(invoice.discount_amount);
