@@ -10,6 +10,12 @@ export interface ProductUpdate {
 
 export const productUpdates: readonly ProductUpdate[] = [
   {
+    id: 6,
+    published_at: '2027-01-01T15:00:00Z',
+    title: 'Tax center',
+    text: 'Connect your accounts to the tax return, read off what to enter on each line, and send your accountant a package that you can take back.',
+  },
+  {
     id: 5,
     published_at: '2027-01-01T13:00:00Z',
     title: 'Support without leaving the program',

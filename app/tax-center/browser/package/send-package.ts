@@ -144,8 +144,9 @@ async function send(requestKey: string): Promise<void> {
     });
   } catch (error) {
     say('');
-    // A refusal settles this attempt: the next one publishes anew.
-    if (error instanceof RequestError) renewRequestKey(modalId);
+    // A refusal settles this attempt, and the next one publishes anew. Only where the cloud service gave no clear answer
+    // (502) the documents may be there already: the same key finds them.
+    if (error instanceof RequestError && error.status !== 502) renewRequestKey(modalId);
     throw error;
   }
   showNotice(`The ${shown.taxYear} tax package is on its way to ${prepared?.recipient}`, 'success');

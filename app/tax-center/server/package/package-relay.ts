@@ -2,7 +2,7 @@
 // withdrawn.
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { callCloud } from '../../../frame/server/cloud.ts';
-import { Refusal } from '../../../frame/server/refusal.ts';
+import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import type { PackageFile, PackageSend } from '../../common/package/package-reports.ts';
 
 const base = '/api/tax-package-relay';
@@ -39,7 +39,7 @@ export async function publishPackage(content: PackageToPublish, requestKey?: str
   if (typeof url === 'string' && /^https?:\/\//.test(url) && !url.includes(token)) return { token, url };
   // Everybody in the company sees the link, and whoever has the key could withdraw the documents.
   await withdrawPackage(token);
-  throw failed('the cloud service gave no link that can be shown');
+  throw badRequest('The cloud service gave no link that can be shown. Nothing was sent.');
 }
 
 /** Whether the relay has confirmed that nobody reaches the documents any more. */

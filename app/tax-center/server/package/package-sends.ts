@@ -108,7 +108,7 @@ export async function sendPackage(sender: Sender, body: unknown): Promise<{ succ
   if (unavailable) throw badRequest(unavailable);
   const { token, url } = await publishPackage(
     { company_name: mail.companyName, tax_year: mail.taxYear, expires_at: mail.expiresAt.toISOString(), files },
-    typeof request_key === 'string' ? request_key : undefined,
+    typeof request_key === 'string' ? `tax-package-${sender.companyId}-${request_key}` : undefined,
   );
   let isFirst = false;
   // The relay publishes a repeated request once, and here it must not bring a second e-mail.
