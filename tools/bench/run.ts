@@ -9,6 +9,7 @@ import { missedTargetCount } from './report.ts';
 /** Each part says with `report` what it found. */
 const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   'automation-templates': () => import('./automation-templates.ts'),
+  'automation-revenue': () => import('./automation-revenue.ts'),
   banking: () => import('./banking.ts'),
   checks: () => import('./checks.ts'),
   backup: () => import('./backup.ts'),

@@ -18,24 +18,18 @@ import { priceSql } from './planning.ts';
 
 export async function revenueWaterfallHandler(call: ReportCall): Promise<RevenueWaterfall> {
   const grouping = readGrouping(call.query.grouping);
-  const { rows } = await query<{ day: string; is_recognized: boolean; amount: string }>(
-    `SELECT COALESCE(recognized_date, period_end) AS day, status = 'recognized' AS is_recognized,
-       sum(recognition_amount) AS amount
-     FROM revenue_recognition_entries
-     WHERE company_id = $1 AND status <> 'cancelled' AND COALESCE(recognized_date, period_end) IS NOT NULL
-       AND contract_id NOT IN (SELECT id FROM revenue_contracts WHERE company_id = $1 AND status = 'cancelled')
-     GROUP BY 1, 2`,
-    [call.companyId],
-  );
+  // Side by side: each half has hundreds of thousands of entries.
+  const [recognized, future] = await Promise.all([readRecognized(call.companyId), readFuture(call.companyId)]);
   const sums = new Map<string, { recognized: number; future: number }>();
   const totals = { recognized: 0, future: 0 };
-  for (const { day, is_recognized, amount } of rows) {
-    const bucket = _bucketDate(day, grouping)!;
-    const sum = sums.get(bucket) ?? { recognized: 0, future: 0 };
-    const part = is_recognized ? 'recognized' : 'future';
-    sum[part] += toCents(amount)!;
-    totals[part] += toCents(amount)!;
-    sums.set(bucket, sum);
+  for (const [part, days] of Object.entries({ recognized, future }) as ['recognized' | 'future', DaySum[]][]) {
+    for (const { day, amount } of days) {
+      const bucket = _bucketDate(day, grouping)!;
+      const sum = sums.get(bucket) ?? { recognized: 0, future: 0 };
+      sum[part] += toCents(amount)!;
+      totals[part] += toCents(amount)!;
+      sums.set(bucket, sum);
+    }
   }
   let cumulative = 0;
   const buckets = [...sums].sort().map(([bucket, { recognized, future }]) => {
@@ -59,12 +53,41 @@ export async function revenueWaterfallHandler(call: ReportCall): Promise<Revenue
   };
 }
 
+interface DaySum {
+  day: string;
+  amount: string;
+}
+
+async function readRecognized(companyId: number): Promise<DaySum[]> {
+  const { rows } = await query<DaySum>(
+    `SELECT COALESCE(recognized_date, period_end) AS day, sum(recognition_amount) AS amount
+     FROM revenue_recognition_entries
+     WHERE company_id = $1 AND status = 'recognized' AND COALESCE(recognized_date, period_end) IS NOT NULL
+       AND contract_id NOT IN (SELECT id FROM revenue_contracts WHERE company_id = $1 AND status = 'cancelled')
+     GROUP BY 1`,
+    [companyId],
+  );
+  return rows;
+}
+
+async function readFuture(companyId: number): Promise<DaySum[]> {
+  const { rows } = await query<DaySum>(
+    `SELECT period_end AS day, sum(recognition_amount) AS amount
+     FROM revenue_recognition_entries
+     WHERE company_id = $1 AND status = 'pending' AND period_end IS NOT NULL
+       AND contract_id NOT IN (SELECT id FROM revenue_contracts WHERE company_id = $1 AND status = 'cancelled')
+     GROUP BY period_end`,
+    [companyId],
+  );
+  return rows;
+}
+
 /**
  * Contracts that are agreed and not cancelled. One that is completed has nothing left; on an earlier day it still had what has
  * become revenue since.
  */
 const agreedContracts = `
-  SELECT id, contract_name, customer_id, recognized_amount, status <> 'completed' AS is_open,
+  SELECT id, contract_name, customer_id, recognized_amount,
     CASE WHEN status = 'completed' THEN recognized_amount ELSE ${priceSql()} END AS agreed
   FROM revenue_contracts contract
   WHERE company_id = $1 AND status NOT IN ('draft', 'cancelled') AND LEAST(start_date, created_at::date) <= $2`;
@@ -126,17 +149,22 @@ async function readRemaining(companyId: number, asOf: string): Promise<Remaining
   return rows;
 }
 
-/** When what is left becomes revenue, or has become it since. */
-async function readExpected(companyId: number, asOf: string): Promise<{ day: string; amount: string }[]> {
-  const { rows } = await query<{ day: string; amount: string }>(
-    `WITH agreed AS (${agreedContracts})
-     SELECT period_end AS day, sum(recognition_amount) AS amount
-     FROM revenue_recognition_entries entry JOIN agreed ON agreed.id = contract_id
-     WHERE company_id = $1 AND status = 'pending' AND period_end IS NOT NULL AND is_open GROUP BY period_end
+/** When what is left becomes revenue, or has become it since. Few contracts don't count, so those are left out. */
+async function readExpected(companyId: number, asOf: string): Promise<DaySum[]> {
+  const { rows } = await query<DaySum>(
+    `WITH uncounted AS (
+       SELECT id, status FROM revenue_contracts
+       WHERE company_id = $1 AND (status IN ('draft', 'cancelled', 'completed') OR LEAST(start_date, created_at::date) > $2)
+     )
+     SELECT period_end AS day, sum(recognition_amount) AS amount FROM revenue_recognition_entries
+     WHERE company_id = $1 AND status = 'pending' AND period_end IS NOT NULL
+       AND contract_id NOT IN (SELECT id FROM uncounted)
+     GROUP BY period_end
      UNION ALL
-     SELECT recognized_date, sum(recognition_amount)
-     FROM revenue_recognition_entries entry JOIN agreed ON agreed.id = contract_id
-     WHERE company_id = $1 AND status = 'recognized' AND recognized_date > $2 GROUP BY recognized_date`,
+     SELECT recognized_date, sum(recognition_amount) FROM revenue_recognition_entries
+     WHERE company_id = $1 AND status = 'recognized' AND recognized_date > $2
+       AND contract_id NOT IN (SELECT id FROM uncounted WHERE status <> 'completed')
+     GROUP BY recognized_date`,
     [companyId, asOf],
   );
   return rows;
@@ -148,26 +176,28 @@ interface Position {
   recognized: [number, number];
 }
 
+/** Contracts know what they have recognized to date, so only later entries are read. */
 async function readPositions(companyId: number, from: string, to: string): Promise<Position[]> {
-  const dayBefore = addDays(from, -1);
-  const { rows } = await query<Record<'billed_before' | 'billed' | 'recognized_before' | 'recognized', string | null>>(
-    `SELECT billed_before, billed, recognized_before, recognized
-     FROM (
+  const { rows } = await query<Record<'billed_before' | 'billed' | 'recognized_before' | 'recognized', string>>(
+    `SELECT COALESCE(billed_before, 0) AS billed_before, COALESCE(billed, 0) AS billed,
+       recognized_amount - COALESCE(since_beginning, 0) AS recognized_before,
+       recognized_amount - COALESCE(since_end, 0) AS recognized
+     FROM revenue_contracts contract LEFT JOIN (
        SELECT contract_id, sum(amount) AS billed, sum(amount) FILTER (WHERE invoice_date <= $2) AS billed_before
        FROM contract_invoice_links link JOIN invoices invoice ON invoice.id = invoice_id
        WHERE company_id = $1 AND invoice_date <= $3 GROUP BY contract_id
-     ) billing FULL JOIN (
-       SELECT contract_id, sum(recognition_amount) AS recognized,
-         sum(recognition_amount) FILTER (WHERE recognized_date <= $2) AS recognized_before
+     ) billing ON billing.contract_id = contract.id LEFT JOIN (
+       SELECT contract_id, sum(recognition_amount) AS since_beginning,
+         sum(recognition_amount) FILTER (WHERE recognized_date > $3) AS since_end
        FROM revenue_recognition_entries
-       WHERE company_id = $1 AND status = 'recognized' AND recognized_date <= $3 GROUP BY contract_id
-     ) recognition USING (contract_id)`,
-    [companyId, dayBefore, to],
+       WHERE company_id = $1 AND status = 'recognized' AND recognized_date > $2 GROUP BY contract_id
+     ) later ON later.contract_id = contract.id
+     WHERE contract.company_id = $1`,
+    [companyId, addDays(from, -1), to],
   );
-  const cents = (amount: string | null) => toCents(amount) ?? 0;
   return rows.map((row) => ({
-    billed: [cents(row.billed_before), cents(row.billed)],
-    recognized: [cents(row.recognized_before), cents(row.recognized)],
+    billed: [toCents(row.billed_before)!, toCents(row.billed)!],
+    recognized: [toCents(row.recognized_before)!, toCents(row.recognized)!],
   }));
 }
 
@@ -206,7 +236,7 @@ export async function deferredRevenueHandler(call: ReportCall): Promise<Deferred
     ];
     const billings = billed[1] - billed[0];
     // Bills for what was earned ahead of them settle that first, and what is earned ahead releases nothing.
-    const settling = Math.min(Math.max(unbilledBefore - unbilled, 0), billings);
+    const settling = Math.min(unbilledBefore, billings);
     const ahead = unbilled - unbilledBefore + settling;
     sums.beginning += Math.max(billed[0] - recognized[0], 0);
     sums.additions += billings - settling;

@@ -1,5 +1,6 @@
 // Contract revenue that is due, on its way into the books. It is posted whatever its day: what is locked or closed gets it on
 // the first open day after it.
+import { setTimeout as delay } from 'node:timers/promises';
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
@@ -56,8 +57,11 @@ export async function postDueRevenue(caller: Caller, contractIds: readonly numbe
   );
   const outcomes: Outcome[] = [];
   for (let start = 0; start < rows.length; start += entriesInBatch) {
+    const startedAt = performance.now();
     const batch = rows.slice(start, start + entriesInBatch);
     outcomes.push(...(await journalTransaction((client) => postBatch(client, caller, batch))));
+    // Whoever works in the meantime gets the machine for a while.
+    if (start + entriesInBatch < rows.length) await delay((performance.now() - startedAt) / 2);
   }
   return summarize(outcomes);
 }

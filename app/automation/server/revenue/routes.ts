@@ -18,7 +18,13 @@ const sellingPriceRoutes: Route[] = [
     method: 'GET',
     path: '/api/items/:id/ssp',
     failure: 'Failed to fetch SSP',
-    handle: (call) => readSellingPrice(database, call.companyId, itemId(call)),
+    handle: async (call) => {
+      const price = await readSellingPrice(database, call.companyId, itemId(call));
+      if (price) return price;
+      // An empty answer would be an object.
+      call.reply.type('application/json');
+      return 'null';
+    },
   },
   {
     method: 'POST',
