@@ -11,10 +11,11 @@ import { lineOf, mapping, repaintMapping, saveConnection } from './line-accounts
 import { shownForm } from './tax-year.ts';
 
 export function lineMapper(accounts: readonly TaxCategory[]): TemplateResult {
+  const byLine = Map.groupBy(mapping.accounts, lineOf);
   return html`<div class="map-grid" @pointerover=${highlight} @pointerleave=${highlight}>
     <div class="map-column" role="list" aria-label="Accounts">${accounts.map(accountTile)}</div>
     <div class="map-column map-lines" role="list" aria-label="Lines of the return">${shownForm().sections.map(
-      ({ title, lines }) => html`<h3>${title}</h3>${lines.map(lineTile)}`,
+      ({ title, lines }) => html`<h3>${title}</h3>${lines.map((line) => lineTile(line, byLine.get(line) ?? []))}`,
     )}</div>
     <svg class="map-connectors" aria-hidden="true"></svg>
   </div>`;
@@ -39,8 +40,7 @@ function accountTile(account: TaxCategory): TemplateResult {
   </div>`;
 }
 
-function lineTile(line: TaxLine): TemplateResult {
-  const connected = mapping.accounts.filter((account) => lineOf(account) === line);
+function lineTile(line: TaxLine, connected: readonly TaxCategory[]): TemplateResult {
   const cents = connected.reduce((sum, account) => sum + debitsOf(account), 0) * (growsWithDebits(line) ? 1 : -1);
   const selected = mapping.accounts.find((account) => account.id === mapping.selectedId);
   const isOutOfPlace = selected !== undefined && !suitsLine(selected.account_type, line);
