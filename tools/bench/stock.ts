@@ -1,14 +1,50 @@
-// How long a sale takes when its goods have a long history.
+// How long a sale takes when its goods have a long history, and how soon people see what is in stock.
 import { closeDatabase, query } from '../../app/frame/server/database.ts';
 import { type CompanySession, register } from '../testing/session.ts';
+import { timeClick } from './ledger-pages.ts';
+import { measureInBrowser, openPage } from './pages.ts';
 import { startProcess } from './processes.ts';
-import { medianMs, report } from './report.ts';
+import { median, medianMs, report } from './report.ts';
 
 const goodsCount = 3;
 const movementsEach = 200_000;
 const lineCount = 10;
 
 export async function run(): Promise<void> {
+  await measureSale();
+  await measureView();
+}
+
+/** The stock of 2,000 products at 5 locations. */
+function measureView(): Promise<void> {
+  return measureInBrowser(async (browser, url) => {
+    const company = await (await register(url)).createCompany();
+    await query(
+      `WITH location AS (
+         INSERT INTO inventory_locations (company_id, location_name) SELECT $1, 'Store ' || number FROM generate_series(1, 5) number
+         RETURNING id
+       ), product AS (
+         INSERT INTO products (company_id, name, unit_price, track_inventory, reorder_point)
+         SELECT $1, 'Part ' || number, 12.5, true, 10 FROM generate_series(1, 2000) number RETURNING id
+       )
+       INSERT INTO inventory_stock (company_id, product_id, location_id, quantity_on_hand, value_on_hand)
+       SELECT $1, product.id, location.id, product.id % 100, product.id % 100 * 7.25 FROM product, location`,
+      [company.companyId],
+    );
+    await query('VACUUM ANALYZE');
+    const times: number[] = [];
+    for (let run = 0; run < 9; run++) {
+      const page = await openPage(browser, `${url}/?view=settings`, company);
+      const rows = '#inventoryDashboardView tbody:not([aria-busy]) tr[data-id]';
+      times.push(await timeClick(page, '.sidebar-item[data-section="inventory"]', rows));
+      await page.context().close();
+    }
+    const what = 'From the click to the stock of 2,000 products at 5 locations';
+    report({ what, value: median(times), unit: 'ms', atMost: 300 });
+  });
+}
+
+async function measureSale(): Promise<void> {
   const { addresses, stop } = await startProcess<{ url: string }>('tools/bench/server.ts');
   const company = await (await register(addresses.url)).createCompany();
   const goods = await createProducts(company, goodsCount, true);

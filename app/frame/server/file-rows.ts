@@ -4,6 +4,7 @@ import { extname } from 'node:path';
 import { read, utils } from '@e965/xlsx';
 import Papa from 'papaparse';
 import { utcDateStr } from '../common/local-dates.ts';
+import { decodeText } from '../common/text-file.ts';
 import { badRequest } from './refusal.ts';
 import type { UploadedFile } from './uploads.ts';
 
@@ -43,12 +44,4 @@ function textOf(cell: unknown): string {
   return cell instanceof Date ? utcDateStr(cell) : String(cell ?? '').trim();
 }
 
-/** Older programs write the letters of Western languages in a way of their own. */
-export async function readTextFile(path: string): Promise<string> {
-  const content = await readFile(path);
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(content);
-  } catch {
-    return new TextDecoder('windows-1252').decode(content);
-  }
-}
+export const readTextFile = async (path: string): Promise<string> => decodeText(await readFile(path));

@@ -1,11 +1,12 @@
 // The form for a product or service.
 import { type Content, html } from '../../frame/browser/draw.ts';
 import { complainAbout, field, fillForm, readForm } from '../../frame/browser/form.ts';
+import { icon } from '../../frame/browser/icons.ts';
 import { readAmountField } from '../../frame/browser/inputs/amount-field.ts';
 import { activateHelpTips } from '../../frame/browser/inputs/help-tips.ts';
 import { type Item, itemList } from '../../frame/browser/lists.ts';
 import { requireCompanySelection } from '../../frame/browser/main-app/company-switch.ts';
-import { mountModal, openModal } from '../../frame/browser/modal.ts';
+import { isModalOpen, mountModal, openModal } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { accountPicker, itemPicker } from '../../frame/browser/picker.ts';
 import { publishValue } from '../../frame/browser/publish.ts';
@@ -14,11 +15,11 @@ import { currentView } from '../../frame/browser/view.ts';
 import { centsToDecimal } from '../../frame/common/money.ts';
 import { saveToBooks } from '../../ledger/browser/journal/save-to-books.ts';
 import { deepestLevel, type Product, type ProductType, productTypeNames, productTypes } from '../common/products.ts';
+import { ComponentLines, componentSheet } from './assemblies/component-lines.ts';
 import { categoryList, pcApplyCategoryDefaults, pcPopulateItemDropdown } from './categories.ts';
 import { productsChanged } from './products.ts';
+import { writeQuantity } from './stock/quantity-fields.ts';
 
-/** They consist of other items, which this form doesn't know. */
-const composedTypes: readonly ProductType[] = ['group', 'inventory_assembly'];
 /** Lines that only show a text or a sum have neither a price nor an account. */
 const textTypes: readonly ProductType[] = ['subtotal', 'info'];
 const incomeTypes = ['Income', 'Other Income'];
@@ -69,7 +70,24 @@ const modal = mountModal({
     <div class="toolbar">
       <label class="checkbox"><input type="checkbox" id="productIsSubItem" @change=${toggleSubItemParentVisibility}> Sub-item of</label>
       <span class="hidden" id="productParentField"><select id="productParentId" name="parent_id" aria-label="Parent item"></select></span>
-    </div>`,
+    </div>
+    <div class="form-grid" data-when="stocked">
+      ${quantityInput('productReorderPoint', 'reorder_point', 'Reorder when there are')}
+      ${quantityInput('productReorderQuantity', 'reorder_quantity', 'Reorder quantity')}</div>
+    <section class="stack" data-when="grouped"><h3>Members</h3>${componentSheet('group')}
+      <label class="checkbox"><input type="checkbox" id="productPrintGroupComponents" name="print_group_components" checked>
+        Print the members on documents</label></section>
+    <section class="stack" data-when="built"><h3>Components</h3>${componentSheet('inventory_assembly')}
+      <div class="toolbar"><button type="button" class="btn writes" @click=${async () =>
+        (await import('./assemblies/build-form.ts')).openBuildAssemblyModal()}>Build…</button>
+        <button type="button" class="btn btn-quiet" id="productBuildHistory" @click=${async () =>
+          (
+            await import('./assemblies/build-history.ts')
+          ).openAssemblyBuildHistory()}>${icon('clock')}Build history</button>
+        <button type="button" class="btn btn-quiet writes" @click=${async () =>
+          (
+            await import('./assemblies/recipe-import.ts')
+          ).openAssemblyBomImportModal()}>${icon('upload')}Import recipes</button></div></section>`,
   footer: html`<span class="spacer"></span><button type="button" class="btn" data-close>Cancel</button>
     <button type="submit" class="btn btn-primary" id="productSubmitBtn"></button>`,
   onOpen: fill,
@@ -79,6 +97,7 @@ const modal = mountModal({
 });
 const form = modal.querySelector('form')!;
 modal.querySelector('.modal-title')!.id = 'productModalTitle';
+const components = { group: new ComponentLines('group'), inventory_assembly: new ComponentLines('inventory_assembly') };
 
 accountPicker(selectOf('productIncomeAccount'), {
   placeholder: 'Select account...',
@@ -108,11 +127,15 @@ async function fill(product: Product | null = null): Promise<void> {
   edited = product;
   created = null;
   const { product_type: type = 'service' } = product ?? {};
-  const offered = productTypes.filter((each) => each === type || !composedTypes.includes(each));
-  selectOf('productType').replaceChildren(...offered.map((each) => new Option(productTypeNames[each], each)));
+  selectOf('productType').replaceChildren(...productTypes.map((each) => new Option(productTypeNames[each], each)));
   await Promise.all([categoryList.load().catch(() => []), product?.parent_id && itemList.load().catch(() => [])]);
-  fillForm(form, { product_type: type, ...product });
+  fillForm(form, { product_type: type, ...product, print_group_components: product?.print_group_components !== false });
+  for (const quantity of [field('productReorderPoint'), field('productReorderQuantity')])
+    if (quantity.value) quantity.value = writeQuantity(quantity.value);
   field('productId').value = String(product?.id ?? '');
+  await Promise.all(
+    Object.entries(components).map(([each, lines]) => lines.load(each === type ? (product?.id ?? null) : null)),
+  );
   field('productIsSubItem').checked = Boolean(product?.parent_id);
   pcPopulateItemDropdown(product && { category_id: product.category_id, category_name: null });
   document.getElementById('productCategoryDefaultsHint')!.textContent = '';
@@ -133,6 +156,7 @@ async function saveProductForm(requestKey: string): Promise<boolean> {
     unit_price: centsToDecimal(priceCents),
     cost: centsToDecimal(readAmountField(field('productCost')) ?? 0),
     parent_id: field('productIsSubItem').checked ? fields.parent_id : null,
+    components: componentsOf(typeOf())?.read(),
     request_key: requestKey,
     updated_at: edited?.updated_at,
   };
@@ -149,6 +173,21 @@ async function saveProductForm(requestKey: string): Promise<boolean> {
   return true;
 }
 
+/** Recipes were imported. The one in the open form is read anew. */
+export async function recipesChanged(assemblyIds: readonly number[]): Promise<void> {
+  const id = edited?.id;
+  if (!id || !isModalOpen('productModal') || !assemblyIds.includes(id)) return;
+  const [stored] = await Promise.all([
+    request<Product>('GET', `/api/products/${id}`),
+    components.inventory_assembly.load(id),
+  ]);
+  edited = stored;
+}
+
+/** What an item of this type consists of; undefined for most. */
+const componentsOf = (type: ProductType): ComponentLines | undefined =>
+  type === 'group' || type === 'inventory_assembly' ? components[type] : undefined;
+
 function tellWhoWaits(): void {
   const callback = afterCreate;
   afterCreate = null;
@@ -157,7 +196,7 @@ function tellWhoWaits(): void {
 
 /** The user has chosen another type. */
 function updateProductFormByType(): void {
-  if (!edited) field('productTrackInventory').checked = typeOf() === 'inventory';
+  if (!edited) field('productTrackInventory').checked = ['inventory', 'inventory_assembly'].includes(typeOf());
   showFieldsOfType();
 }
 
@@ -169,6 +208,8 @@ function showFieldsOfType(): void {
     bought: ['non_inventory', 'other_charge'].includes(type),
     stocked: ['inventory', 'inventory_assembly', 'product'].includes(type),
     percentage: ['discount', 'other_charge'].includes(type),
+    grouped: type === 'group',
+    built: type === 'inventory_assembly',
   };
   for (const element of form.querySelectorAll<HTMLElement>('[data-when]'))
     element.classList.toggle('hidden', !uses[element.dataset.when!]);
@@ -203,4 +244,9 @@ function selectOf(id: string): HTMLSelectElement {
 function amountInput(id: string, name: string, label: string, when: string): Content {
   return html`<label class="field" data-when=${when}><span>${label}</span>
     <input class="form-input amount-field" id=${id} name=${name} inputmode="decimal" autocomplete="off"></label>`;
+}
+
+function quantityInput(id: string, name: string, label: string): Content {
+  return html`<label class="field"><span>${label}</span>
+    <input class="form-input amount" id=${id} name=${name} inputmode="decimal" autocomplete="off"></label>`;
 }

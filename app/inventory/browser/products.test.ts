@@ -21,6 +21,12 @@ test('products are filed by category and take over what it starts them with', as
   });
   await signIn(books, '/?view=products');
   await page.getByText('2 × Filled roll').waitFor();
+  await page.getByRole('button', { name: 'Breakfast', exact: true }).click();
+  await isFilled();
+  await form.getByLabel('Default qty').first().fill('3');
+  await screenshot('group-form');
+  await form.getByRole('button', { name: 'Update Product/Service' }).click();
+  await page.getByText('3 × Filled roll').waitFor();
 
   await page.getByRole('button', { name: 'New item' }).click();
   await isFilled();

@@ -56,9 +56,25 @@ export interface RecordedBuild {
   transaction_id: number;
 }
 
+/** A build as it is read again, with the parts that it took. */
+export interface StoredBuild {
+  id: number;
+  build_number: string;
+  build_date: string;
+  assembly_product_id: number;
+  assembly_name: string;
+  quantity: string;
+  total_cost: string;
+  notes: string | null;
+  created_by_name: string | null;
+  parts: { name: string; location_name: string; quantity: string; cost: string }[];
+}
+
 export interface BuildHistoryEntry {
   /** The journal entry. */
   id: number;
+  /** None for builds that came with imported books. */
+  build_id: number | null;
   transaction_date: string;
   transaction_type: string;
   description: string | null;

@@ -19,6 +19,11 @@ export interface InventoryLocation {
   is_active: boolean;
 }
 
+export interface ListedLocation extends InventoryLocation {
+  /** Takes in and gives goods where nobody names another. */
+  is_usual: boolean;
+}
+
 /** One product at one location. */
 export interface StockRow {
   product_id: number;
@@ -44,10 +49,11 @@ export interface StockPage {
   summary: StockSummary;
 }
 
-/** Over all rows that match. */
+/** Over all rows that match; the locations are all there are. */
 export interface StockSummary {
   total_value: number;
   products: number;
+  locations: number;
   needing_reorder: number;
 }
 

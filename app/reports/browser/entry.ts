@@ -25,6 +25,7 @@ export const entry: AreaEntry = {
     { id: 'memorizeReportModal', load: () => import('./memorize-form.ts') },
   ],
   published: [
+    { names: ['loadInventoryReportsView'], load: () => import('./inventory-reports.ts') },
     {
       names: [
         'closeMemorizeReportModal',

@@ -2,7 +2,7 @@ import { actorOf } from '../../../frame/server/audit.ts';
 import { database } from '../../../frame/server/database.ts';
 import { type CompanyCall, pathId, type Route } from '../../../frame/server/routes.ts';
 import { previewBuild } from './build-lines.ts';
-import { buildAssembly, readBuildHistory } from './builds.ts';
+import { buildAssembly, readBuild, readBuildHistory } from './builds.ts';
 import { importRecipes } from './recipe-import.ts';
 import { readAssemblyComponents, replaceAssemblyComponents } from './recipes.ts';
 
@@ -44,5 +44,10 @@ export const assemblyRoutes: Route[] = [
       const history = await readBuildHistory(database, call.companyId, id, call.query.limit);
       return { assembly_id: id, history };
     },
+  },
+  {
+    method: 'GET',
+    path: '/api/inventory/builds/:id',
+    handle: (call) => readBuild(database, call.companyId, pathId(call, 'Build not found')),
   },
 ];

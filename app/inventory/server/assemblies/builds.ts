@@ -5,13 +5,13 @@ import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, centsToNumber, shareCents, toCents } from '../../../frame/common/money.ts';
 import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
-import { badRequest } from '../../../frame/server/refusal.ts';
+import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { insertRow } from '../../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { postOnce } from '../../../ledger/server/journal/balances.ts';
 import { type PostedEntry, postEntry } from '../../../ledger/server/journal/journal.ts';
 import { assertPeriodOpenForDate, localUserId } from '../../../ledger/server/year-end/period-lock.ts';
-import type { BuildHistoryEntry, BuildLine, RecordedBuild } from '../../common/assemblies.ts';
+import type { BuildHistoryEntry, BuildLine, RecordedBuild, StoredBuild } from '../../common/assemblies.ts';
 import { quantityText, toTenThousandths } from '../../common/quantities.ts';
 import { findUsualLocation, type Goods, readGoods } from '../costing/goods.ts';
 import { type Move, moveGoods } from '../costing/moves.ts';
@@ -208,6 +208,28 @@ async function readPartCosts(client: Transaction, buildId: number): Promise<Part
   return rows.map((row) => ({ name: row.name, accountId: row.account_id, cents: toCents(row.cost)! }));
 }
 
+export async function readBuild(client: Runner, companyId: number, id: number): Promise<StoredBuild> {
+  const { rows: builds } = await client.query<Omit<StoredBuild, 'parts'>>(
+    `SELECT build.id, build_number, build_date, assembly_product_id, assembly.name AS assembly_name, quantity, total_cost,
+       build.notes, person.username AS created_by_name
+     FROM inventory_builds build JOIN products assembly ON assembly.id = assembly_product_id
+     LEFT JOIN users person ON person.id = build.created_by
+     WHERE build.id = $1 AND build.company_id = $2`,
+    [id, companyId],
+  );
+  if (!builds[0]) throw notFound('Build not found');
+  const { rows: parts } = await client.query<StoredBuild['parts'][number]>(
+    `SELECT part.name, location_name, -movement.quantity AS quantity, round(-movement.quantity * movement.unit_cost, 2) AS cost
+     FROM inventory_movements movement
+     JOIN products part ON part.id = movement.product_id
+     JOIN inventory_locations location ON location.id = movement.location_id
+     WHERE reference_id = $1 AND reference_type = 'build' AND movement.quantity < 0
+     ORDER BY part.name, movement.id`,
+    [id],
+  );
+  return { ...builds[0], parts };
+}
+
 /** The newest first. Builds that came with imported books have no row here and are known by the assembly's name. */
 export async function readBuildHistory(
   client: Runner,
@@ -221,7 +243,8 @@ export async function readBuildHistory(
   );
   if (!assemblies[0]) throw assemblyIsMissing;
   const { rows } = await client.query<BuildHistoryEntry>(
-    `SELECT entry.id, transaction_date, transaction_type, entry.description, reference_number, entry.created_at, build.notes
+    `SELECT entry.id, transaction_date, transaction_type, entry.description, reference_number, entry.created_at,
+       build.id AS build_id, build.notes
      FROM transactions entry LEFT JOIN inventory_builds build ON build.transaction_id = entry.id
      WHERE entry.company_id = $1 AND transaction_type IN ('Assembly Build', 'Assembly Unbuild')
        AND (build.assembly_product_id = $2 OR build.id IS NULL AND strpos(entry.description, $3) > 0)

@@ -1,6 +1,6 @@
 // The catalogue: products and services in one table, told apart by their type, with sub-items down to the third level.
 
-import { type BodyColumns, readColumns, readText } from '../../../frame/common/body-columns.ts';
+import { type BodyColumns, readColumns, readDecimal, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { type Actor, auditChange } from '../../../frame/server/audit.ts';
@@ -170,7 +170,14 @@ const productColumns: BodyColumns = {
   parent_id: [readReference],
   category_id: [readReference],
   print_group_components: [readFlag(null)],
+  reorder_point: [readReorderQuantity],
+  reorder_quantity: [readReorderQuantity],
 };
+
+export function readReorderQuantity(value: unknown): string | null {
+  if (isEmptyField(value)) return null;
+  return readDecimal(value, { digits: 15, decimals: 4 }) ?? refuse('Reorder point and quantity must be numbers');
+}
 
 const nameAndPriceSentence = 'Name and unit price are required';
 

@@ -1,14 +1,13 @@
 // How the stock of one product is kept.
-import { type BodyColumns, readColumns, readDecimal, readText } from '../../../frame/common/body-columns.ts';
+import { type BodyColumns, readColumns, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import type { Actor } from '../../../frame/server/audit.ts';
 import { refuseDuplicate } from '../../../frame/server/conflicts.ts';
 import { transaction } from '../../../frame/server/database.ts';
-import { badRequest } from '../../../frame/server/refusal.ts';
 import { updateRow } from '../../../frame/server/rows.ts';
 import type { CostingMethod, Product } from '../../common/products.ts';
 import { readCostingMethod, refuseForbiddenMethod } from '../stock/settings.ts';
-import { noteChange, productIsMissing, skuIsTaken } from './products.ts';
+import { noteChange, productIsMissing, readReorderQuantity, skuIsTaken } from './products.ts';
 
 /** Changes what the body carries. */
 export function updateTracking(companyId: number, id: number, body: unknown, actor: Actor): Promise<Product> {
@@ -36,10 +35,3 @@ const trackingColumns: BodyColumns = {
   barcode: [readText],
   sku: [readText],
 };
-
-function readReorderQuantity(value: unknown): string | null {
-  if (isEmptyField(value)) return null;
-  const quantity = readDecimal(value, { digits: 15, decimals: 4 });
-  if (quantity === null) throw badRequest('Reorder point and quantity must be numbers');
-  return quantity;
-}

@@ -11,7 +11,7 @@ import { readId } from '../../../frame/server/routes.ts';
 import { insertRow, updateRow } from '../../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
-import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
+import { postOnce } from '../../../ledger/server/journal/balances.ts';
 import { assertPeriodOpenForDate, localUserId } from '../../../ledger/server/year-end/period-lock.ts';
 import type { InventoryAdjustment, ListedAdjustment, StoredAdjustment } from '../../common/stock.ts';
 import { replaceCostEntry } from '../costing/cost-entries.ts';
@@ -83,9 +83,10 @@ async function insertItems(client: Transaction, adjustmentId: number, lines: rea
 export function postAdjustment(
   companyId: number,
   id: number,
+  body: unknown,
   actor: Actor,
-): Promise<{ adjustment: InventoryAdjustment; reopenedYears: ReopenedYear[] }> {
-  return journalTransaction(async (client) => {
+): Promise<{ id: number; adjustment: InventoryAdjustment; reopenedYears: ReopenedYear[] }> {
+  return postOnce(companyId, { ...fieldsOf(body), id }, async (client) => {
     const adjustment = await holdAdjustment(client, companyId, id);
     if (adjustment.status === 'posted') throw isPosted;
     await assertPeriodOpenForDate(companyId, adjustment.adjustment_date, client);
@@ -110,7 +111,7 @@ export function postAdjustment(
     );
     const summary = `Inventory adjustment posted: ${number} (${rows[0]!.total_value})`;
     auditChange(client, companyId, actor, 'inventory_adjustment', id, 'post', summary);
-    return { adjustment: rows[0]!, reopenedYears: [...moved.reopenedYears, ...reopenedYears] };
+    return { id, adjustment: rows[0]!, reopenedYears: [...moved.reopenedYears, ...reopenedYears] };
   });
 }
 

@@ -130,7 +130,7 @@ export const inventoryRoutes: Route[] = [
     method: 'POST',
     path: '/api/inventory/adjustments/:id/post',
     handle: async (call) => {
-      const posted = await postAdjustment(call.companyId, adjustmentId(call), actorOf(call));
+      const posted = await postAdjustment(call.companyId, adjustmentId(call), call.body, actorOf(call));
       return { message: 'Adjustment posted successfully', ...posted };
     },
   },

@@ -135,11 +135,11 @@ test('goods come in with their value, are listed, and go again with their receip
     ]),
     [['Mug', '10.0000', '2.2000', 22, false]],
   );
-  const { body: paged } = await session.get('/api/inventory/stock?page=2&limit=10&search=PEN');
+  const { body: paged } = await session.get('/api/inventory/stock?page=2&limit=10');
   assert.deepEqual(paged, {
     stock: [],
-    pagination: { page: 2, pageSize: 10, totalCount: 1, totalPages: 1 },
-    summary: { total_value: 3, products: 1, needing_reorder: 0 },
+    pagination: { page: 2, pageSize: 10, totalCount: 2, totalPages: 1 },
+    summary: { total_value: 25, products: 2, needing_reorder: 0, locations: 2 },
   });
   await session.patch(`/api/products/${mug}/inventory-tracking`, { reorder_point: 10 });
   const { body: short } = await session.get('/api/inventory/stock?needs_reorder=true');

@@ -4,13 +4,17 @@ import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { type Columns, insertRow, updateRow } from '../../../frame/server/rows.ts';
-import type { InventoryLocation } from '../../common/stock.ts';
+import type { InventoryLocation, ListedLocation } from '../../common/stock.ts';
 
 const locationIsMissing = notFound('Location not found');
 
-export async function readLocations(client: Runner, companyId: number): Promise<InventoryLocation[]> {
-  const { rows } = await client.query<InventoryLocation>(
-    `SELECT * FROM inventory_locations WHERE company_id = $1
+export async function readLocations(client: Runner, companyId: number): Promise<ListedLocation[]> {
+  const { rows } = await client.query<ListedLocation>(
+    `SELECT location.*, is_active AND row_number() OVER (
+       ORDER BY NOT is_active, settings.company_id IS NULL, NOT is_default, id
+     ) = 1 AS is_usual
+     FROM inventory_locations location LEFT JOIN inventory_settings settings ON settings.default_location_id = location.id
+     WHERE location.company_id = $1
      ORDER BY is_default DESC, is_active DESC, location_name`,
     [companyId],
   );

@@ -11,26 +11,21 @@ const idOf = (value: string | undefined) => (value ? (readId(value) ?? 0) : null
 
 /** All rows, or with `page` or `limit` some of them and the sums over all. Goods are worth what they had cost. */
 export async function readStock(client: Runner, companyId: number, filters: Filters): Promise<StockRow[] | StockPage> {
-  const wanted = [
-    companyId,
-    idOf(filters.location_id),
-    idOf(filters.product_id),
-    filters.needs_reorder === 'true',
-    filters.search ? `%${filters.search.replace(/[\\%_]/g, '\\$&')}%` : null,
-  ];
+  const wanted = [companyId, idOf(filters.location_id), idOf(filters.product_id), filters.needs_reorder === 'true'];
   if (!filters.page && !filters.limit) {
     const { rows } = await client.query<StockRow>(`${listedStock} SELECT * FROM listed ${stockOrder}`, wanted);
     return rows;
   }
   const paging = readPaging(filters);
   const { rows: stock } = await client.query<StockRow>(
-    `${listedStock} SELECT * FROM listed ${stockOrder} LIMIT $6 OFFSET $7`,
+    `${listedStock} SELECT * FROM listed ${stockOrder} LIMIT $5 OFFSET $6`,
     [...wanted, paging.pageSize, (paging.page - 1) * paging.pageSize],
   );
   const { rows: sums } = await client.query<StockSummary & { row_count: number }>(
     `${listedStock}
      SELECT count(*)::integer AS row_count, COALESCE(sum(total_value), 0) AS total_value,
-       count(DISTINCT product_id)::integer AS products, count(*) FILTER (WHERE needs_reorder)::integer AS needing_reorder
+       count(DISTINCT product_id)::integer AS products, count(*) FILTER (WHERE needs_reorder)::integer AS needing_reorder,
+       (SELECT count(*) FROM inventory_locations WHERE company_id = $1)::integer AS locations
      FROM listed`,
     wanted,
   );
@@ -53,7 +48,6 @@ const listedStock = `
     JOIN inventory_locations location ON location.id = stock.location_id
     WHERE stock.company_id = $1 AND ($2::integer IS NULL OR stock.location_id = $2)
       AND ($3::integer IS NULL OR stock.product_id = $3)
-      AND ($5::text IS NULL OR product.name ILIKE $5 OR product.sku ILIKE $5)
   ), listed AS (
     SELECT * FROM compared WHERE needs_reorder OR NOT $4
   )`;

@@ -9,6 +9,7 @@ import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { markModalSaved, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { newRequestKey, RequestError, request } from '../../../frame/browser/request.ts';
+import { decodeText } from '../../../frame/common/text-file.ts';
 import { type DecimalSign, findDecimalSign } from '../../../frame/common/written-amounts.ts';
 import { dateFormats, findDateFormat } from '../../../frame/common/written-dates.ts';
 import { isIncomeStatementType } from '../../common/account-types.ts';
@@ -76,7 +77,7 @@ export function importTransactions(): Promise<boolean> {
 
 async function readFile(): Promise<void> {
   const file = field('importFile').files?.[0];
-  const text = file ? decode(await file.arrayBuffer()) : '';
+  const text = file ? decodeText(await file.arrayBuffer()) : '';
   takeRows(Papa.parse<string[]>(text, { transform: (cell) => cell.trim() }).data);
 }
 
@@ -95,15 +96,6 @@ function takeRows(cells: string[][]): void {
 /** Where dates are written with dots, amounts mostly have commas. */
 function isDotted(date: string): boolean {
   return /^\d+\.\d+\.\d+$/.test(date);
-}
-
-/** Older spreadsheets write the letters of Western languages in a way of their own. */
-function decode(content: ArrayBuffer): string {
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(content);
-  } catch {
-    return new TextDecoder('windows-1252').decode(content);
-  }
 }
 
 function readLines(): void {

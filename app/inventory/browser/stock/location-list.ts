@@ -1,0 +1,28 @@
+// The places where goods lie, one shared copy for all forms and filters.
+import { html, type TemplateResult } from '../../../frame/browser/draw.ts';
+import { SharedList } from '../../../frame/browser/lists.ts';
+import type { ListedLocation } from '../../common/stock.ts';
+
+/** The default one first, inactive ones last. */
+export const locationList = new SharedList<ListedLocation>({ path: '/api/inventory/locations' });
+
+/** Those that take in goods; the usual one is chosen, if there is no other `chosenId`. */
+export function locationOptions(chosenId?: number | null): TemplateResult[] {
+  const offered = locationList.current().filter(({ id, is_active: isActive }) => isActive || id === chosenId);
+  const chosen = chosenId ?? offered.find((location) => location.is_usual)?.id;
+  return offered.map(
+    ({ id, location_name }) => html`<option value=${id} ?selected=${id === chosen}>${location_name}</option>`,
+  );
+}
+
+const listeners = new Set<() => void>();
+
+/** To be called after every change of a location: the lists on screen follow. */
+export function locationsChanged(): void {
+  locationList.invalidate();
+  for (const listener of listeners) listener();
+}
+
+export function onLocationsChanged(listener: () => void): void {
+  listeners.add(listener);
+}
