@@ -10,6 +10,7 @@ import { isAborted, request } from '../../../frame/browser/request.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { BuildLine, BuildPreview, RecordedBuild } from '../../common/assemblies.ts';
+import { quantityText } from '../../common/quantities.ts';
 import { readQuantity, writeQuantity } from '../stock/quantity-fields.ts';
 
 const modalId = 'buildAssemblyModal';
@@ -87,7 +88,7 @@ export async function refreshBuildPreview(): Promise<void> {
 
 function typedQuantity(): string {
   const quantity = readQuantity(field('buildAssemblyQty'));
-  return quantity === null ? '' : writeQuantity(quantity);
+  return quantity === null ? '' : quantityText(quantity);
 }
 
 function previewTemplate({ lines, unit_cost: unitCost, total_cost: total }: BuildPreview): TemplateResult {
@@ -100,7 +101,7 @@ function previewTemplate({ lines, unit_cost: unitCost, total_cost: total }: Buil
 function lineTemplate(line: BuildLine): TemplateResult {
   const short = html`<br><span class="text-danger">${writeQuantity(line.shortage_qty)} short</span>`;
   return html`<tr><td class="clip" title=${line.name}>${line.name}${line.is_short ? short : ''}</td>
-    <td class="amount">${writeQuantity(String(line.quantity_needed))}</td><td class="amount">${writeQuantity(String(line.on_hand))}</td>
+    <td class="amount">${writeQuantity(line.quantity_needed)}</td><td class="amount">${writeQuantity(line.on_hand)}</td>
     ${amountCell(line.line_cost)}</tr>`;
 }
 

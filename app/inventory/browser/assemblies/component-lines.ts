@@ -6,6 +6,7 @@ import type { Item } from '../../../frame/browser/lists.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
 import { itemPicker } from '../../../frame/browser/picker.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { quantityText } from '../../common/quantities.ts';
 import { readQuantity, writeQuantity } from '../stock/quantity-fields.ts';
 
 interface ComponentKind {
@@ -140,5 +141,5 @@ const yieldOf = (line: Line) => line.querySelector<HTMLInputElement>('.as-yield'
 function figureOf(input: HTMLInputElement, usual: string): string {
   const figure = readQuantity(input);
   if (figure === null) return input.value.trim() || usual;
-  return figure === 0 ? usual : writeQuantity(figure);
+  return figure === 0 ? usual : quantityText(figure);
 }

@@ -11,11 +11,13 @@ import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { itemPicker } from '../../../frame/browser/picker.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { currentView } from '../../../frame/browser/view.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
+import { quantityText } from '../../common/quantities.ts';
 import type { InventoryAdjustment, StockRow, StoredAdjustment } from '../../common/stock.ts';
 import { locationList, locationOptions } from './location-list.ts';
-import { readQuantity, signedQuantity, writeQuantity, writeUnitCost } from './quantity-fields.ts';
+import { readQuantity, signedQuantity, writeUnitCost } from './quantity-fields.ts';
 
 /** Why stock is corrected, by the value that is stored. */
 export const adjustmentTypes: Record<string, string> = {
@@ -51,6 +53,7 @@ const modal = mountModal({
     <button type="submit" class="btn btn-primary">Save and post</button>`,
   onOpen: fill,
   save,
+  onClose: showDraft,
 });
 const form = modal.querySelector('form')!;
 
@@ -125,7 +128,7 @@ async function fill(stored: StoredAdjustment | null = null): Promise<void> {
   for (const [index, line] of filled.entries()) {
     const change = Math.round(Number(stored.items[index]!.quantity_change) * 10_000);
     const { counted, override, cost } = partsOf(line);
-    if (onHand.has(line)) counted.value = writeQuantity(onHand.get(line)! + change);
+    if (onHand.has(line)) counted.value = quantityText(onHand.get(line)! + change);
     override.checked = true;
     cost.readOnly = false;
   }
@@ -183,9 +186,9 @@ function showDifferences(): void {
   for (const line of lines.lines()) {
     const current = onHand.get(line);
     const difference = differenceOf(line);
-    line.querySelector('.current-qty')!.textContent = current === undefined ? '' : writeQuantity(current);
+    line.querySelector('.current-qty')!.textContent = current === undefined ? '' : quantityText(current);
     line.querySelector('.adjustment-qty')!.textContent =
-      difference === null ? '' : difference === 0 ? '0' : signedQuantity(writeQuantity(difference));
+      difference === null ? '' : difference === 0 ? '0' : signedQuantity(quantityText(difference));
   }
 }
 
@@ -209,8 +212,8 @@ async function save(requestKey: string): Promise<boolean> {
     location_id: Number(field('adjustmentLocation').value),
     items: changed.map((line) => ({
       product_id: Number(partsOf(line).product.value),
-      quantity_change: writeQuantity(differenceOf(line)!),
-      unit_cost: writeQuantity(readQuantity(partsOf(line).cost) ?? 0),
+      quantity_change: quantityText(differenceOf(line)!),
+      unit_cost: quantityText(readQuantity(partsOf(line).cost) ?? 0),
     })),
   };
   const { id, adjustment_number: number } = await saveDraft(body, requestKey);
@@ -234,7 +237,14 @@ async function saveDraft(body: object, requestKey: string): Promise<InventoryAdj
     ? await request<InventoryAdjustment>('PUT', `${path}/${draft.id}`, body)
     : await request<InventoryAdjustment>('POST', path, { ...body, request_key: requestKey });
   draft = { id: saved.id, content };
+  document.getElementById('adjustmentModalTitle')!.textContent = `Adjustment ${saved.adjustment_number}`;
   return saved;
+}
+
+/** A draft that couldn't be posted waits in the list. */
+function showDraft(): void {
+  if (draft?.content && currentView() === 'inventory')
+    void import('./adjustments.ts').then(({ loadInventoryAdjustments }) => loadInventoryAdjustments());
 }
 
 function isReadable(line: Line): boolean {

@@ -1,17 +1,16 @@
 // What was counted, and how the stock was corrected by it.
 import type { Place } from '../../../frame/browser/address.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
-import { draw, html } from '../../../frame/browser/draw.ts';
-import { field } from '../../../frame/browser/form.ts';
+import { html } from '../../../frame/browser/draw.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { RecordList } from '../../../frame/browser/record-list.ts';
 import { newRequestKey, request } from '../../../frame/browser/request.ts';
-import { onCompanyChanged } from '../../../frame/browser/state.ts';
+import { mayWrite, onCompanyChanged } from '../../../frame/browser/state.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { ListedAdjustment } from '../../common/stock.ts';
 import { adjustmentTypes, editAdjustment, openNewAdjustmentModal } from './adjustment-form.ts';
-import { locationList } from './location-list.ts';
+import { fillLocationFilter } from './location-list.ts';
 import { viewAdjustment } from './stored-records.ts';
 
 let list: RecordList<ListedAdjustment> | null = null;
@@ -22,14 +21,7 @@ export async function showAdjustments(
   place?: Place,
 ): Promise<void> {
   list ??= mountList(container, onPlace);
-  const locations = await locationList.load();
-  const select = field('adjustmentLocationFilter');
-  const { value } = select;
-  draw(select, [
-    html`<option value="">All locations</option>`,
-    ...locations.map(({ id, location_name }) => html`<option value=${id}>${location_name}</option>`),
-  ]);
-  select.value = locations.some(({ id }) => String(id) === value) ? value : '';
+  await fillLocationFilter('adjustmentLocationFilter');
   await (place ? list.goTo(place) : list.load());
 }
 
@@ -88,7 +80,7 @@ const mountList = (container: HTMLElement, onPlace: (place: Place) => void) =>
       read: async (query) => ({
         rows: await request<ListedAdjustment[]>('GET', `/api/inventory/adjustments?${query}`),
       }),
-      open: (row) => (isDraft(row) ? editAdjustment(row.id) : viewAdjustment(row.id)),
+      open: (row) => (isDraft(row) && mayWrite() ? editAdjustment(row.id) : viewAdjustment(row.id)),
       rowActions: [
         { text: 'View', icon: 'eye', run: ({ id }) => viewAdjustment(id), reads: true },
         { text: 'Post', icon: 'done', run: ({ id }) => postAdjustment(id), isOffered: isDraft },

@@ -104,11 +104,11 @@ test('ten gift baskets are built from parts at two locations, and shelf and book
   await form.getByRole('button', { name: 'Build…' }).click();
   const build = modal('buildAssemblyModal');
   await build.getByLabel('Quantity').fill('20');
-  await build.getByText('8 short').waitFor();
+  await build.getByText('8 short', { exact: true }).waitFor();
   await screenshot('assembly-build-short');
   assert.ok(await build.getByRole('button', { name: 'Build' }).isDisabled());
   await build.getByLabel('Quantity').fill('10');
-  await build.getByText('8 short').waitFor({ state: 'hidden' });
+  await build.getByText('8 short', { exact: true }).waitFor({ state: 'hidden' });
   await build.getByRole('button', { name: 'Build' }).click();
   // 10 baskets at 6, 8 coffees at 4 and 12 at 4.50, 36.8421 feet of ribbon at 0.335.
   await notice('Built 10 × @ $15.83');
@@ -213,7 +213,9 @@ test('what was counted is posted once, even after a refusal', async () => {
   await modal('productModal').getByRole('button', { name: 'Import recipes' }).click();
   const file =
     'FullName;ItemInventoryAssemblyLineItemRefFullName;ItemInventoryAssemblyLineQuantity\nDough;Flour;0.5\n;;\nDough;Salt;0.01\nBun;Dough;1\n';
-  await page.locator('#bomImportFile').setInputFiles({ name: 'bom.csv', mimeType: 'text/csv', buffer: Buffer.from(file) });
+  await page
+    .locator('#bomImportFile')
+    .setInputFiles({ name: 'bom.csv', mimeType: 'text/csv', buffer: Buffer.from(file) });
   await page.getByRole('button', { name: 'Preview' }).click();
   await page.getByText('no item named "Bun"').waitFor();
   await screenshot('recipe-import');

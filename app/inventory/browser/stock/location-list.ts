@@ -1,5 +1,6 @@
 // The places where goods lie, one shared copy for all forms and filters.
-import { html, type TemplateResult } from '../../../frame/browser/draw.ts';
+import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
+import { field } from '../../../frame/browser/form.ts';
 import { SharedList } from '../../../frame/browser/lists.ts';
 import type { ListedLocation } from '../../common/stock.ts';
 
@@ -13,6 +14,18 @@ export function locationOptions(chosenId?: number | null): TemplateResult[] {
   return offered.map(
     ({ id, location_name }) => html`<option value=${id} ?selected=${id === chosen}>${location_name}</option>`,
   );
+}
+
+/** Offers all locations in the line of filters above a list, and keeps the one that is chosen there. */
+export async function fillLocationFilter(id: string): Promise<void> {
+  const locations = await locationList.load();
+  const select = field(id);
+  const { value } = select;
+  draw(select, [
+    html`<option value="">All locations</option>`,
+    ...locations.map((location) => html`<option value=${location.id}>${location.location_name}</option>`),
+  ]);
+  select.value = locations.some((location) => String(location.id) === value) ? value : '';
 }
 
 const listeners = new Set<() => void>();

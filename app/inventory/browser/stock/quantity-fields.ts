@@ -7,9 +7,8 @@ import { quantityText } from '../../common/quantities.ts';
 export const readQuantity = (input: HTMLInputElement): number | null =>
   input.value.trim() === '' ? null : parseFigure(input.value);
 
-/** As many decimals as there are: '2.5'. */
-export const writeQuantity = (quantity: number | string): string =>
-  quantityText(typeof quantity === 'number' ? quantity : (parseFigure(quantity) ?? 0));
+/** A decimal with as many places as it needs: '2.5000' is '2.5'. */
+export const writeQuantity = (quantity: number | string): string => quantityText(parseFigure(String(quantity)) ?? 0);
 
 /** '+2.5' or '−1'. */
 export function signedQuantity(quantity: string | number): string {
@@ -19,6 +18,6 @@ export function signedQuantity(quantity: string | number): string {
 
 /** Two decimals at least: '0.335', '4.50'. */
 export function writeUnitCost(cost: string | number | null | undefined): string {
-  const [whole, decimals = ''] = writeQuantity(String(cost ?? 0)).split('.');
+  const [whole, decimals = ''] = writeQuantity(cost ?? 0).split('.');
   return `${whole}.${decimals.padEnd(2, '0')}`;
 }

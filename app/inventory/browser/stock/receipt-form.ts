@@ -14,9 +14,10 @@ import { currentView } from '../../../frame/browser/view.ts';
 import { centsToDecimal, priceLine } from '../../../frame/common/money.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
+import { quantityText } from '../../common/quantities.ts';
 import type { InventoryReceipt } from '../../common/stock.ts';
 import { locationList, locationOptions } from './location-list.ts';
-import { readQuantity, writeQuantity, writeUnitCost } from './quantity-fields.ts';
+import { readQuantity, writeUnitCost } from './quantity-fields.ts';
 
 const modalId = 'receiveInventoryModal';
 const modal = mountModal({
@@ -65,11 +66,14 @@ lines.container.addEventListener('change', ({ target }) => {
 });
 
 export async function openNewReceiptModal(): Promise<boolean> {
-  return requireCompanySelection('receiving inventory') && openModal(modalId);
+  if (!requireCompanySelection('receiving inventory')) return false;
+  const locations = await locationList.load();
+  if (locations.some((location) => location.is_active)) return openModal(modalId);
+  showNotice('Goods have to lie somewhere: add a location first.', 'info');
+  return (await import('./location-form.ts')).openNewLocationModal();
 }
 
-async function fill(): Promise<void> {
-  await locationList.load();
+function fill(): void {
   fillForm(form, { receipt_date: todayLocal() });
   showVendorHint();
   lines.fill();
@@ -105,7 +109,7 @@ export function updateReceiptTotal(): void {
 function worthOf(line: Line): number | null {
   const { quantity, unit_cost: cost } = fieldsOf(line);
   const [count, price] = [readQuantity(quantity), readQuantity(cost)];
-  return count === null || price === null ? null : priceLine(writeQuantity(count), writeQuantity(price));
+  return count === null || price === null ? null : priceLine(quantityText(count), quantityText(price));
 }
 
 async function save(requestKey: string): Promise<boolean> {
@@ -118,8 +122,8 @@ async function save(requestKey: string): Promise<boolean> {
     return {
       product_id: Number(product_id.value),
       location_id: Number(location_id.value),
-      quantity: writeQuantity(readQuantity(quantity)!),
-      unit_cost: writeQuantity(readQuantity(unit_cost)!),
+      quantity: quantityText(readQuantity(quantity)!),
+      unit_cost: quantityText(readQuantity(unit_cost)!),
     };
   });
   const body = { ...head, vendor_id: Number(vendorId) || null, items, request_key: requestKey };
@@ -137,9 +141,8 @@ async function save(requestKey: string): Promise<boolean> {
 
 /** Says at its field what a line lacks. */
 function isComplete(line: Line): boolean {
-  const { product_id: product, location_id: location, quantity, unit_cost: cost } = fieldsOf(line);
+  const { product_id: product, quantity, unit_cost: cost } = fieldsOf(line);
   if (!product.value) return complainAbout(product, 'Which product came in?');
-  if (!location.value) return complainAbout(location, 'Add a location first');
   if (!((readQuantity(quantity) ?? 0) > 0)) return complainAbout(quantity, 'How many came in?');
   if ((readQuantity(cost) ?? -1) < 0) return complainAbout(cost, 'What did one cost? Type 0 if nothing');
   return true;

@@ -1,6 +1,6 @@
 // What lies where, and what it is worth.
 import type { Place } from '../../../frame/browser/address.ts';
-import { draw, html } from '../../../frame/browser/draw.ts';
+import { html } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { formatNumber } from '../../../frame/browser/format.ts';
 import { itemPicker } from '../../../frame/browser/picker.ts';
@@ -8,7 +8,7 @@ import { RecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
 import type { StockPage, StockRow, StockSummary } from '../../common/stock.ts';
-import { locationList } from './location-list.ts';
+import { fillLocationFilter } from './location-list.ts';
 
 /** Its number on the page stands for the product at its location. */
 type ListedStock = StockRow & { id: number };
@@ -17,7 +17,7 @@ let list: RecordList<ListedStock, StockSummary> | null = null;
 
 export async function showStock(container: HTMLElement, onPlace: (place: Place) => void, place?: Place): Promise<void> {
   list ??= mountList(container, onPlace);
-  const choices = offerLocations();
+  const choices = fillLocationFilter('stockLocationFilter');
   // The address may name one of them.
   if (place) await choices;
   await Promise.all([choices, place ? list.goTo(place) : list.load()]);
@@ -88,15 +88,4 @@ function mountList(container: HTMLElement, onPlace: (place: Place) => void): Rec
 
 async function viewMovements({ product_id: productId, location_id: locationId }: ListedStock): Promise<void> {
   await (await import('./movements.ts')).viewProductMovements(productId, locationId);
-}
-
-async function offerLocations(): Promise<void> {
-  const locations = await locationList.load();
-  const select = field('stockLocationFilter');
-  const { value } = select;
-  draw(select, [
-    html`<option value="">All locations</option>`,
-    ...locations.map(({ id, location_name }) => html`<option value=${id}>${location_name}</option>`),
-  ]);
-  select.value = locations.some(({ id }) => String(id) === value) ? value : '';
 }

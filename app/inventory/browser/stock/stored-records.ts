@@ -46,7 +46,7 @@ export function viewReceipt(receiptId: number): Promise<void> {
         <th class="amount">Value</th></tr></thead>
       <tbody>${receipt.items.map(
         ({ product_name: name, location_name: location, quantity, unit_cost: cost }) =>
-          html`<tr><td class="clip" title=${name}>${name}</td><td class="clip">${location}</td><td class="amount">${writeQuantity(String(quantity))}</td>
+          html`<tr><td class="clip" title=${name}>${name}</td><td class="clip">${location}</td><td class="amount">${writeQuantity(quantity)}</td>
             <td class="amount">${writeUnitCost(cost)}</td>${amountCell((priceLine(quantity, cost) ?? 0) / 100)}</tr>`,
       )}</tbody>${totalRow(4, receipt.total_value)}`,
   }));

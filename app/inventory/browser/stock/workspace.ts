@@ -82,7 +82,9 @@ registerView('inventory', {
 });
 for (const follow of [onJournalChanged, onLocationsChanged])
   follow(() => {
-    if (currentView() === 'inventory' && shownTab !== 'inventorySettings') void showTab(shownTab);
+    // Those with fields keep what is typed there.
+    const isList = shownTab !== 'inventorySettings' && shownTab !== 'inventoryReports';
+    if (currentView() === 'inventory' && isList) void showTab(shownTab);
   });
 
 async function showTab(key: TabKey, place?: Place): Promise<void> {

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { readBalances } from '../../../../tools/testing/books.ts';
 import { expectRefusal } from '../../../../tools/testing/refusal.ts';
+import { checkReview } from '../../../../tools/testing/review.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { readStock } from '../../../../tools/testing/stock.ts';
 import { query } from '../../../frame/server/database.ts';
@@ -167,6 +168,7 @@ test('a build moves parts and their cost from shelf to shelf, once and for good'
   assert.deepEqual(await readStock(companyId), { Basket: [10, 95.65], Coffee: [0, 0], Ribbon: [0, 0] });
   assert.equal((await readBalances(companyId))['Cost of Goods Sold'], 26);
 
+  await checkReview(companyId);
   await query("UPDATE companies SET lock_date = '2025-02-01' WHERE id = $1", [companyId]);
   await expectRefusal(build({ quantity: 1 }), 403, /lock date/);
   await expectRefusal(elsewhere.post(`${path}/build`, { quantity: 1 }), 404, 'Assembly not found');
