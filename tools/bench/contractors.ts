@@ -12,17 +12,22 @@ const taxYear = new Date().getFullYear() - 1;
 export async function run(): Promise<void> {
   const { addresses, stop } = await startProcess<{ url: string }>('tools/bench/server.ts');
   const company = await (await register(addresses.url)).createCompany();
-  const { bankAccountId, clearingAccountId } = await fillBooks(company.companyId);
+  const { clearingAccountId } = await fillBooks(company.companyId);
+  const { rows } = await query<{ id: number }>(
+    "SELECT id FROM accounts WHERE company_id = $1 AND account_name = 'Business Checking'",
+    [company.companyId],
+  );
   await query(
     `INSERT INTO vendors (company_id, vendor_name, is_1099_eligible, tax_id)
      SELECT $1, 'Contractor ' || number, TRUE, lpad(number::text, 9, '1') FROM generate_series(1, $2::integer) number`,
     [company.companyId, vendorCount],
   );
-  await query(payStatement, [company.companyId, paymentCount, taxYear, bankAccountId, clearingAccountId]);
+  await query(payStatement, [company.companyId, paymentCount, taxYear, rows[0]!.id, clearingAccountId]);
   await query('VACUUM ANALYZE');
   const { body } = await company.get(`/api/1099/summary?taxYear=${taxYear}`);
   if (body.vendors.length !== vendorCount) throw new Error(`${body.vendors.length} contractors are listed`);
-  const [{ id }] = body.vendors;
+  const [{ id, total_paid: most }] = body.vendors;
+  if (!(most > 0)) throw new Error('Nobody was paid');
   const measure = async (what: string, path: string, atMost: number) => {
     const value = await medianMs(9, () => company.get(`/api/1099/${path}&taxYear=${taxYear}`));
     report({ what, value, unit: 'ms', atMost });

@@ -38,6 +38,7 @@ export interface ContractorRow {
   /** The other names under which the contractor stands in the books. */
   linked_names: string[];
   same_person_as_id: number | null;
+  same_person_as_name: string | null;
   is_1099_eligible: boolean;
   /** Masked. */
   tin: string | null;
@@ -52,7 +53,17 @@ export interface ContractorRow {
   name_matches?: { id: number; vendor_name: string }[];
 }
 
+/** Over all that match, not only over a page. */
+export interface ContractorSummary {
+  total_paid: number;
+  /** Contractors who were paid as much as makes a form due. */
+  due_count: number;
+  /** Those of them whose taxpayer number is missing. */
+  unnumbered_count: number;
+}
+
 export interface ContractorList extends Threshold {
+  summary: ContractorSummary;
   vendors: ContractorRow[];
   pagination?: Pagination;
 }

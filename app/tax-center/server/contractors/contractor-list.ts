@@ -1,5 +1,5 @@
 // The vendors of a company as the tax office sees them: who stands for whom, who gets a 1099, and what they were paid.
-import { centsToNumber } from '../../../frame/common/money.ts';
+import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import type { Runner } from '../../../frame/server/database.ts';
 import { maskOf } from '../../../frame/server/identity-numbers.ts';
 import { type Paging, paginationOf } from '../../../frame/server/paging.ts';
@@ -92,10 +92,17 @@ export async function listContractors(
   const found = listed
     .filter((row) => [row.vendor_name, ...row.linked_names].some((name) => name.toLowerCase().includes(wanted)))
     .sort((a, b) => b.total_paid - a.total_paid || (a.vendor_name < b.vendor_name ? -1 : 1));
+  const limits = thresholdOf(taxYear);
+  const due = found.filter((row) => row.total_paid >= limits.threshold);
   const from = paging ? (paging.page - 1) * paging.pageSize : 0;
   const page = found.slice(from, paging ? from + paging.pageSize : undefined);
   return {
-    ...thresholdOf(taxYear),
+    ...limits,
+    summary: {
+      total_paid: centsToNumber(found.reduce((sum, row) => sum + toCents(row.total_paid)!, 0)),
+      due_count: due.length,
+      unnumbered_count: due.filter((row) => !row.tin).length,
+    },
     vendors: page.map((row) => ({ ...row, tin: row.tin && maskOf(row.tin) })),
     ...(paging && { pagination: paginationOf(paging, found.length) }),
   };
@@ -114,10 +121,10 @@ function carrierRow({ vendor, linked, isEligible, numbered, paidCents }: Recipie
   };
 }
 
-function linkedRow(row: VendorRow, { paidCents }: Recipient): ContractorRow {
-  return { ...rowOf(row, paidCents), tin: revealTaxNumber(row.tax_id) };
+function linkedRow(row: VendorRow, { vendor, paidCents }: Recipient): ContractorRow {
+  return { ...rowOf(row, paidCents), same_person_as_name: vendor.vendor_name, tin: revealTaxNumber(row.tax_id) };
 }
 
 function rowOf({ tax_id: _, form_id, ...row }: VendorRow, paidCents: number): ContractorRow {
-  return { ...row, linked_names: [], tin: null, total_paid: centsToNumber(paidCents) };
+  return { ...row, linked_names: [], same_person_as_name: null, tin: null, total_paid: centsToNumber(paidCents) };
 }

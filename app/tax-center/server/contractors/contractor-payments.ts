@@ -33,22 +33,21 @@ const paymentsSql = `
   ), cash AS MATERIALIZED (
     SELECT id FROM accounts account WHERE company_id = $1 AND ${CASH_ACCOUNT_SQL}
   ), concerned AS MATERIALIZED (
-    SELECT id FROM transactions
-    WHERE company_id = $1 AND transaction_date BETWEEN $2 AND $3 AND entity_type = 'vendor'
+    SELECT id, entity_id AS vendor_id FROM transactions
+    WHERE company_id = $1 AND transaction_date BETWEEN $2 AND $3 AND NOT is_voided AND entity_type = 'vendor'
       AND entity_id IN (SELECT vendor_id FROM recipient)
     UNION
-    SELECT transaction_id FROM transaction_entries
-    WHERE entity_type = 'vendor' AND entity_id IN (SELECT vendor_id FROM recipient)
-      AND transaction_date BETWEEN $2 AND $3
+    SELECT entry.id, CASE WHEN entry.entity_type = 'vendor' THEN entry.entity_id END
+    FROM transaction_entries named JOIN transactions entry ON entry.id = named.transaction_id AND NOT is_voided
+    WHERE named.entity_type = 'vendor' AND named.entity_id IN (SELECT vendor_id FROM recipient)
+      AND named.transaction_date BETWEEN $2 AND $3
   ), line AS MATERIALIZED (
     SELECT line.transaction_id, line.debit - line.credit AS amount, cash.id IS NOT NULL AS is_cash,
       CASE
         WHEN line.entity_id IS NOT NULL THEN CASE WHEN line.entity_type = 'vendor' THEN line.entity_id END
-        WHEN entry.entity_type = 'vendor' AND cash.id IS NULL THEN entry.entity_id
+        WHEN cash.id IS NULL THEN entry.vendor_id
       END AS vendor_id
-    FROM concerned
-    JOIN transactions entry ON entry.id = concerned.id AND NOT entry.is_voided
-    JOIN transaction_entries line ON line.transaction_id = entry.id
+    FROM concerned entry JOIN transaction_entries line ON line.transaction_id = entry.id
     LEFT JOIN cash ON cash.id = line.account_id
   ), outflow AS (
     SELECT transaction_id, -sum(amount) AS amount FROM line WHERE is_cash GROUP BY transaction_id

@@ -4,6 +4,7 @@ import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { actorOf } from '../../../frame/server/audit.ts';
 import { database, readSnapshot } from '../../../frame/server/database.ts';
+import { answerFile } from '../../../frame/server/downloads.ts';
 import { readPaging } from '../../../frame/server/paging.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, pathId, type Route, readId } from '../../../frame/server/routes.ts';
@@ -11,7 +12,8 @@ import type { ContractorPayments } from '../../common/contractors.ts';
 import { listContractors } from './contractor-list.ts';
 import { readPayments } from './contractor-payments.ts';
 import { getTaxBanditsSettings, getTaxBanditsToken } from './efile-client.ts';
-import { readPdfLinks, readStatus, registerPayer, submitForms, transmitForms } from './efiling.ts';
+import { payerOf, readPdfLinks, readStatus, registerPayer, submitForms, transmitForms } from './efiling.ts';
+import { drawFormCopies } from './form-paper.ts';
 import { answerForm, deleteForm, findForm, generateForms, listForms } from './forms.ts';
 import { maskSettings, readSettings, savePayer, saveServiceAccount } from './payer-settings.ts';
 import { linkSamePerson, saveVendorDetails, vendorGroupIds } from './recipients.ts';
@@ -72,6 +74,16 @@ export const contractorRoutes: Route[] = [
       const form = await findForm(database, call.companyId, formId(call));
       const settings = await readSettings(database, call.companyId);
       return { ...answerForm(form), payer: settings && { ...maskSettings(settings), ...form.payer } };
+    },
+  },
+  {
+    method: 'GET',
+    path: '/api/1099/forms/:id/pdf',
+    handle: async (call) => {
+      const form = await findForm(database, call.companyId, formId(call));
+      const payer = form.payer ?? payerOf((await readSettings(database, call.companyId)) ?? {});
+      const name = `1099-NEC ${form.tax_year} ${form.recipient.vendor_name}.pdf`;
+      return answerFile(call, { name, type: 'application/pdf', content: await drawFormCopies(form, payer) });
     },
   },
   {

@@ -10,7 +10,7 @@ import { database, transaction } from '../../../frame/server/database.ts';
 import { encrypt } from '../../../frame/server/encryption.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import type { TinType } from '../../common/contractors.ts';
+import type { PayerSettings, TinType } from '../../common/contractors.ts';
 import { callTaxBandits, getTaxBanditsSettings, type Reply, refusalOf, ServiceFailure } from './efile-client.ts';
 import { type FormPayer, isUnsentSql, readForms, type StoredForm, type SubmittedForm, takeFormTurn } from './forms.ts';
 import { isProduction, type SettingsRow, storeBusinessId } from './payer-settings.ts';
@@ -180,7 +180,7 @@ async function claimForms(
   });
 }
 
-export function payerOf(settings: FormPayer | SettingsRow): FormPayer {
+export function payerOf(settings: PayerSettings): FormPayer {
   return {
     payer_name: settings.payer_name ?? null,
     payer_name_line2: settings.payer_name_line2 ?? null,
