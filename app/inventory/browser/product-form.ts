@@ -72,7 +72,7 @@ const modal = mountModal({
       <span class="hidden" id="productParentField"><select id="productParentId" name="parent_id" aria-label="Parent item"></select></span>
     </div>
     <div class="form-grid" data-when="stocked">
-      ${quantityInput('productReorderPoint', 'reorder_point', 'Reorder when there are')}
+      ${quantityInput('productReorderPoint', 'reorder_point', 'Reorder point')}
       ${quantityInput('productReorderQuantity', 'reorder_quantity', 'Reorder quantity')}</div>
     <section class="stack" data-when="grouped"><h3>Members</h3>${componentSheet('group')}
       <label class="checkbox"><input type="checkbox" id="productPrintGroupComponents" name="print_group_components" checked>
@@ -112,6 +112,19 @@ itemPicker(selectOf('productParentId'), { placeholder: 'Select parent item…', 
 
 export async function openNewProductModal(): Promise<boolean> {
   return requireCompanySelection('products') && openModal('productModal');
+}
+
+/** Puts new goods on file for a form that needs them, and tells it their id once they are saved. */
+export async function openNewGoodsModal(name: string, choose: (id: number) => unknown): Promise<void> {
+  const heard = (_name: string, id: number) => choose(id);
+  afterCreate = heard;
+  if (!(await openNewProductModal())) {
+    if (afterCreate === heard) afterCreate = null;
+    return;
+  }
+  selectOf('productType').value = 'inventory';
+  updateProductFormByType();
+  field('productName').value = name;
 }
 
 export async function openEditProductModal(productId: number | string): Promise<boolean> {

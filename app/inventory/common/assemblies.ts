@@ -25,6 +25,8 @@ export interface AssemblyComponents {
 export interface BuildLine {
   component_product_id: number;
   name: string;
+  /** Without it there is never any on hand. */
+  track_inventory: boolean;
   quantity_per_unit: number;
   quantity_needed: number;
   on_hand: number;

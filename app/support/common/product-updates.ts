@@ -10,6 +10,12 @@ export interface ProductUpdate {
 
 export const productUpdates: readonly ProductUpdate[] = [
   {
+    id: 7,
+    published_at: '2027-01-01T15:30:00Z',
+    title: 'Inventory',
+    text: 'Receive and count goods at each location, see what they are worth and what runs short, and build assemblies from their parts.',
+  },
+  {
     id: 6,
     published_at: '2027-01-01T15:00:00Z',
     title: 'Tax center',

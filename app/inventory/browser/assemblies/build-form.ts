@@ -99,7 +99,8 @@ function previewTemplate({ lines, unit_cost: unitCost, total_cost: total }: Buil
 }
 
 function lineTemplate(line: BuildLine): TemplateResult {
-  const short = html`<br><span class="text-danger">${writeQuantity(line.shortage_qty)} short</span>`;
+  const problem = line.track_inventory ? `${writeQuantity(line.shortage_qty)} short` : 'No stock is kept of it';
+  const short = html`<br><span class="text-danger">${problem}</span>`;
   return html`<tr><td class="clip" title=${line.name}>${line.name}${line.is_short ? short : ''}</td>
     <td class="amount">${writeQuantity(line.quantity_needed)}</td><td class="amount">${writeQuantity(line.on_hand)}</td>
     ${amountCell(line.line_cost)}</tr>`;

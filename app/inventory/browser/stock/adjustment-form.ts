@@ -9,13 +9,13 @@ import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
-import { itemPicker } from '../../../frame/browser/picker.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { currentView } from '../../../frame/browser/view.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { quantityText } from '../../common/quantities.ts';
 import type { InventoryAdjustment, StockRow, StoredAdjustment } from '../../common/stock.ts';
+import { goodsPicker } from './goods-picker.ts';
 import { locationList, locationOptions } from './location-list.ts';
 import { readQuantity, signedQuantity, writeUnitCost } from './quantity-fields.ts';
 
@@ -61,6 +61,7 @@ const form = modal.querySelector('form')!;
 interface Counted {
   id?: number;
   product_id: number;
+  product_name: string;
   new_quantity: string;
   unit_cost: string;
 }
@@ -73,7 +74,12 @@ const lines = new LineTable<Counted>({
     <td class="amount adjustment-qty"></td>
     <td><input class="form-input amount unit-cost" name="unit_cost" inputmode="decimal" aria-label="Unit cost" autocomplete="off" readonly></td>
     <td class="amount"><input type="checkbox" class="override-cost-checkbox" aria-label="Override the unit cost"></td>`,
-  wire: (line) => itemPicker(line.querySelector('select')!, { where: (item) => item.track_inventory }),
+  wire(line, record) {
+    const { product } = partsOf(line);
+    // It stays chosen, even if it is inactive by now.
+    if (record) product.append(new Option(record.product_name, String(record.product_id)));
+    goodsPicker(product);
+  },
   // A ticked box alone says nothing.
   isFilled: (line) => partsOf(line).product.value !== '' || partsOf(line).counted.value.trim() !== '',
   onChange: showDifferences,
@@ -118,6 +124,7 @@ async function fill(stored: StoredAdjustment | null = null): Promise<void> {
   lines.fill(
     stored?.items.map((item) => ({
       product_id: item.product_id,
+      product_name: item.product_name,
       new_quantity: '',
       unit_cost: writeUnitCost(item.unit_cost),
     })),
@@ -163,6 +170,7 @@ function toggleCostOverride(line: Line): void {
 
 /** Reads how many there are at the chosen location. What can't be read stays unknown. */
 async function readStockOf(read: readonly Line[]): Promise<void> {
+  const products = new Map(read.map((line) => [line, partsOf(line).product.value]));
   for (const line of read) onHand.delete(line);
   showDifferences();
   const location = field('adjustmentLocation').value;
@@ -172,10 +180,9 @@ async function readStockOf(read: readonly Line[]): Promise<void> {
     const stock = await request<StockRow[]>('GET', `/api/inventory/stock?${query}`);
     if (location !== field('adjustmentLocation').value) return;
     const quantities = new Map(stock.map((row) => [String(row.product_id), row.quantity_on_hand]));
-    for (const line of read) {
-      const { value } = partsOf(line).product;
-      if (value) onHand.set(line, Math.round(Number(quantities.get(value) ?? 0) * 10_000));
-    }
+    for (const [line, product] of products)
+      if (product && product === partsOf(line).product.value)
+        onHand.set(line, Math.round(Number(quantities.get(product) ?? 0) * 10_000));
   } catch (error) {
     showFailure(error, '', 'The stock at this location could not be read');
   }
@@ -200,7 +207,7 @@ function differenceOf(line: Line): number | null {
 
 async function save(requestKey: string): Promise<boolean> {
   const filled = lines.filledLines();
-  for (const line of filled) if (!isReadable(line)) return false;
+  if (!filled.every(isReadable)) return false;
   const counted = filled.filter((line) => partsOf(line).counted.value.trim() !== '');
   const changed = counted.filter((line) => differenceOf(line) !== 0);
   if (changed.length === 0) {
@@ -247,9 +254,11 @@ function showDraft(): void {
     void import('./adjustments.ts').then(({ loadInventoryAdjustments }) => loadInventoryAdjustments());
 }
 
-function isReadable(line: Line): boolean {
+function isReadable(line: Line, index: number, all: readonly Line[]): boolean {
   const { product, counted, cost } = partsOf(line);
   if (!product.value) return complainAbout(product, 'Which product was counted?');
+  if (all.slice(0, index).some((above) => partsOf(above).product.value === product.value))
+    return complainAbout(product, 'This product stands above already');
   if (counted.value.trim() === '') return true;
   if ((readQuantity(counted) ?? -1) < 0) return complainAbout(counted, 'How many are there?');
   if (!onHand.has(line))

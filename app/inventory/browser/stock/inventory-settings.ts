@@ -45,7 +45,7 @@ export async function showSettings(container: HTMLElement): Promise<void> {
     locationList.load(),
   ]);
   draw(field('inventoryDefaultLocation'), [
-    html`<option value="">The default one</option>`,
+    html`<option value="">Automatic</option>`,
     ...locations
       .filter(({ id, is_active: isActive }) => isActive || id === settings.default_location_id)
       .map(({ id, location_name }) => html`<option value=${id}>${location_name}</option>`),

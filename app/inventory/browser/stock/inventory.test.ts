@@ -22,7 +22,6 @@ test('ten gift baskets are built from parts at two locations, and shelf and book
   for (const [name, cost] of [
     ['Wicker basket, woven by hand, with two handles and a lid', 6],
     ['Coffee 12oz', 4],
-    ['Ribbon (ft)', 0.35],
   ])
     await books.post('/api/products', { ...goods, name, cost, reorder_point: 5 });
   await books.post('/api/vendors', { vendorName: 'Hopper Trading' });
@@ -58,7 +57,16 @@ test('ten gift baskets are built from parts at two locations, and shelf and book
   await receiptLine(0, ['Wicker', 'Cellar', '12', '6']);
   await receiptLine(1, ['Coffee', 'Shop', '8', '4']);
   await receiptLine(2, ['Coffee', 'Cellar', '30', '4.50']);
-  await receiptLine(3, ['Ribbon', 'Shop', '', '0.335']);
+  // The ribbon isn't on file yet.
+  await receipt.locator('#receiptItems > tr').nth(3).getByRole('combobox').first().fill('Ribbon (ft)');
+  await page.keyboard.press('Enter');
+  await isFilled();
+  await modal('productModal').getByLabel('Price', { exact: true }).fill('1');
+  await page.getByRole('button', { name: 'Save Product/Service' }).click();
+  await modal('productModal').waitFor({ state: 'hidden' });
+  const ribbon = receipt.locator('#receiptItems > tr').nth(3);
+  await ribbon.getByLabel('Location').selectOption('Shop');
+  await ribbon.getByLabel('Unit cost').fill('0.335');
   await receipt.getByRole('button', { name: 'Receive' }).click();
   assert.deepEqual((await books.get('/api/inventory/receipts')).body, [], 'nothing is saved without its last line');
   await receipt.locator('#receiptItems > tr').nth(3).getByLabel('Quantity').fill('100');

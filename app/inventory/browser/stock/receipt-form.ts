@@ -9,13 +9,14 @@ import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { itemPicker, vendorPicker } from '../../../frame/browser/picker.ts';
+import { vendorPicker } from '../../../frame/browser/picker.ts';
 import { currentView } from '../../../frame/browser/view.ts';
 import { centsToDecimal, priceLine } from '../../../frame/common/money.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { quantityText } from '../../common/quantities.ts';
 import type { InventoryReceipt } from '../../common/stock.ts';
+import { goodsPicker } from './goods-picker.ts';
 import { locationList, locationOptions } from './location-list.ts';
 import { readQuantity, writeUnitCost } from './quantity-fields.ts';
 
@@ -58,7 +59,7 @@ const lines = new LineTable<{ id?: number }>({
     <td><input class="form-input amount" name="quantity" inputmode="decimal" aria-label="Quantity" autocomplete="off"></td>
     <td><input class="form-input amount" name="unit_cost" inputmode="decimal" aria-label="Unit cost" autocomplete="off"></td>
     <td class="amount" data-value></td>`,
-  wire: (line) => itemPicker(line.querySelector('select')!, { where: (item) => item.track_inventory }),
+  wire: (line) => goodsPicker(line.querySelector('select')!),
   onChange: updateReceiptTotal,
 });
 lines.container.addEventListener('change', ({ target }) => {

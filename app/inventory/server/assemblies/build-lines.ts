@@ -54,7 +54,7 @@ export async function readBuildLines(
 ): Promise<{ lines: BuildLine[]; totalCost: number; unitCost: number }> {
   const { rows } = await client.query<BuildLine & { total_cost: number; cost_of_one: number }>(
     `WITH line AS (
-       SELECT item.id, item.sort_order, component_product_id, component.name, quantity_per_unit,
+       SELECT item.id, item.sort_order, component_product_id, component.name, component.track_inventory, quantity_per_unit,
          quantity_per_unit * $2::numeric / GREATEST(COALESCE(yield_percent, 100) / 100, 0.01) AS needed,
          COALESCE((SELECT sum(quantity_on_hand) FROM inventory_stock WHERE product_id = component.id), 0) AS on_hand,
          COALESCE(component.cost, component.current_cost, 0) AS cost
@@ -64,7 +64,7 @@ export async function readBuildLines(
        SELECT line.*, sum(needed) OVER (PARTITION BY component_product_id ORDER BY sort_order, id) - on_hand AS lacking
        FROM line
      )
-     SELECT component_product_id, name, quantity_per_unit::float8, round(needed, 4)::float8 AS quantity_needed,
+     SELECT component_product_id, name, track_inventory, quantity_per_unit::float8, round(needed, 4)::float8 AS quantity_needed,
        on_hand::float8, cost::float8 AS unit_cost, round(cost * needed, 2)::float8 AS line_cost,
        lacking > 0.0001 AS is_short,
        CASE WHEN lacking > 0.0001 THEN round(LEAST(lacking, needed), 4) ELSE 0 END::float8 AS shortage_qty,

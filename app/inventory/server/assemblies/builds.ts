@@ -156,6 +156,8 @@ async function takeParts(
   );
   await holdStock(client, companyId, [...places, { productId: id, locationId }]);
   const { lines } = await readBuildLines(client, id, quantity);
+  if (!lines.every((line) => parts.has(line.component_product_id)))
+    throw badRequest('Somebody has just changed the recipe. Look at it again before you build.');
   refuseShortage(lines);
   const { rows: stock } = await client.query<Place & { quantity: string }>(
     `SELECT product_id AS "productId", location_id AS "locationId", quantity_on_hand AS quantity
@@ -219,7 +221,8 @@ export async function readBuild(client: Runner, companyId: number, id: number): 
   );
   if (!builds[0]) throw notFound('Build not found');
   const { rows: parts } = await client.query<StoredBuild['parts'][number]>(
-    `SELECT part.name, location_name, -movement.quantity AS quantity, round(-movement.quantity * movement.unit_cost, 2) AS cost
+    `SELECT part.name, location_name, -movement.quantity AS quantity, 
+       (SELECT sum(cost) FROM inventory_layer_uses WHERE movement_id = movement.id) AS cost
      FROM inventory_movements movement
      JOIN products part ON part.id = movement.product_id
      JOIN inventory_locations location ON location.id = movement.location_id
