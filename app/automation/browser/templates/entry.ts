@@ -5,14 +5,37 @@ import { memorizedManualDateUsesToday } from './date-preference.ts';
 const memorizing = () => import('./memorizing.ts');
 const dialog = () => import('./memorize-dialog.ts');
 const recurring = () => import('./recurring-entry.ts');
+const templates = () => import('./templates.ts');
 const preference = () => import('./date-preference.ts');
 
 export const entry: AreaEntry = {
+  views: [
+    {
+      view: 'memorized-transactions',
+      contentId: 'memorizedTransactionsContent',
+      title: 'Memorized List',
+      icon: 'repeat',
+      group: 'Accounting',
+      load: templates,
+    },
+  ],
   modals: [
     { id: 'memorizeTransactionModal', load: dialog },
     { id: 'recurringJournalEntryModal', load: recurring },
   ],
   published: [
+    {
+      names: [
+        'deleteMemorizedTransaction',
+        'formatFrequency',
+        'loadMemorizedTransactions',
+        'memDragOver',
+        'processMemorizedTransactionsNow',
+        'saveMemorizedOrder',
+        'toggleRecurringTransaction',
+      ],
+      load: templates,
+    },
     {
       names: [
         'memorizeBill',
