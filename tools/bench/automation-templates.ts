@@ -22,7 +22,9 @@ export async function run(): Promise<void> {
   ];
   const body = { transactionDate: '2026-06-01', entries };
   const entry = { method: 'POST', path: '/api/transactions', headers, body };
-  const alone = await measureRate(addresses.url, 8, 3, () => entry);
+  const rate = (seconds: number) => measureRate(addresses.url, 8, seconds, () => entry);
+  await rate(2);
+  const before = await rate(3);
 
   await query(fillStatement, [company.companyId, templateCount, accounts[0]!.id]);
   const startedAt = performance.now();
@@ -31,8 +33,10 @@ export async function run(): Promise<void> {
     return (performance.now() - startedAt) / 1000;
   });
   await delay(100);
-  const beside = await measureRate(addresses.url, 8, 3, () => entry);
+  const beside = await rate(3);
   report({ what: 'Invoices of 1,000 due templates, ten lines each', value: await processing, unit: 's', atMost: 15 });
+  // Other work on the machine comes and goes.
+  const alone = (before + (await rate(3))) / 2;
   const share = (100 * beside) / alone;
   report({ what: "Users' postings meanwhile", value: share, unit: '% of their rate', atLeast: 50 });
   const { rows } = await query('SELECT FROM invoices WHERE company_id = $1 AND transaction_id IS NOT NULL', [

@@ -5,13 +5,13 @@ import { readDate } from '../../../frame/common/body-columns.ts';
 import { formatDateOnPaper } from '../../../frame/common/dates.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
-import { currentActor } from '../../../frame/server/audit.ts';
-import { database, query, type Transaction, transaction } from '../../../frame/server/database.ts';
+import { actAs, currentActor } from '../../../frame/server/audit.ts';
+import { database, isConnectionError, query, type Transaction, transaction } from '../../../frame/server/database.ts';
 import type { Job } from '../../../frame/server/jobs.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
-import { journalTransaction, postOnce } from '../../../ledger/server/journal/balances.ts';
+import { isDeadlock, journalTransaction, postOnce } from '../../../ledger/server/journal/balances.ts';
 import {
   calculateMemorizedTransactionDates,
   mostMissed,
@@ -19,7 +19,7 @@ import {
   waitsForAnswer,
 } from '../../common/template-dates.ts';
 import type { CaughtUp, CreatedDocument, CreatedNow } from '../../common/templates.ts';
-import { type Failed, holdDue, postUnasked } from '../due.ts';
+import { type Failed, holdDue, postUnasked, reasonOf } from '../due.ts';
 import {
   advanceTemplate,
   type Created,
@@ -50,9 +50,11 @@ export async function processMemorizedTransactions(companyId: number | null = nu
     );
     if (due.length === 0) break;
     await prepareRates(database, due);
-    const refused = await postUnasked(due, createIfDue);
-    for (const { item, reason } of refused) await noteFailure(item.id, reason);
-    failed.push(...refused);
+    for (const group of groupsOf(due)) {
+      const refused = await createTogether(group);
+      for (const { item, reason } of refused) await noteFailure(item.id, reason);
+      failed.push(...refused);
+    }
   }
   return failed;
 }
@@ -70,16 +72,59 @@ async function findDue(companyId: number | null, failedIds: readonly number[]): 
   return rows.filter((template) => !waitsForAnswer(template, today));
 }
 
+/** More would keep those waiting who save a document of the same kind. */
+const largestGroup = 20;
+
+/** Of one company and one kind each: they take the same locks in the same order. */
+function groupsOf(due: readonly DueTemplate[]): DueTemplate[][] {
+  const kinds = Map.groupBy(due, (template) => `${template.company_id} ${template.transaction_type}`);
+  return [...kinds.values()].flatMap((templates) =>
+    Array.from({ length: Math.ceil(templates.length / largestGroup) }, (_, index) =>
+      templates.slice(index * largestGroup, (index + 1) * largestGroup),
+    ),
+  );
+}
+
+/**
+ * Makes the documents of a group in one transaction, so that the company's accounts are locked once for all of them: others
+ * post meanwhile. What is refused goes alone.
+ */
+async function createTogether(group: readonly DueTemplate[]): Promise<FailedTemplate[]> {
+  try {
+    return await actAs({ id: 0, ip: '', agreed: [] }, () =>
+      journalTransaction(async (client) => {
+        const { company_id: companyId } = group[0]!;
+        const ids = group.map(({ id }) => id);
+        const held = await holdDue<TemplateRow>(client, 'memorized_transactions', companyId, ids);
+        const failed: FailedTemplate[] = [];
+        for (const item of group) {
+          const template = held.find(({ id }) => id === item.id);
+          try {
+            if (template) await client.savepoint(() => createIfDue(client, template, item.is_open));
+          } catch (error) {
+            if (isConnectionError(error) || isDeadlock(error)) throw error;
+            failed.push({ item, reason: reasonOf(error) });
+          }
+        }
+        return failed;
+      }),
+    );
+  } catch (error) {
+    if (isConnectionError(error)) throw error;
+    // What was refused at the very end, such as a day that was locked meanwhile, concerns some of them only.
+    return postUnasked(group, ({ id, company_id, is_open }) =>
+      journalTransaction(async (client) => createIfDue(client, await holdTemplate(client, company_id, id), is_open)),
+    );
+  }
+}
+
 /** Does nothing where somebody else was quicker. */
-async function createIfDue({ id, company_id: companyId, is_open: isOpen }: DueTemplate): Promise<void> {
+async function createIfDue(client: Transaction, template: TemplateRow, isOpen: boolean): Promise<void> {
+  const today = todayLocal();
+  if (template.next_date > today || !runsByItself(template) || waitsForAnswer(template, today)) return;
   if (!isOpen) throw badRequest('The company is deactivated');
-  await journalTransaction(async (client) => {
-    const [template] = await holdDue<TemplateRow>(client, 'memorized_transactions', companyId, [id]);
-    const today = todayLocal();
-    if (!template || template.next_date > today || !runsByItself(template) || waitsForAnswer(template, today)) return;
-    if (isOver(template)) await endTemplate(client, template);
-    else await createFromTemplate(client, authorOf(template), template);
-  });
+  if (isOver(template)) await endTemplate(client, template);
+  else await createFromTemplate(client, authorOf(template), template);
 }
 
 function isOver(template: TemplateRow): boolean {

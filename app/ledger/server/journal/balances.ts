@@ -22,12 +22,13 @@ export async function journalTransaction<T>(work: (client: Transaction) => Promi
   try {
     return await transaction(work);
   } catch (error) {
-    if (error instanceof Overtaken || (error as { code?: string }).code === deadlock) return transaction(work);
+    if (error instanceof Overtaken || isDeadlock(error)) return transaction(work);
     throw error;
   }
 }
 
-const deadlock = '40P01';
+/** Within a savepoint, this error has to reach `journalTransaction`, which begins anew. */
+export const isDeadlock = (error: unknown): boolean => (error as { code?: string }).code === '40P01';
 
 /** The same for a form, whose work is done once however often it is sent. `asked` is its body, and the id of its record. */
 export function postOnce<Answer extends object>(
