@@ -5,6 +5,7 @@ import { entries as automation } from './automation/browser/entry.ts';
 import { entry as backup } from './backup/browser/entry.ts';
 import { entries as banking } from './banking/browser/entry.ts';
 import { entries as checks } from './checks/browser/entry.ts';
+import { entry as consolidation } from './consolidation/browser/entry.ts';
 import { entry as documents } from './documents/browser/entry.ts';
 import { startPage } from './frame/browser/start.ts';
 import { entry as inventory } from './inventory/browser/entry.ts';
@@ -40,6 +41,7 @@ startPage([
   reports,
   repair,
   taxCenter,
+  consolidation,
   payroll,
   ...automation,
   time,

@@ -319,3 +319,14 @@ export function companyComparisonTable({ companies, startDate, endDate }: Compan
     ],
   };
 }
+
+/** For paper and files, where tables that stand beside each other on screen follow one another. */
+export function joinTables(title: string, tables: readonly ReportTable[]): ReportTable {
+  const [first, ...others] = tables as [ReportTable, ...ReportTable[]];
+  if (others.length === 0) return first;
+  const rows = tables.flatMap((table): ReportRow[] => [
+    { kind: 'section', label: table.title, depth: 0, values: [] },
+    ...table.rows.map((row) => ({ ...row, depth: row.depth + 1 })),
+  ]);
+  return { ...first, title, company: tables.map((table) => table.company).join(', '), basis: null, rows };
+}

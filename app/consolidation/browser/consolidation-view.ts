@@ -1,0 +1,90 @@
+// The consolidation view shows the groups, the runs of one of them, or one run. All three stand in its one container.
+import { notePlace } from '../../frame/browser/address.ts';
+import { addStyles, type Content, draw, html } from '../../frame/browser/draw.ts';
+import { isAborted, request } from '../../frame/browser/request.ts';
+import { mountView, nameRecord } from '../../frame/browser/view.ts';
+import type { ConsolidationGroup } from '../common/groups.ts';
+import styles from './consolidation.css' with { type: 'text' };
+
+interface OwnCompany {
+  id: number;
+  name: string;
+}
+
+/** What the server has answered last: every change reads it again. */
+export const consolidation = {
+  groups: [] as ConsolidationGroup[],
+  companies: [] as OwnCompany[],
+  groupId: null as number | null,
+  runId: null as number | null,
+};
+
+addStyles(styles);
+const section = mountView('consolidation', {
+  parent: 'consolidation',
+  openParent: () => goToGroups(),
+  body: html`<div class="stack" id="consolidationContainer"></div>`,
+});
+const container = document.getElementById('consolidationContainer')!;
+let goToGroups: () => unknown = () => {};
+let latestScreen = 0;
+
+export function onGroupsWanted(show: () => unknown): void {
+  goToGroups = show;
+}
+
+export interface Screen {
+  title: string;
+  details?: Content;
+  actions?: Content;
+  body: Content;
+}
+
+interface ScreenPlace {
+  groupId?: number;
+  runId?: number;
+}
+
+/** Shows a screen once it is read. What was asked for meanwhile goes first; a failure says so in its place. */
+export async function showScreen(
+  place: ScreenPlace,
+  what: string,
+  loading: string,
+  read: () => Promise<Screen>,
+): Promise<void> {
+  latestScreen += 1;
+  const call = latestScreen;
+  const isSame = consolidation.runId === (place.runId ?? null) && consolidation.groupId === (place.groupId ?? null);
+  if (!isSame || container.childElementCount === 0) drawScreen({ title: 'Consolidation', body: muted(loading) }, place);
+  Object.assign(consolidation, { groupId: place.groupId ?? null, runId: place.runId ?? null });
+  try {
+    const screen = await read();
+    if (call === latestScreen) drawScreen(screen, place);
+  } catch (error) {
+    if (isAborted(error) || call !== latestScreen) return;
+    const message = `Error loading ${what}: ${(error as Error).message}`;
+    drawScreen({ title: 'Consolidation', body: html`<p class="message message-error">${message}</p>` }, place);
+  }
+}
+
+const muted = (text: string) => html`<p class="text-muted">${text}</p>`;
+
+function drawScreen({ title, details, actions, body }: Screen, { groupId, runId }: ScreenPlace): void {
+  nameRecord('consolidation', title, details ?? '');
+  section.querySelector('.parent-view')!.classList.toggle('hidden', groupId === undefined);
+  draw(section.querySelector('.content-header > .toolbar')!, actions ?? '');
+  draw(container, body);
+  notePlace('consolidation', {
+    ...(groupId === undefined ? {} : { group: String(groupId) }),
+    ...(runId === undefined ? {} : { run: String(runId) }),
+  });
+}
+
+/** Both lists stand behind every screen of the view: names come from them. */
+export async function readGroupsAndCompanies(): Promise<void> {
+  const [groups, { companies }] = await Promise.all([
+    request<ConsolidationGroup[]>('GET', '/api/consolidation-groups'),
+    request<{ companies: OwnCompany[] }>('GET', '/api/companies'),
+  ]);
+  Object.assign(consolidation, { groups, companies });
+}

@@ -1,0 +1,62 @@
+// What consolidated books offer to the page.
+import type { AreaEntry } from '../../frame/browser/entries.ts';
+
+const consolidation = () => import('./consolidation.ts');
+const transferForm = () => import('./transfers/transfer-form.ts');
+
+export const entry: AreaEntry = {
+  views: [
+    {
+      view: 'consolidation',
+      contentId: 'consolidationContent',
+      title: 'Consolidation',
+      icon: 'link',
+      group: 'Accounting',
+      load: consolidation,
+    },
+    {
+      view: 'consolidated-reports',
+      contentId: 'consolidatedReportsContent',
+      title: 'Consolidated Reports',
+      icon: 'report',
+      load: () => import('./reports/report-screen.ts'),
+    },
+  ],
+  modals: [
+    { id: 'consolidationGroupModal', load: () => import('./groups/group-form.ts') },
+    { id: 'createRunModal', load: consolidation },
+    { id: 'manualEliminationModal', load: consolidation },
+    { id: 'icTransferModal', load: transferForm },
+  ],
+  published: [
+    { names: ['openConsolidationGroupModal'], load: () => import('./groups/group-form.ts') },
+    {
+      names: [
+        'deleteConsolidationGroup',
+        'deleteConsolidationRun',
+        'loadConsolidation',
+        'openConsolidationGroupRuns',
+        'openConsolidationRunDetail',
+        'rescanConsolidationRun',
+      ],
+      load: consolidation,
+    },
+    { names: ['openIntercompanyTransferModal'], load: transferForm },
+    {
+      names: [
+        'exportComparisonToExcel',
+        'loadClientSummary',
+        'loadCombinedTrialBalance',
+        'loadComparativePL',
+        'loadConsolidatedBalanceSheet',
+        'loadConsolidatedIncomeStatement',
+        'loadMultiCompanyComparison',
+        'onConsolidatedRunPick',
+        'populateConsolidatedRunPicker',
+        'printConsolidatedReport',
+      ],
+      load: () => import('./reports/report-screen.ts'),
+    },
+  ],
+  owners: { 'intercompany transfer': async (id) => (await import('./transfers/stored-transfer.ts')).openTransfer(id) },
+};

@@ -1,0 +1,19 @@
+// How runs are called on their screens.
+import { html, type TemplateResult } from '../../../frame/browser/draw.ts';
+import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
+import type { ConsolidationRun, RunStatus } from '../../common/runs.ts';
+
+const looks: Record<RunStatus, string> = {
+  draft: 'status-draft',
+  scanned: 'status-partial',
+  posted: 'status-paid',
+  locked: 'status-paid',
+};
+
+export function renderStatusBadge(status: RunStatus): TemplateResult {
+  return html`<span class="status ${looks[status] ?? ''}">${status ? status[0]!.toUpperCase() + status.slice(1) : 'Unknown'}</span>`;
+}
+
+export function periodOf({ period_start, period_end }: Pick<ConsolidationRun, 'period_start' | 'period_end'>): string {
+  return `${formatDateDisplay(period_start)} → ${formatDateDisplay(period_end)}`;
+}

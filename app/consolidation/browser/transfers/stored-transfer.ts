@@ -1,0 +1,30 @@
+// A transfer between two companies, opened from the entry that either of them has of it. It is only taken back whole.
+import { confirmDialog, messageDialog } from '../../../frame/browser/dialogs.ts';
+import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
+import { showNotice } from '../../../frame/browser/notice.ts';
+import { request } from '../../../frame/browser/request.ts';
+import { mayWrite } from '../../../frame/browser/state.ts';
+import { formatMoney, toCents } from '../../../frame/common/money.ts';
+import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
+import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
+import type { IntercompanyTransfer } from '../../common/transfers.ts';
+
+export async function openTransfer(id: number): Promise<void> {
+  const path = `/api/consolidation/transfers/${id}`;
+  const transfer = await request<IntercompanyTransfer>('GET', path);
+  const deleted = 'a deleted company';
+  const { source_company_name = deleted, dest_company_name = deleted, description, reference } = transfer;
+  const what = `${formatMoney(toCents(transfer.amount)!)} from ${source_company_name} to ${dest_company_name} on ${formatDateDisplay(transfer.transfer_date)}`;
+  const message = [what, reference, description].filter(Boolean).join(' · ');
+  const title = 'Transfer Between Companies';
+  if (transfer.voided_at || !mayWrite()) {
+    await messageDialog(title, transfer.voided_at ? `${message}. It was voided in both books.` : message);
+    return;
+  }
+  const options = { title, message, confirmText: 'Void in both books', cancelText: 'Close', danger: true };
+  if (!(await confirmDialog(options))) return;
+  const answer = await changeJournal<{ reopenedYears: ReopenedYear[] }>('void', 'POST', `${path}/void`);
+  if (!answer) return;
+  booksChanged(answer);
+  showNotice('Transfer voided in both books', 'success');
+}
