@@ -14,6 +14,7 @@ const parts: Record<string, () => Promise<{ run(): Promise<void> }>> = {
   checks: () => import('./checks.ts'),
   backup: () => import('./backup.ts'),
   contractors: () => import('./contractors.ts'),
+  consolidation: () => import('./consolidation.ts'),
   customers: () => import('./customers.ts'),
   frame: () => import('./frame.ts'),
   ledger: () => import('./ledger.ts'),

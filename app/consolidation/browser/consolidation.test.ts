@@ -36,7 +36,7 @@ test('two companies that bill each other show, after a posted run, only their bu
   await button('Runs').click();
   await button('New run').click();
   await button('Create and match').click();
-  await notice(/Matched 2 pair\(s\), 1 discrepancy\(ies\), 1 unmatched item\(s\)/);
+  await notice('Matched 2 pair(s), 1 discrepancy(ies), 1 unmatched item(s).');
   await container.getByText('2 pairs ready to eliminate.').waitFor();
   await button('Generate').click();
   await notice('Generated 4 elimination entries from 2 pairs.');
@@ -58,10 +58,12 @@ test('two companies that bill each other show, after a posted run, only their bu
   await manual.getByText('Off by $0.01').waitFor();
   await screenshot('consolidation-manual');
   await manual.getByRole('button', { name: 'Cancel' }).click();
-  await button(/Discard|Leave|Close without/).click();
+  await button("Don't save").click();
 
   for (const left of [4, 3, 2, 1]) {
-    await button('Approve').first().click();
+    await button(/^Approve$/)
+      .first()
+      .click();
     await container.getByText(`${5 - left}/4 approved`).waitFor();
   }
   await button('Post run').click();
@@ -91,7 +93,7 @@ test('two companies that bill each other show, after a posted run, only their bu
     ['Trial Balance', 'Total Credits'],
     ['Comparative P&L', 'Portland Flour Mill'],
     ['Client Summary', 'Last entry'],
-    ['Comparison', 'Same days of last year'],
+    ['Comparison', 'A year before'],
   ] as const) {
     await page.getByRole('tab', { name: tab, exact: true }).click();
     await report.getByText(text).first().waitFor();
@@ -120,9 +122,10 @@ test('cash moves to the other company in both books, and is only taken back ther
   }
   await screenshot('consolidation-transfer');
   await form.getByRole('button', { name: 'Record transfer' }).click();
-  await notice(/Intercompany transfer recorded/);
+  await notice('Intercompany transfer recorded.');
   const [entry] = (await mill.get('/api/transactions')).body.transactions ?? (await mill.get('/api/transactions')).body;
-  await page.evaluate((id) => (window as any).editTransaction(id), entry.id);
+  // It resolves when the dialog is answered.
+  await page.evaluate((id) => void (window as any).editTransaction(id), entry.id);
   await button('Void in both books').click();
   await notice('Transfer voided in both books');
 });

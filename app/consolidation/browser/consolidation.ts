@@ -72,8 +72,8 @@ function renderConsolidationGroupCard(group: ConsolidationGroup): TemplateResult
     `Currency: ${reporting_currency}`,
     `Match tolerance: ${formatMoney(toCents(match_amount_tolerance)!)} / ±${match_date_window_days} days`,
   ];
-  return html`<section class="card consolidation-group" aria-label=${name}>
-    <header class="toolbar"><h2 class="card-title">${name}</h2><span class="spacer"></span>
+  return html`<section class="consolidation-group" aria-label=${name}>
+    <header class="toolbar"><h2>${name}</h2><span class="spacer"></span>
       <button type="button" class="btn btn-small" title="View consolidation runs" @click=${() => openConsolidationGroupRuns(id)}>${icon('reconcile')}Runs</button>
       <button type="button" class="btn btn-quiet btn-small" title="Edit group" @click=${() => openConsolidationGroupModal(id)}>${icon('edit')}Edit</button>
       <button type="button" class="btn btn-quiet btn-small" title="Delete group" @click=${() => deleteConsolidationGroup(id)}>${icon('delete')}Delete</button>

@@ -89,7 +89,7 @@ export interface CompanyComparison {
   endDate: string;
   companies: (ChosenCompany & {
     current: CompanyMetrics;
-    /** Up to the same day a year before. */
+    /** On the same days a year before. */
     previous: CompanyMetrics;
     assets: number;
     liabilities: number;

@@ -59,7 +59,7 @@ const kinds: Kind[] = [
     tables: (answer) => [clientSummaryTable(answer)],
   },
   {
-    ...{ title: 'Comparison', path: 'multi-company-comparison', dates: 'none' },
+    ...{ title: 'Comparison', path: 'multi-company-comparison', dates: 'period' },
     tables: (answer) => [companyComparisonTable(answer)],
   },
 ];
@@ -110,9 +110,13 @@ registerView('consolidated-reports', {
   },
 });
 
-const boxes = () => [...document.querySelectorAll<HTMLInputElement>('.company-select-checkbox')];
-const getSelectedCompaniesForConsolidation = () =>
-  boxes().flatMap((box) => (box.checked && !box.disabled ? [Number(box.value)] : []));
+function boxes(): HTMLInputElement[] {
+  return [...document.querySelectorAll<HTMLInputElement>('.company-select-checkbox')];
+}
+
+function getSelectedCompaniesForConsolidation(): number[] {
+  return boxes().flatMap((box) => (box.checked && !box.disabled ? [Number(box.value)] : []));
+}
 
 /** What was ticked stays so; at first all are. */
 async function drawCompanies(): Promise<void> {

@@ -28,7 +28,7 @@ export function renderEliminationsSection(
       @click=${() => openManualEliminationModal(run.id)}>${icon('edit')}Add Manual</button>
     <button type="button" class="btn" title="Auto-generate from matched pairs (preserves manual entries)"
       @click=${() => generateEliminations(run.id)}>${icon('repeat')}${entries.length > 0 ? 'Regenerate Auto' : 'Generate'}</button>`;
-  return html`<section><header class="toolbar"><h2 class="card-title">Elimination Journal Entries${count}</h2>
+  return html`<section><header class="toolbar"><h2>Elimination Journal Entries${count}</h2>
       <span class="spacer"></span>${isOpen ? tools : nothing}</header>
     <p class="text-muted">JEs that cancel intercompany double-counting at consolidation. Two auto-entries per matched pair (P&L + B/S); add manual entries for anything the matcher missed.</p>
     ${entries.length > 0 ? entriesTemplate(entries, isOpen) : noEntries(pairCount)}</section>`;
@@ -46,10 +46,10 @@ function entriesTemplate(entries: readonly EliminationEntry[], isOpen: boolean):
 }
 
 function entryTemplate(entry: EliminationEntry, isOpen: boolean): TemplateResult {
-  const { id, run_id, description, entry_type, is_approved, approved_by_name, lines } = entry;
+  const { id, run_id, pair_id, description, entry_type, is_approved, approved_by_name, lines } = entry;
   const approval = is_approved ? `Approved${approved_by_name ? ` by ${approved_by_name}` : ''}` : 'Not approved';
   return html`<tbody aria-label=${description ?? eliminationTypes[entry_type]}><tr class="elimination-head"><td colspan="4"><div class="toolbar">
-      <strong>${description || 'Elimination'}</strong><span class="text-muted">${eliminationTypes[entry_type] ?? entry_type}</span><span class="spacer"></span>
+      <strong>${description || 'Elimination'}</strong>${pair_id === null ? html`<span class="text-muted">${eliminationTypes[entry_type] ?? entry_type}</span>` : nothing}<span class="spacer"></span>
       <span class="status ${is_approved ? 'status-paid' : 'status-pending'}">${approval}</span>
       ${
         isOpen

@@ -63,7 +63,7 @@ function renderRun(run: RunDetail, eliminations: readonly EliminationEntry[]): S
 }
 
 function pairsTemplate(pairs: readonly MatchPair[]): TemplateResult {
-  return html`<section><h2 class="card-title">Matched pairs (${pairs.length})</h2><div class="table-wrap"><table class="table">
+  return html`<section><h2>Matched pairs (${pairs.length})</h2><div class="table-wrap"><table class="table">
     <thead><tr><th>Seller → Buyer</th><th class="col-number">Invoice #</th><th class="col-date roomy">Date</th><th class="amount col-amount">Invoice</th>
       <th class="col-number">Bill #</th><th class="col-date roomy">Date</th><th class="amount col-amount">Bill</th></tr></thead>
     <tbody>${pairs.map(
@@ -80,8 +80,8 @@ function renderUnmatchedSection(
   kind: 'invoice' | 'bill',
 ): TemplateResult {
   if (items.length === 0)
-    return html`<section><h2 class="card-title">${title}</h2><p class="text-success">✓ All ${kind}s were paired.</p></section>`;
-  return html`<section><h2 class="card-title">${title} (${items.length})</h2><div class="table-wrap"><table class="table">
+    return html`<section><h2>${title}</h2><p class="text-success">✓ All ${kind}s were paired.</p></section>`;
+  return html`<section><h2>${title} (${items.length})</h2><div class="table-wrap"><table class="table">
     <thead><tr><th>From → To</th><th class="col-number">${kind === 'invoice' ? 'Invoice #' : 'Bill #'}</th><th class="amount col-amount">Amount</th>
       <th class="col-date">Date</th></tr></thead>
     <tbody>${items.map((item) => {

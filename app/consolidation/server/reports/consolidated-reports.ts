@@ -254,17 +254,16 @@ export async function summarizeClients(call: SignedInCall): Promise<ClientSummar
   });
 }
 
-/** This calendar year up to today beside the same days of the last one, since fiscal years of companies may differ. */
+/** A period, usually this calendar year up to today, beside the same days a year before. */
 export async function compareCompanies(call: SignedInCall): Promise<CompanyComparison> {
   const companies = await readChosen(call);
-  const today = todayLocal();
-  const current = { from: `${today.slice(0, 4)}-01-01`, to: today };
-  const previous = { from: yearBefore(current.from), to: yearBefore(today) };
+  const current = periodOf(call);
+  const previous = { from: yearBefore(current.from), to: yearBefore(current.to) };
   return reportSnapshot(async (client) => {
     const compared: CompanyComparison['companies'] = [];
     for (const { id, name, scope, fiscalYearEnd } of await openBooks(client, call, companies, 'own')) {
       const [now, before] = await readIncomeStatements(client, scope, [current, previous]);
-      const { totals } = (await readBalanceSheets(client, scope, fiscalYearEnd, [today]))[0]!;
+      const { totals } = (await readBalanceSheets(client, scope, fiscalYearEnd, [current.to]))[0]!;
       compared.push({
         ...{ id, name, current: metricsOf(now!.totals), previous: metricsOf(before!.totals) },
         ...{ assets: totals.totalAssets, liabilities: totals.totalLiabilities, equity: totals.totalEquity },
