@@ -2,6 +2,7 @@
 // and then shares one statement and one commit, so a busy server writes many entries in the time of one.
 // `post_plain_entries` decides what is plain.
 import { AsyncLocalStorage } from 'node:async_hooks';
+import { setTimeout as delay } from 'node:timers/promises';
 import { isConnectionError, query } from '../../../frame/server/database.ts';
 import { type KeyedRequest, readRequestKey } from '../../../frame/server/request-keys.ts';
 import { announceEntry } from './entry-events.ts';
@@ -18,6 +19,7 @@ const waiting: Waiting[] = [];
 let isWriting = false;
 
 const largestBatch = 100;
+const patienceMs = 50;
 
 /**
  * Posts an entry for good: it is committed when this resolves. The request asks for nothing else. `postAlone` does the
@@ -50,20 +52,31 @@ async function writeWaiting(): Promise<void> {
   isWriting = false;
 }
 
+/**
+ * Entries that found their company or accounts held are posted alone, and hold these themselves then. The next batch gives
+ * them a moment: otherwise it would find the same, and one lock of somebody else's would end joint postings for long.
+ */
 async function write(batch: readonly Waiting[]): Promise<void> {
+  const alone: Promise<PostedEntry>[] = [];
+  const postAlone = (entry: Waiting) => {
+    alone.push(entry.postAlone());
+    entry.resolve(alone.at(-1)!);
+  };
   try {
     const { rows } = await query<{ place: number; id: number }>(postPlainEntries, entryParameters(batch));
     const ids = new Map(rows.map(({ place, id }) => [place, id]));
     for (const [position, entry] of batch.entries()) {
       const id = ids.get(position);
       if (id) announceEntry(id, entry);
-      entry.resolve(id ? { id, reopenedYears: [] } : entry.postAlone());
+      if (id) entry.resolve({ id, reopenedYears: [] });
+      else postAlone(entry);
     }
   } catch (error) {
     // After a lost connection the entries may have been written. Anything else is one entry's fault, not everybody's.
     for (const entry of batch) {
       if (isConnectionError(error)) entry.reject(error);
-      else entry.resolve(entry.postAlone());
+      else postAlone(entry);
     }
   }
+  if (alone.length > 0) await Promise.race([Promise.allSettled(alone), delay(patienceMs, undefined, { ref: false })]);
 }
