@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openBooks, readBalances } from '../../../../tools/testing/books.ts';
 import { expectRefusal } from '../../../../tools/testing/refusal.ts';
+import { checkReview } from '../../../../tools/testing/review.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import type { CompanySession } from '../../../../tools/testing/session.ts';
 import { addDays, addMonths } from '../../../frame/common/dates.ts';
@@ -81,6 +82,7 @@ test('a contract becomes revenue month by month, whatever is closed by then', as
   await expectRefusal(books.delete(`${root}/contracts/${contract.id}`), 400, /Cannot delete contract with recognized/);
   const again = await success(books.post(`${root}/post`, { contract_ids: [contract.id] }));
   assert.equal(again.message, 'No revenue is due');
+  await checkReview(books.companyId);
 });
 
 test('milestones and reported progress are due when they are reached', async () => {

@@ -18,18 +18,24 @@ import { priceSql } from './planning.ts';
 
 export async function revenueWaterfallHandler(call: ReportCall): Promise<RevenueWaterfall> {
   const grouping = readGrouping(call.query.grouping);
-  // Side by side: each half has hundreds of thousands of entries.
-  const [recognized, future] = await Promise.all([readRecognized(call.companyId), readFuture(call.companyId)]);
+  const { rows } = await query<DaySum & { is_recognized: boolean }>(
+    `SELECT COALESCE(recognized_date, period_end) AS day, status = 'recognized' AS is_recognized,
+       sum(recognition_amount) AS amount
+     FROM revenue_recognition_entries
+     WHERE company_id = $1 AND status <> 'cancelled' AND COALESCE(recognized_date, period_end) IS NOT NULL
+       AND contract_id NOT IN (SELECT id FROM revenue_contracts WHERE company_id = $1 AND status = 'cancelled')
+     GROUP BY 1, 2`,
+    [call.companyId],
+  );
   const sums = new Map<string, { recognized: number; future: number }>();
   const totals = { recognized: 0, future: 0 };
-  for (const [part, days] of Object.entries({ recognized, future }) as ['recognized' | 'future', DaySum[]][]) {
-    for (const { day, amount } of days) {
-      const bucket = _bucketDate(day, grouping)!;
-      const sum = sums.get(bucket) ?? { recognized: 0, future: 0 };
-      sum[part] += toCents(amount)!;
-      totals[part] += toCents(amount)!;
-      sums.set(bucket, sum);
-    }
+  for (const { day, is_recognized, amount } of rows) {
+    const bucket = _bucketDate(day, grouping)!;
+    const sum = sums.get(bucket) ?? { recognized: 0, future: 0 };
+    const part = is_recognized ? 'recognized' : 'future';
+    sum[part] += toCents(amount)!;
+    totals[part] += toCents(amount)!;
+    sums.set(bucket, sum);
   }
   let cumulative = 0;
   const buckets = [...sums].sort().map(([bucket, { recognized, future }]) => {
@@ -56,30 +62,6 @@ export async function revenueWaterfallHandler(call: ReportCall): Promise<Revenue
 interface DaySum {
   day: string;
   amount: string;
-}
-
-async function readRecognized(companyId: number): Promise<DaySum[]> {
-  const { rows } = await query<DaySum>(
-    `SELECT COALESCE(recognized_date, period_end) AS day, sum(recognition_amount) AS amount
-     FROM revenue_recognition_entries
-     WHERE company_id = $1 AND status = 'recognized' AND COALESCE(recognized_date, period_end) IS NOT NULL
-       AND contract_id NOT IN (SELECT id FROM revenue_contracts WHERE company_id = $1 AND status = 'cancelled')
-     GROUP BY 1`,
-    [companyId],
-  );
-  return rows;
-}
-
-async function readFuture(companyId: number): Promise<DaySum[]> {
-  const { rows } = await query<DaySum>(
-    `SELECT period_end AS day, sum(recognition_amount) AS amount
-     FROM revenue_recognition_entries
-     WHERE company_id = $1 AND status = 'pending' AND period_end IS NOT NULL
-       AND contract_id NOT IN (SELECT id FROM revenue_contracts WHERE company_id = $1 AND status = 'cancelled')
-     GROUP BY period_end`,
-    [companyId],
-  );
-  return rows;
 }
 
 /**

@@ -60,8 +60,8 @@ export async function postDueRevenue(caller: Caller, contractIds: readonly numbe
     const startedAt = performance.now();
     const batch = rows.slice(start, start + entriesInBatch);
     outcomes.push(...(await journalTransaction((client) => postBatch(client, caller, batch))));
-    // Whoever works in the meantime gets the machine for a while.
-    if (start + entriesInBatch < rows.length) await delay((performance.now() - startedAt) / 2);
+    // Whoever works in the meantime gets the machine for as long.
+    if (start + entriesInBatch < rows.length) await delay(performance.now() - startedAt);
   }
   return summarize(outcomes);
 }

@@ -84,11 +84,11 @@ export const revenueSchema: SchemaSection = {
     CREATE INDEX IF NOT EXISTS revenue_entries_by_contract ON revenue_recognition_entries (contract_id, period_number);
     CREATE INDEX IF NOT EXISTS revenue_entries_by_company ON revenue_recognition_entries (company_id);
     CREATE INDEX IF NOT EXISTS revenue_entries_by_obligation ON revenue_recognition_entries (obligation_id);
-    -- The disclosures read hundreds of thousands of entries: these two hold all that they need.
+    -- Disclosures read hundreds of thousands of entries: these two hold what most of them need.
     CREATE INDEX IF NOT EXISTS revenue_entries_due ON revenue_recognition_entries (company_id, period_end, id)
       INCLUDE (contract_id, recognition_amount) WHERE status = 'pending';
     CREATE INDEX IF NOT EXISTS revenue_entries_recognized ON revenue_recognition_entries (company_id, recognized_date)
-      INCLUDE (contract_id, recognition_amount, period_end) WHERE status = 'recognized';
+      INCLUDE (contract_id, recognition_amount) WHERE status = 'recognized';
     CREATE INDEX IF NOT EXISTS revenue_entries_by_posting ON revenue_recognition_entries (transaction_id)
       WHERE transaction_id IS NOT NULL;
 
