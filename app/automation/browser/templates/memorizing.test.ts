@@ -41,7 +41,7 @@ test('a retainer, a bill, the rent and a recurring entry become templates', asyn
   await page.locator('#memorizeAutoCreate').check();
   await screenshot('memorize');
   await press('Memorize', 'memorizeTransactionModal');
-  await notice('Invoice for Harbour Hotel memorized');
+  await notice(`Invoice for Customer #${customer_id} memorized`);
   await keyboard.press('Escape');
   const [retainer] = await templates();
   const { due_date_offset, total_amount, currency_code, items } = retainer!.template_data;

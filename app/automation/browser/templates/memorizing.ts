@@ -44,14 +44,14 @@ export function memorizeInvoice(invoice: Fields): Promise<boolean> {
     entity_id: customerId,
     template_data,
   } as const;
-  return openMemorizeDialog(memorized, `Invoice for ${invoice.customer_name ?? `Customer #${customerId}`}`);
+  return openMemorizeDialog(memorized, `Invoice for Customer #${customerId}`);
 }
 
 export function memorizeBill(bill: Fields): Promise<boolean> {
   const { vendor_id: vendorId, bill_date: date, bill_number } = bill;
   const template_data = { ...contentOf(bill, date), entity_id: vendorId, bill_number };
   const memorized = { transaction_type: 'bill', entity_type: 'vendor', entity_id: vendorId, template_data } as const;
-  return openMemorizeDialog(memorized, `Bill for ${bill.vendor_name ?? `Vendor #${vendorId}`}`);
+  return openMemorizeDialog(memorized, `Bill for Vendor #${vendorId}`);
 }
 
 function contentOf(document: Fields, date: string | null): TemplateData {
