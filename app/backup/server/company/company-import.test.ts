@@ -8,7 +8,7 @@ import { makeTestFolder } from '../../../../tools/testing/folder.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import type { CompanySession } from '../../../../tools/testing/session.ts';
 import { query } from '../../../frame/server/database.ts';
-import { encrypt } from '../../../frame/server/encryption.ts';
+import { decrypt, encrypt } from '../../../frame/server/encryption.ts';
 import { exportCompanyData } from './company-export.ts';
 import { importCompanyData } from './company-import.ts';
 
@@ -55,6 +55,10 @@ test('a file writes what an export reads, and nothing else', async () => {
     "INSERT INTO memorized_reports (company_id, user_id, name, report_type, config) VALUES ($1, $2, 'Mine', 'x', '{}')",
     [books.companyId, owner.userId],
   );
+  // As older versions stored it.
+  await query("INSERT INTO vendors (company_id, vendor_name, tax_id) VALUES ($1, 'Ann', '12-3456789')", [
+    books.companyId,
+  ]);
   const file = await fileOf(books.companyId);
   const other = await shop();
   // As another installation would have written it, where user 1 is somebody else.
@@ -92,6 +96,8 @@ test('a file writes what an export reads, and nothing else', async () => {
     target.companyId,
   ]);
   assert.equal(rows[0].reports, 0, "Somebody else's own reports are not for whoever imports.");
+  const { rows: vendors } = await query('SELECT tax_id FROM vendors WHERE company_id = $1', [target.companyId]);
+  assert.equal(decrypt(vendors[0].tax_id), '12-3456789');
 });
 
 test('a file opens no bank account to a company that has not linked it', async () => {

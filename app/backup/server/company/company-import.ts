@@ -3,7 +3,7 @@
 import { existsSync } from 'node:fs';
 import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
-import { encryptionKeyDigest } from '../../../frame/server/encryption.ts';
+import { encrypt, encryptionKeyDigest } from '../../../frame/server/encryption.ts';
 import { emitImportProgress, notifyDataReplaced } from '../../../frame/server/events.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
 import { recalculateAllAccountBalances } from '../../../ledger/server/journal/balances.ts';
@@ -107,6 +107,7 @@ export async function importCompanyCore(
   await leavePrivateRowsOut(client, incoming);
   await leaveStrangeLinksOut(client, incoming, companyId);
   const emptied_fields = await emptySecrets(client, incoming);
+  await encryptPlainValues(client, incoming);
   if (isOwnFile) incoming.tables.delete(auditLog);
   else await calmCopy(client, incoming);
   await refuseUnbalanced(client, incoming);
@@ -194,6 +195,25 @@ async function emptySecrets(client: Runner, { metadata, tables }: Incoming): Pro
     }
   }
   return emptied;
+}
+
+/** An older version may have kept them as they were typed. */
+async function encryptPlainValues(client: Runner, { tables }: Incoming): Promise<void> {
+  for (const { name, columns } of tables.values()) {
+    for (const column of columns.filter((each) => each.isEncrypted)) {
+      const { rows } = await client.query<{ plain: string }>(
+        `SELECT DISTINCT ${column.name} AS plain FROM ${incomingName(name)}
+         WHERE ${column.name} <> '' AND ${column.name} !~ '^[0-9a-f]{32}:[0-9a-f]+$'`,
+      );
+      if (rows.length === 0) continue;
+      const values = rows.map(({ plain }) => plain);
+      await client.query(
+        `UPDATE ${incomingName(name)} SET ${column.name} = given.stored
+         FROM unnest($1::text[], $2::text[]) AS given (plain, stored) WHERE ${column.name} = given.plain`,
+        [values, values.map((value) => encrypt(value))],
+      );
+    }
+  }
 }
 
 /** The original goes on billing and reminding the same customers. */

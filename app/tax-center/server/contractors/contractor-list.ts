@@ -86,7 +86,7 @@ export async function listContractors(
   const rows = carriers.map(([, recipient]) => carrierRow(recipient));
   flagNameLookalikes(flagSharedTins(rows));
   const listed = all
-    ? [...rows, ...carriers.flatMap(([, recipient]) => recipient.linked.map((row) => linkedRow(row, recipient)))]
+    ? [...rows, ...linkedRows(new Set(recipients.values()))]
     : rows.filter((row) => row.is_1099_eligible);
   const wanted = search.toLowerCase();
   const found = listed
@@ -121,8 +121,17 @@ function carrierRow({ vendor, linked, isEligible, numbered, paidCents }: Recipie
   };
 }
 
-function linkedRow(row: VendorRow, { vendor, paidCents }: Recipient): ContractorRow {
-  return { ...rowOf(row, paidCents), same_person_as_name: vendor.vendor_name, tin: revealTaxNumber(row.tax_id) };
+/** Also those whose carrier was put aside since, so that they can be unlinked. */
+function linkedRows(recipients: Iterable<Recipient>): ContractorRow[] {
+  return [...recipients].flatMap(({ vendor, linked, paidCents }) =>
+    linked
+      .filter((row) => row.is_active || vendor.is_active)
+      .map((row) => ({
+        ...rowOf(row, paidCents),
+        same_person_as_name: vendor.vendor_name,
+        tin: revealTaxNumber(row.tax_id),
+      })),
+  );
 }
 
 function rowOf({ tax_id: _, form_id, ...row }: VendorRow, paidCents: number): ContractorRow {
