@@ -265,3 +265,32 @@ test('a template names only what the company has, and keeps its place in the lis
   assert.equal((await books.get(`${path}?is_active=false`)).body.length, 0);
   assert.equal((await others.get(`${path}/${first!.id}/history`)).status, 404);
 });
+
+test('the run leaves closed years closed, a button asks; what a bookkeeper has memorized waits for the reviewer', async () => {
+  const yesterday = addDays(today, -1);
+  await query('INSERT INTO fiscal_year_closings (company_id, fiscal_year_end, covers_from) VALUES ($1, $2, $2)', [
+    books.companyId,
+    yesterday,
+  ]);
+  await books.put('/api/approval-settings', { require_je_approval: true, je_approval_min_role: 'manager' });
+  const bookkeeper = await books.addMember('bookkeeper');
+  const entries = [
+    { account_id: expense, debit: 30, credit: 0 },
+    { account_id: income, debit: 0, credit: 30 },
+  ];
+  const template_data = { description: 'Accrued', entries };
+  const body = {
+    ...rent({ template_name: 'Accrual', start_date: yesterday }),
+    transaction_type: 'journal_entry',
+    template_data,
+  };
+  const { id } = (await bookkeeper.post(path, body)).body;
+  const { failed } = await processNow();
+  assert.match(failed[0].reason, /^This reopens closed fiscal years: \d+\. Create it yourself/);
+  const asked = await books.post(`${path}/${id}/create-now?agreed=`, {});
+  assert.deepEqual([asked.status, asked.body.closedYears[0].fiscalYearEnd], [409, yesterday]);
+  const made = await books.post(`${path}/${id}/create-now?agreed=${yesterday}`, {});
+  assert.equal(made.body.reopenedYears.length, 1);
+  const { rows } = await query('SELECT created_by, approval_status FROM transactions WHERE id = $1', [made.body.id]);
+  assert.deepEqual(rows, [{ created_by: bookkeeper.userId, approval_status: 'pending' }]);
+});
