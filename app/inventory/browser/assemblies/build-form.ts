@@ -7,6 +7,7 @@ import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { isAborted, request } from '../../../frame/browser/request.ts';
+import { unsavedChanges } from '../../../frame/browser/unsaved-changes.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { BuildLine, BuildPreview, RecordedBuild } from '../../common/assemblies.ts';
@@ -42,7 +43,8 @@ let latestPreview = 0;
 /** Takes the assembly that is open in the form of the item. */
 export async function openBuildAssemblyModal(): Promise<boolean> {
   const id = Number(field('productId').value);
-  if (id) return openModal(modalId, id);
+  // It is built by the recipe that is stored, not by the one that is being typed.
+  if (id && !unsavedChanges.isDirty('productModal')) return openModal(modalId, id);
   showNotice('Save the assembly first, then click Build.', 'warning');
   return false;
 }

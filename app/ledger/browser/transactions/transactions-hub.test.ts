@@ -126,7 +126,10 @@ test('what is ticked on the page is reviewed, copied and deleted at once', async
   assert.deepEqual(await readBalances(books.companyId), { Checking: -50, Rent: 50 });
 
   const [copy] = await rows.evaluateAll((rows) => rows.map((row) => (row as HTMLElement).dataset.id));
-  await query("UPDATE transactions SET owner_type = 'invoice', reference_number = 'INV-7' WHERE id = $1", [copy]);
+  await query(
+    "UPDATE transactions SET owner_type = 'invoice', owner_id = 7, reference_number = 'INV-7' WHERE id = $1",
+    [copy],
+  );
   await field('Select all on this page').check();
   await button('Delete').last().click();
   await dialog.getByRole('button', { name: 'Delete 5' }).click();
