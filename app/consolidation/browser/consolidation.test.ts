@@ -129,3 +129,23 @@ test('cash moves to the other company in both books, and is only taken back ther
   await button('Void in both books').click();
   await notice('Transfer voided in both books');
 });
+
+test('an entry says in its form which company it is with', async () => {
+  const lines = [
+    { account_id: mill.accounts.Rent, debit: 5 },
+    { account_id: mill.accounts.Cash, credit: 5 },
+  ];
+  const tagged = { transaction_date: '2026-08-01', lines, intercompanyPartnerCompanyId: bakery.companyId };
+  const { id } = (await mill.post('/api/transactions', tagged)).body;
+  const partner = async () => (await mill.get(`/api/transactions/${id}`)).body.intercompany_partner_company_id;
+  await page.evaluate((id) => void (window as any).openAdvancedTransactionEditor(id), id);
+  const form = page.locator('#enhancedTransactionModal');
+  await form.getByLabel('With').waitFor();
+  assert.equal(await form.getByLabel('With').inputValue(), String(bakery.companyId));
+  await screenshot('journal-partner');
+  assert.equal(await partner(), bakery.companyId);
+  await form.getByLabel('Between two of your companies').uncheck();
+  await form.getByRole('button', { name: 'Update Transaction' }).click();
+  await notice('Transaction updated');
+  assert.equal(await partner(), null);
+});

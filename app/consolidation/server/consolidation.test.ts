@@ -12,6 +12,7 @@ import {
   consolidatedIncomeTable,
 } from '../common/consolidated-tables.ts';
 import type { EliminationEntry, RunDetail } from '../common/runs.ts';
+import { schema } from './schema.ts';
 
 const server = await startTestServer();
 const owner = await server.register();
@@ -261,6 +262,10 @@ test('documents and entries keep the company that they are with', async () => {
     (await query(`SELECT intercompany_partner_company_id AS partner FROM ${table} WHERE id = $1`, [id])).rows[0]
       .partner;
   const id = await mill.sell(bakery, '2026-08-01', 10);
+  assert.equal(await partnerOf('invoices', id), bakery.companyId);
+  // As older versions have left it.
+  await query('UPDATE invoices SET intercompany_partner_company_id = NULL WHERE id = $1', [id]);
+  await query(schema.find((section) => section.name === 'partners of older documents')!.run as string);
   assert.equal(await partnerOf('invoices', id), bakery.companyId);
   const { id: customer_id } = done(await mill.post('/api/customers', { customerName: 'Nobody of ours' }));
   done(await mill.put(`/api/invoices/${id}`, { customer_id }));

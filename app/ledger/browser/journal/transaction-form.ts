@@ -193,6 +193,8 @@ async function offerPartners(partnerId: number | null): Promise<void> {
   field('ICCheck').checked = partnerId !== null;
   showPartner();
   const [partner, section] = ['enhancedTransactionICPartner', 'enhancedTransactionICSection'];
+  // Until the choice is there, a save says nothing of it.
+  document.getElementById(section)!.classList.add('hidden');
   await publishedFunction('loadIntercompanyPartners')?.(partner, section, partnerId);
 }
 
