@@ -1,6 +1,6 @@
 // The consolidation view shows the groups, the runs of one of them, or one run. All three stand in its one container.
 import { notePlace } from '../../frame/browser/address.ts';
-import { addStyles, type Content, draw, html } from '../../frame/browser/draw.ts';
+import { addStyles, type Content, draw, drawInPlace, html } from '../../frame/browser/draw.ts';
 import { isAborted, request } from '../../frame/browser/request.ts';
 import { mountView, nameRecord } from '../../frame/browser/view.ts';
 import type { ConsolidationGroup } from '../common/groups.ts';
@@ -73,7 +73,8 @@ function drawScreen({ title, details, actions, body }: Screen, { groupId, runId 
   nameRecord('consolidation', title, details ?? '');
   section.querySelector('.parent-view')!.classList.toggle('hidden', groupId === undefined);
   draw(section.querySelector('.content-header > .toolbar')!, actions ?? '');
-  draw(container, body);
+  // Who works by keyboard keeps their place when a run is read again.
+  drawInPlace(container, body);
   notePlace('consolidation', {
     ...(groupId === undefined ? {} : { group: String(groupId) }),
     ...(runId === undefined ? {} : { run: String(runId) }),

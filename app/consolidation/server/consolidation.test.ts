@@ -110,6 +110,10 @@ test('two companies that bill each other show only their business with others', 
   }
   // Scanning again leaves what hasn't changed, and so what somebody has approved.
   done(await owner.post(`${path}/scan-intercompany`));
+  const charge = (amount: number) => mill.put(`/api/invoices/${flour}`, { items: [{ unit_price: amount }] });
+  done(await charge(999));
+  await expectRefusal(owner.post(`${path}/post`), 400, /changed or paid since/);
+  done(await charge(1000));
   assert.equal(done(await owner.post(`${path}/post`)).status, 'posted');
   await expectRefusal(owner.post(`${path}/scan-intercompany`), 400, 'Cannot scan a posted or locked run.');
   await expectRefusal(owner.post(`${path}/generate-eliminations`), 400, /posted or locked run/);

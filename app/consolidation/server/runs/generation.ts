@@ -5,32 +5,61 @@
 import { dollarCents } from '../../../documents/common/totals.ts';
 import { shareCents, toCents } from '../../../frame/common/money.ts';
 import { type Runner, transaction } from '../../../frame/server/database.ts';
+import { badRequest } from '../../../frame/server/refusal.ts';
 import { isIncomeStatementType } from '../../../ledger/common/account-types.ts';
 import { readUnpaidDocuments } from '../../../reports/server/engine/cash-basis.ts';
 import { isPurchaseTaxSql } from '../../../tax/server/tax-split.ts';
 import type { GenerationResult, MatchPair } from '../../common/runs.ts';
 import { holdOpenRun, insertEliminations, type NewElimination, type NewLine } from './eliminations.ts';
-import { readPairs } from './runs.ts';
+import { type OwnedRun, readPairs } from './runs.ts';
 
 /** Entries made by hand stay. */
 export function generateEliminations(runId: number, userId: number): Promise<GenerationResult> {
   return transaction(async (client) => {
     const run = await holdOpenRun(client, runId, userId);
-    const pairs = (await readPairs(client, run.id)).reverse();
-    const posted = await readPostedLines(client, run.id);
-    const open = await readOpenAmounts(client, pairs, run.period_end);
-    const plans = pairs.map((pair) => planPair(pair, posted.get(pair.id) ?? [], open.get(pair.id) ?? 0));
+    const plans = await planRun(client, run);
     await client.query('DELETE FROM elimination_entries WHERE run_id = $1 AND pair_id IS NOT NULL', [run.id]);
     const entries = plans.flatMap((plan) => plan.entries);
     await insertEliminations(client, run.id, entries);
     const count = (type: string) => entries.filter((entry) => entry.entry_type === type).length;
     return {
-      pairs_processed: pairs.length,
+      pairs_processed: plans.length,
       pl_entries_created: count('profit_and_loss'),
       bs_entries_created: count('balance_sheet'),
       skipped_for_missing_data: plans.filter((plan) => plan.isIncomplete).length,
     };
   });
+}
+
+/**
+ * Refuses generated entries that would be others by now: a document was changed, or paid within the period. What somebody
+ * has deleted isn't missed.
+ */
+export async function refuseOutdated(client: Runner, run: OwnedRun): Promise<void> {
+  const { rows } = await client.query<NewLine & { pair_id: number; entry_type: string; amount: string }>(
+    `SELECT pair_id, entry_type, company_id, account_id, debit - credit AS amount
+     FROM elimination_entries entry JOIN elimination_entry_lines line ON line.entry_id = entry.id
+     WHERE run_id = $1 AND pair_id IS NOT NULL`,
+    [run.id],
+  );
+  const textOf = (pairId: number | null, type: string, { company_id, account_id }: NewLine, cents: number) =>
+    [pairId, type, company_id, account_id, cents].join(' ');
+  const planned = new Set(
+    (await planRun(client, run)).flatMap(({ entries }) =>
+      entries.flatMap((entry) => entry.lines.map((line) => textOf(entry.pair_id, entry.entry_type, line, line.cents))),
+    ),
+  );
+  if (rows.every((line) => planned.has(textOf(line.pair_id, line.entry_type, line, toCents(line.amount)!)))) return;
+  throw badRequest(
+    'Invoices or bills of this run were changed or paid since its eliminations were generated. Re-scan and generate them again.',
+  );
+}
+
+async function planRun(client: Runner, run: OwnedRun): Promise<Plan[]> {
+  const pairs = (await readPairs(client, run.id)).reverse();
+  const posted = await readPostedLines(client, run.id);
+  const open = await readOpenAmounts(client, pairs, run.period_end);
+  return pairs.map((pair) => planPair(pair, posted.get(pair.id) ?? [], open.get(pair.id) ?? 0));
 }
 
 /** What a document of a pair has posted to an account, but for the sales tax. */

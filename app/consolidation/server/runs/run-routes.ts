@@ -15,7 +15,7 @@ import {
   readManualEntry,
   sumEliminations,
 } from './eliminations.ts';
-import { generateEliminations } from './generation.ts';
+import { generateEliminations, refuseOutdated } from './generation.ts';
 import {
   _computeUnmatchedForRun,
   _getOwnedRunOrFail,
@@ -125,6 +125,7 @@ export const runRoutes: Route[] = [
       if (run.status === 'posted') throw badRequest('Run is already posted.');
       if (run.status === 'locked') throw badRequest('Run is locked and cannot be re-posted.');
       await requireApproved(client, id);
+      await refuseOutdated(client, run);
       return setStatus(client, id, 'posted', user.id);
     }),
   ),
