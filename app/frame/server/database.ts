@@ -152,7 +152,10 @@ async function runStatement<Row>(
     const answer = (Array.isArray(result) ? result.at(-1) : result) as pg.QueryResult;
     const elapsedMs = performance.now() - startedAt;
     if (elapsedMs > numberSetting('SLOW_QUERY_THRESHOLD_MS', 500)) warnOfSlowStatement(elapsedMs, answer, statement);
-    return { rows: answer.rows as Row[], rowCount: answer.rowCount ?? 0 };
+    const { rows, rowCount } = answer;
+    // What the driver leaves behind hangs together, and stays until all memory is looked through. The rows needn't.
+    answer.rows = [];
+    return { rows: rows as Row[], rowCount: rowCount ?? 0 };
   } catch (error) {
     return logAndThrow(error);
   }

@@ -6,12 +6,18 @@ import { jsonParser, type Token } from 'stream-json/core/parser.js';
 import { Refusal } from '../../../frame/server/refusal.ts';
 import { ownBeginning } from './write-books.ts';
 
-export type Row = Record<string, unknown>;
-
 export type Metadata = Record<string, unknown>;
 
+/** Some rows of a table, which the database reads: it wants them as text in any case. */
+export interface BookRows {
+  table: string;
+  /** A JSON list. `refuseDamaged` says what it means when the database can't read it. */
+  rows: string;
+  count: number;
+}
+
 /** In the order of the file. The rows of a table come in several parts. */
-export type BooksPart = { metadata: Metadata } | { table: string; rows: Row[] };
+export type BooksPart = { metadata: Metadata } | BookRows;
 
 /** Refuses a text that is no such file, or that breaks off, as soon as it notices. */
 export async function* readBooks(text: AsyncIterable<string>): AsyncGenerator<BooksPart> {
@@ -24,7 +30,7 @@ export async function* readBooks(text: AsyncIterable<string>): AsyncGenerator<Bo
 }
 
 /** Small pieces, so that nobody else has to wait long while one is read. */
-export const openBooks = (path: string) => createReadStream(path, { encoding: 'utf8', highWaterMark: 256 * 1024 });
+export const openBooks = (path: string) => createReadStream(path, { encoding: 'utf8', highWaterMark: 1024 * 1024 });
 
 /** The metadata alone, which stands at the beginning of every file that this program has written. */
 export async function readMetadata(text: AsyncIterable<string>): Promise<Metadata> {
@@ -33,6 +39,11 @@ export async function readMetadata(text: AsyncIterable<string>): Promise<Metadat
 }
 
 export const invalidFile = () => new Refusal(400, 'Invalid backup file format');
+
+/** For the statement that takes in rows. */
+export function refuseDamaged(error: Error & { code?: string }): never {
+  throw error.code === '22P02' && error.message.endsWith('type json') ? invalidFile() : error;
+}
 
 /** Takes the text piece by piece, and `none` at its end. */
 type Reader = (piece: string | typeof none) => Generator<BooksPart>;
@@ -51,33 +62,39 @@ function lineReader(): Reader {
     }
     const lines = (rest + text).split('\n');
     rest = lines.pop()!;
-    let rows: Row[] = [];
+    let rows: string[] = [];
     for (const line of lines) {
       const opened = table === null && /^"(\w+)":\[$/.exec(line);
       if (opened) {
         table = opened[1]!;
       } else if (table !== null && line.startsWith('{')) {
-        rows.push(parseLine(line));
+        rows.push(line);
       } else if (table !== null && /^\],?$/.test(line)) {
-        if (rows.length > 0) yield { table, rows };
+        if (rows.length > 0) yield listOf(table, rows);
         rows = [];
         table = null;
       } else if (line.startsWith('"metadata":')) {
-        yield { metadata: parseLine(line.slice('"metadata":'.length)) };
+        yield { metadata: parseMetadata(line.slice('"metadata":'.length)) };
       } else if (line === '}}' && table === null) {
         isWhole = true;
       } else if (!['', '{', '"tables":{'].includes(line)) {
         throw invalidFile();
       }
     }
-    if (table !== null && rows.length > 0) yield { table, rows };
     if (piece === none && !isWhole) throw invalidFile();
+    if (table !== null && rows.length > 0) yield listOf(table, rows);
   };
 }
 
-function parseLine(line: string): Row {
+const withoutComma = (text: string) => (text.endsWith(',') ? text.slice(0, -1) : text);
+
+const listOf = (table: string, lines: readonly string[]): BookRows => {
+  return { table, rows: `[${withoutComma(lines.join('\n'))}]`, count: lines.length };
+};
+
+function parseMetadata(line: string): Metadata {
   try {
-    return JSON.parse(line.endsWith(',') ? line.slice(0, -1) : line);
+    return JSON.parse(withoutComma(line));
   } catch {
     throw invalidFile();
   }
@@ -86,7 +103,7 @@ function parseLine(line: string): Row {
 /** For files that went through other programs. */
 function tokenReader(): Reader {
   const parse = jsonParser({ streamValues: false, maxDepth: mostLevels });
-  const assembler = new Assembler<Row>();
+  const assembler = new Assembler<Metadata>();
   let isStart = true;
   return function* (piece) {
     // Editors may have put a byte order mark in front.
@@ -117,8 +134,9 @@ function tokensOf(parse: ReturnType<typeof jsonParser>, piece: string | typeof n
  * Takes out what is complete, so that the object that is being assembled never grows. The assembler's stack holds what is
  * open around it, each with the member that is being read: [file, 'tables', tables, 'accounts'] around the list of rows.
  */
-function* takeParts(assembler: Assembler<Row>, tokens: readonly Token[]): Generator<BooksPart> {
-  let rows: Row[] = [];
+function* takeParts(assembler: Assembler<Metadata>, tokens: readonly Token[]): Generator<BooksPart> {
+  let rows: unknown[] = [];
+  const taken = (table: string): BookRows => ({ table, rows: JSON.stringify(rows), count: rows.length });
   for (const token of tokens) {
     const [, member, , table] = assembler.stack;
     const depth = assembler.stack.length / 2;
@@ -128,12 +146,12 @@ function* takeParts(assembler: Assembler<Row>, tokens: readonly Token[]): Genera
       if (depth === 3 && member === 'tables' && Array.isArray(current)) rows.push(current.pop());
       else if (depth === 1 && member === 'metadata') yield { metadata: current!.metadata as Metadata };
     } else if (token.name === 'endArray' && depth === 2 && rows.length > 0) {
-      yield { table: table as string, rows };
+      yield taken(table as string);
       rows = [];
     }
   }
   const { stack, current } = assembler;
-  if (rows.length > 0) yield { table: stack[3] as string, rows };
+  if (rows.length > 0) yield taken(stack[3] as string);
   const isElsewhere = stack.length > 1 && stack[1] !== 'tables' && stack[1] !== 'metadata';
   if (isElsewhere || (stack.length === 4 && Array.isArray(current) && current.length > 0)) throw invalidFile();
 }

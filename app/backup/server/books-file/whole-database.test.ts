@@ -44,7 +44,8 @@ test('whatever is no such file, or breaks off, is refused', async () => {
   const file = '{"metadata":{"a":1},"tables":{"accounts":[{"id":1},{"id":2}],"bills":[{"id":3}]}}';
   const read = async (...pieces: string[]) => {
     const parts = [];
-    for await (const part of readBooks(readAll(pieces))) parts.push(part);
+    for await (const part of readBooks(readAll(pieces)))
+      parts.push('rows' in part ? { table: part.table, rows: JSON.parse(part.rows) } : part);
     return parts;
   };
   const expected = [
@@ -78,4 +79,10 @@ test('whatever is no such file, or breaks off, is refused', async () => {
     `${file}{}`,
   ])
     await assert.rejects(read(other), /Invalid backup file format/, other);
+});
+
+test('a row that nobody can read refuses the file, too', async () => {
+  const damaged = '{\n"metadata":{"a":1},\n"tables":{\n"accounts":[\n{"id":1},\n{"id":}\n]\n}}\n';
+  const load = transaction((client) => loadDatabase(client, readBooks(readAll([damaged]))));
+  await assert.rejects(load, /Invalid backup file format/);
 });

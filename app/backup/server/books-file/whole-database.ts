@@ -3,7 +3,7 @@
 import type { Runner } from '../../../frame/server/database.ts';
 import { readCatalog } from '../tables/catalog.ts';
 import { isCompanyDataTable } from '../tables/table-registry.ts';
-import { type BooksPart, invalidFile, type Metadata } from './read-books.ts';
+import { type BooksPart, invalidFile, type Metadata, refuseDamaged } from './read-books.ts';
 import { columnList, storedValues } from './stored-rows.ts';
 import { type Extent, writeBooks } from './write-books.ts';
 
@@ -47,13 +47,15 @@ export async function loadDatabase(client: Runner, parts: AsyncIterable<BooksPar
     const table = tables.get(part.table);
     if (!table) unknown.add(part.table);
     if (!table || !isCompanyDataTable(table.name)) continue;
-    storing = client.query(
-      `INSERT INTO ${table.name} (${columnList(table)})
-       SELECT ${storedValues(table)} FROM json_populate_recordset(NULL::${table.name}, $1)`,
-      [JSON.stringify(part.rows)],
-    );
+    storing = client
+      .query(
+        `INSERT INTO ${table.name} (${columnList(table)})
+         SELECT ${storedValues(table)} FROM json_populate_recordset(NULL::${table.name}, $1)`,
+        [part.rows],
+      )
+      .catch(refuseDamaged);
     storing.catch(() => {});
-    records += part.rows.length;
+    records += part.count;
   }
   await storing;
   if (!metadata) throw invalidFile();

@@ -32,9 +32,13 @@ export async function* writeBooks(
   selections: readonly Selection[],
   measured: (extent: Extent) => void = () => {},
 ): AsyncGenerator<string> {
-  const counts = await countRows(client, selections);
-  const filled = selections.filter((_, index) => counts[index]! > 0);
-  const extent = { table_count: filled.length, total_records: counts.reduce((sum, count) => sum + count, 0) };
+  const filled: FilledSelection[] = [];
+  for (const selection of selections) {
+    const content = await findContent(client, selection);
+    if (content.rowCount > 0) filled.push(content);
+  }
+  const total_records = filled.reduce((sum, { rowCount }) => sum + rowCount, 0);
+  const extent = { table_count: filled.length, total_records };
   measured(extent);
   yield `${ownBeginning}${JSON.stringify({ ...metadata, ...extent, backup_version: backupVersion })},\n"tables":{`;
   for (const [index, selection] of filled.entries()) {
@@ -45,16 +49,25 @@ export async function* writeBooks(
   yield '\n}}\n';
 }
 
-async function countRows(client: Runner, selections: readonly Selection[]): Promise<number[]> {
-  const counts: number[] = [];
-  for (const { table, condition, params } of selections) {
-    const { rows } = await client.query<{ count: string }>(
-      `SELECT count(*) FROM ${table.name} WHERE ${condition}`,
-      params,
-    );
-    counts.push(Number(rows[0]!.count));
-  }
-  return counts;
+interface FilledSelection extends Selection {
+  rowCount: number;
+  /** Those in which any row holds something. Most features are used by few companies. */
+  columns: CatalogColumn[];
+  /** Whether some rows leave one of these columns empty. */
+  hasGaps: boolean;
+}
+
+async function findContent(client: Runner, selection: Selection): Promise<FilledSelection> {
+  const { table, condition, params } = selection;
+  const { rows } = await client.query<{ counts: string[] }>(
+    `SELECT ARRAY[count(*), ${table.columns.map(({ name }) => `count(${name})`).join(', ')}] AS counts
+     FROM ${table.name} WHERE ${condition}`,
+    params,
+  );
+  const [rowCount, ...filled] = rows[0]!.counts.map(Number) as [number, ...number[]];
+  const columns = table.columns.filter((_, index) => filled[index]! > 0);
+  const hasGaps = filled.some((count) => count > 0 && count < rowCount);
+  return { ...selection, rowCount, columns, hasGaps };
 }
 
 /** What is fetched at once: little enough that nobody else has to wait for it, also where each row holds a file. */
@@ -67,26 +80,32 @@ const mostRows = 3000;
  */
 const emptyColumns = /,"\w+":null/g;
 
-async function* writeRows(client: Runner, { table, condition, params }: Selection): AsyncGenerator<string> {
+async function* writeRows(
+  client: Runner,
+  { table, condition, params, columns, hasGaps }: FilledSelection,
+): AsyncGenerator<string> {
   const order = table.columns.some(({ name }) => name === 'id') ? 'ORDER BY id' : '';
   await client.query(
     `DECLARE rows_of_books NO SCROLL CURSOR FOR
      SELECT row_to_json(written)::text AS json
-     FROM (SELECT ${table.columns.map(exactly).join(', ')} FROM ${table.name} WHERE ${condition} ${order}) written`,
+     FROM (SELECT ${columns.map(exactly).join(', ')} FROM ${table.name} WHERE ${condition} ${order}) written`,
     params,
   );
   const fetch = (rowCount: number) => client.query<{ json: string }>(`FETCH ${rowCount} FROM rows_of_books`);
   // The size of one file says nothing of the next one's.
-  const most = table.columns.some(({ type }) => type === 'bytea') ? 1 : mostRows;
-  const maySayNull = table.columns.some(({ type }) => type === 'json');
+  const most = columns.some(({ type }) => type === 'bytea') ? 1 : mostRows;
+  const saysNull = hasGaps && !columns.some(({ type }) => type === 'json');
   let separator = '';
   for (let { rows } = await fetch(1); rows.length > 0; ) {
+    const { length } = rows;
     const text = rows.map((row) => row.json).join(',\n');
-    const piece = separator + (maySayNull ? text : text.replaceAll(emptyColumns, ''));
+    // Garbage that hangs together stays until all memory is looked through: with the rows it would be most of the books.
+    rows.length = 0;
+    const piece = separator + (saysNull ? text.replaceAll(emptyColumns, '') : text);
     separator = ',\n';
-    const fitting = Math.floor((pieceLength * rows.length) / text.length);
+    const fitting = Math.floor((pieceLength * length) / text.length);
     // The database works on the next piece while this one is written.
-    const next = fetch(Math.max(1, Math.min(fitting, rows.length * 10, most)));
+    const next = fetch(Math.max(1, Math.min(fitting, length * 10, most)));
     next.catch(() => {});
     yield piece;
     ({ rows } = await next);

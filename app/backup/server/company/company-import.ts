@@ -81,7 +81,7 @@ async function* watchProgress(
     }
     if (part.table !== table) log(`Reading ${part.table}`);
     table = part.table;
-    current += part.rows.length;
+    current += part.count;
     const reached = total > 0 ? Math.floor((readPercent * current) / total) : 0;
     if (reached > percentage) emitImportProgress(userId, { stage: 'processing', current, total, percentage: reached });
     percentage = reached;

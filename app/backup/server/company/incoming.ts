@@ -2,7 +2,7 @@
 // the id that it will have here, so that every reference can follow.
 import type { Runner } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
-import { type BooksPart, invalidFile, type Metadata, type Row } from '../books-file/read-books.ts';
+import { type BooksPart, invalidFile, type Metadata, refuseDamaged } from '../books-file/read-books.ts';
 import { columnList, storedValues } from '../books-file/stored-rows.ts';
 import type { Catalog, CatalogTable } from '../tables/catalog.ts';
 
@@ -36,7 +36,7 @@ export async function takeIn(
     if (!table || !accepted.includes(table)) continue;
     if (!tables.has(table.name)) await createIncoming(client, table);
     tables.set(table.name, table);
-    storing = store(client, table, part.rows);
+    storing = store(client, table, part.rows).catch(refuseDamaged);
     storing.catch(() => {});
   }
   await storing;
@@ -52,13 +52,13 @@ async function createIncoming(client: Runner, table: CatalogTable): Promise<void
   );
 }
 
-async function store(client: Runner, table: CatalogTable, rows: readonly Row[]): Promise<void> {
+async function store(client: Runner, table: CatalogTable, rows: string): Promise<void> {
   const sequence = table.columns.find((column) => column.sequence)?.sequence;
   await client.query(
     `INSERT INTO ${incomingName(table.name)} (${columnList(table)}, new_id, is_known)
      SELECT ${storedValues(table)}, ${sequence ? `nextval('${sequence}')` : 'NULL'}, false
      FROM json_populate_recordset(NULL::${incomingName(table.name)}, $1)`,
-    [JSON.stringify(rows)],
+    [rows],
   );
 }
 

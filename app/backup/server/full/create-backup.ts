@@ -139,7 +139,7 @@ async function dumpDatabase(wanted: string, packing: Packing): Promise<WrittenBa
 async function exportDatabase(wanted: string, packing: Packing): Promise<WrittenBackup> {
   const origin = { ...(await describeOrigin()), app_version: appVersion, export_date: new Date().toISOString() };
   return writeBackup(`${wanted}.json`, packing, (send) =>
-    readSnapshot((client) => send(Readable.from(databaseAsJson(client, origin)))),
+    readSnapshot((client) => send(Readable.from(databaseAsJson(client, origin), { highWaterMark: 2 }))),
   );
 }
 
