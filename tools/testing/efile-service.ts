@@ -35,7 +35,8 @@ export async function startEfileService(): Promise<EfileService> {
     const fate = service.fates.get(path);
     service.fates.delete(path);
     const reply = fate === 'down' ? {} : service.answer(path, body, request);
-    if (fate) response.destroy();
+    if (fate === 'timed out') response.writeHead(504).end('{"message":"Endpoint request timed out"}');
+    else if (fate) response.destroy();
     else response.end(JSON.stringify(reply));
   }).listen(0, '127.0.0.1');
   releaseAfterTests(() => server.close());
@@ -50,8 +51,11 @@ export async function startEfileService(): Promise<EfileService> {
 export class EfileService {
   readonly calls: { path: string; body: Fields }[] = [];
   readonly records: FiledRecord[] = [];
-  /** What becomes of the next call of a path. 'lost': it is done, but not answered. 'down': not even done. */
-  readonly fates = new Map<string, 'lost' | 'down'>();
+  /**
+   * What becomes of the next call of a path. 'lost': it is done, but not answered. 'timed out': the same, but the gateway
+   * before the service answers. 'down': not even done.
+   */
+  readonly fates = new Map<string, 'lost' | 'timed out' | 'down'>();
   /** Numbers that it refuses. */
   readonly wrongNumbers = new Set<string>();
 

@@ -95,8 +95,10 @@ async function ask(url: string, request: RequestInit): Promise<Reply> {
   try {
     const response = await fetch(url, { ...request, signal: AbortSignal.timeout(timeoutMs) });
     const reply = fieldsOf(JSON.parse(await response.text()));
-    if (typeof reply.StatusCode !== 'number' || reply.StatusCode < 500) return reply;
-    throw new Error(`it reports a failure of its own (${reply.StatusCode})`);
+    // A gateway that lost patience answers in JSON too, and says nothing of what the service has done.
+    const status = typeof reply.StatusCode === 'number' ? reply.StatusCode : response.status;
+    if (status < 500) return reply;
+    throw new Error(`it reports a failure of its own (${status})`);
   } catch (error) {
     const { code } = fieldsOf((error as Error).cause);
     const wasReached = code !== 'ECONNREFUSED' && code !== 'ENOTFOUND';

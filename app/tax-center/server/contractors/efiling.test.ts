@@ -148,7 +148,8 @@ test('forms are submitted and transmitted once, and then keep what they said', a
   );
   await expectRefusal(books.delete(`/api/1099/forms/${ann.id}`), 400, 'Form not found or cannot delete non-draft form');
   const { rows } = await query('SELECT form::text FROM form_1099s form');
-  assert.doesNotMatch(JSON.stringify(rows), /6789|4321/);
+  // Four digits alone may stand in what is encrypted.
+  assert.doesNotMatch(JSON.stringify(rows), /123-?45-?6789|987-?65-?4321/);
 
   // The sandbox was a rehearsal: nothing of it has reached the tax office.
   await books.put('/api/1099/taxbandits/settings', { tb_environment: 'production' });
@@ -168,7 +169,7 @@ test('a form whose answer was lost is never sent a second time', async () => {
   assert.equal(sent(), 0);
   await letTimePass();
   // Done, but neither the answer nor the question about it arrives.
-  service.fates.set('Form1099NEC/Create', 'lost');
+  service.fates.set('Form1099NEC/Create', 'timed out');
   service.fates.set('Form1099NEC/List', 'lost');
   await submit();
   await letTimePass();

@@ -177,6 +177,8 @@ export async function findForm(client: Runner, companyId: number, id: number): P
 
 export async function deleteForm(companyId: number, id: number, actor: Actor): Promise<void> {
   await transaction(async (client) => {
+    // Otherwise a form could go while it is being submitted, and the next one would be filed beside it.
+    await takeFormTurn(client, companyId);
     const { rowCount } = await client.query(
       "DELETE FROM form_1099s WHERE id = $1 AND company_id = $2 AND status = 'draft'",
       [id, companyId],
