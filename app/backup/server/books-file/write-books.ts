@@ -72,7 +72,7 @@ async function findContent(client: Runner, selection: Selection): Promise<Filled
 
 /** What is fetched at once: little enough that nobody else has to wait for it, also where each row holds a file. */
 const pieceLength = 1_000_000;
-const mostRows = 3000;
+const mostRows = 8000;
 
 /**
  * Empty columns are half of the text, and readers know them without. Within a text the quotation marks would have another
