@@ -74,7 +74,6 @@ test('two companies that bill each other show, after a posted run, only their bu
   const report = page.locator('#consolidatedReport');
   await report.getByText('Net Income').waitFor();
   const run = await page.locator('#consolidatedRunSelect option[data-members]').getAttribute('value');
-  await page.locator('#consolidatedPreset select').selectOption('last_year');
   await page.locator('#consolidatedRunSelect').selectOption(run);
   await report.getByText('Eliminations').waitFor();
   const cells = (label: string) =>
@@ -85,6 +84,10 @@ test('two companies that bill each other show, after a posted run, only their bu
   assert.deepEqual(await cells('Total Income'), ['25,800.50', '15,490.00', '41,290.50', '(13,200.00)', '28,090.50']);
   assert.deepEqual(await cells('Office Expenses'), ['12,400.00', '–', '12,400.00', '(12,400.00)', '–']);
   await screenshot('consolidated-income');
+  await page.locator('#consolidatedPreset select').selectOption('year_to_date');
+  await notice('A run eliminates only what was billed in its own period');
+  await report.getByText('Eliminations').waitFor({ state: 'detached' });
+  await page.locator('#consolidatedRunSelect').selectOption(run);
   await page.getByRole('tab', { name: 'Balance Sheet' }).click();
   await report.getByText('Total Liabilities and Equity').waitFor();
   assert.equal((await cells('Total Assets')).at(-1), (await cells('Total Liabilities and Equity')).at(-1));

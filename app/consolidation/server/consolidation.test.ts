@@ -145,6 +145,20 @@ test('two companies that bill each other show only their business with others', 
   assert.equal(done(await owner.post(`${path}/unpost`)).status, 'scanned');
   await done(await owner.delete(`${path}/eliminations/${first!.id}`));
   assert.equal((await entries()).length, 3);
+
+  // What is still unpaid is between them at the end of the next year, too. What it earned belongs to the last one.
+  const period = { period_start: '2027-01-01', period_end: '2027-12-31' };
+  const next = done(await owner.post('/api/consolidation-runs', { group_id: group.id, ...period }));
+  const nextPath = `/api/consolidation-runs/${next.id}`;
+  const found = { matched: 2, discrepancies: 0, unmatched_a: 1, unmatched_b: 0 };
+  assert.deepEqual(done(await owner.post(`${nextPath}/scan-intercompany`)), found);
+  const balancesOnly = {
+    pairs_processed: 2,
+    pl_entries_created: 0,
+    bs_entries_created: 2,
+    skipped_for_missing_data: 0,
+  };
+  assert.deepEqual(done(await owner.post(`${nextPath}/generate-eliminations`)), balancesOnly);
   await readBalances(mill.companyId);
 });
 

@@ -7,7 +7,7 @@ import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { openRowMenu } from '../../../frame/browser/records/row-menu.ts';
 import { isAborted, request } from '../../../frame/browser/request.ts';
 import { mountView, registerView } from '../../../frame/browser/view.ts';
-import { attachDatePresetDropdown } from '../../../reports/browser/date-preset-fields.ts';
+import { attachDatePresetDropdown, fillPeriod } from '../../../reports/browser/date-preset-fields.ts';
 import { printReport, saveReportCsv, saveReportPdf } from '../../../reports/browser/report-files.ts';
 import { reportTemplate } from '../../../reports/browser/report-rows.ts';
 import { describeTable, type ReportTable } from '../../../reports/common/report-table.ts';
@@ -98,9 +98,9 @@ attachDatePresetDropdown({
   fromInputId: 'consolidatedStartDate',
   toInputId: 'consolidatedEndDate',
   initialPreset: 'year_to_date',
-  onChange: () => reload(),
+  onChange: () => onDatesChange(),
 });
-for (const id of ['consolidatedStartDate', 'consolidatedEndDate']) field(id).addEventListener('change', reload);
+for (const id of ['consolidatedStartDate', 'consolidatedEndDate']) field(id).addEventListener('change', onDatesChange);
 
 registerView('consolidated-reports', {
   async onShow() {
@@ -135,6 +135,19 @@ async function drawCompanies(): Promise<void> {
 function reload(): void {
   if (getSelectedCompaniesForConsolidation().length > 0) void load(shown).catch(showFailure);
   else showTables([]);
+}
+
+/** What a run eliminates was billed in its own period: other dates are shown without it. */
+function onDatesChange(): void {
+  const { start, end } = chosenRun().dataset;
+  const isOfRun = field('consolidatedStartDate').value === start && field('consolidatedEndDate').value === end;
+  if (!start || isOfRun) {
+    reload();
+    return;
+  }
+  field('consolidatedRunSelect').value = '';
+  showNotice('A run eliminates only what was billed in its own period. These dates are shown without it.', 'info');
+  onConsolidatedRunPick();
 }
 
 async function load(kind: Kind): Promise<void> {
@@ -229,6 +242,7 @@ export async function populateConsolidatedRunPicker(): Promise<void> {
   ]);
   select.value = chosen;
   if (!select.value) select.value = '';
+  tickCompaniesOfRun();
 }
 
 function groupTemplate({ name, members }: ConsolidationGroup, runs: readonly ListedRun[]) {
@@ -238,19 +252,33 @@ function groupTemplate({ name, members }: ConsolidationGroup, runs: readonly Lis
   const companyIds = members.map((member) => member.company_id).join(',');
   return html`<optgroup label=${name}>${usable.map(
     (run) =>
-      html`<option value=${run.id} data-members=${companyIds}>${periodOf(run)} · Posted (${run.pair_count} pairs)</option>`,
+      html`<option value=${run.id} data-members=${companyIds} data-start=${run.period_start} data-end=${run.period_end}>${periodOf(run)} · Posted (${run.pair_count} pairs)</option>`,
   )}${pending.map(
     (run) => html`<option value=${run.id} disabled>${periodOf(run)} · Scanned — must be posted to use</option>`,
   )}</optgroup>`;
 }
 
-/** A run belongs to the companies of its group: those are ticked, and no others can be. */
+function chosenRun(): HTMLOptionElement {
+  return (document.getElementById('consolidatedRunSelect') as HTMLSelectElement).selectedOptions[0]!;
+}
+
+/** A run belongs to its period. */
 export function onConsolidatedRunPick(): void {
-  const select = document.getElementById('consolidatedRunSelect') as HTMLSelectElement;
-  const members = select.selectedOptions[0]?.dataset.members?.split(',');
+  const { start, end } = chosenRun().dataset;
+  if (start && end) {
+    fillPeriod('consolidatedPreset', 'custom');
+    field('consolidatedStartDate').value = start;
+    field('consolidatedEndDate').value = end;
+  }
+  tickCompaniesOfRun();
+  reload();
+}
+
+/** The companies of its group are ticked, and no others can be. */
+function tickCompaniesOfRun(): void {
+  const members = chosenRun().dataset.members?.split(',');
   for (const box of boxes()) {
     box.disabled = members !== undefined && !members.includes(box.value);
     if (members) box.checked = !box.disabled;
   }
-  reload();
 }

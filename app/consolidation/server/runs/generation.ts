@@ -2,15 +2,14 @@
 // and one the receivable against the payable, as far as both sides still have it open. Accounts and amounts are those that
 // the documents have posted.
 
-import { dollarCents } from '../../../documents/common/totals.ts';
 import { shareCents, toCents } from '../../../frame/common/money.ts';
 import { type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { isIncomeStatementType } from '../../../ledger/common/account-types.ts';
-import { readUnpaidDocuments } from '../../../reports/server/engine/cash-basis.ts';
 import { isPurchaseTaxSql } from '../../../tax/server/tax-split.ts';
 import type { GenerationResult, MatchPair } from '../../common/runs.ts';
 import { holdOpenRun, insertEliminations, type NewElimination, type NewLine } from './eliminations.ts';
+import { readOpenAmounts } from './open-amounts.ts';
 import { type OwnedRun, readPairs } from './runs.ts';
 
 /** Entries made by hand stay. */
@@ -59,7 +58,9 @@ async function planRun(client: Runner, run: OwnedRun): Promise<Plan[]> {
   const pairs = (await readPairs(client, run.id)).reverse();
   const posted = await readPostedLines(client, run.id);
   const open = await readOpenAmounts(client, pairs, run.period_end);
-  return pairs.map((pair) => planPair(pair, posted.get(pair.id) ?? [], open.get(pair.id) ?? 0));
+  return pairs.map((pair) =>
+    planPair(pair, posted.get(pair.id) ?? [], open.get(pair.a_source_id) ?? 0, run.period_start),
+  );
 }
 
 /** What a document of a pair has posted to an account, but for the sales tax. */
@@ -96,45 +97,14 @@ async function readPostedLines(client: Runner, runId: number): Promise<Map<numbe
   );
 }
 
-/** By pair, in US dollars: the smaller of what the seller still gets and the buyer still owes on that day. */
-async function readOpenAmounts(client: Runner, pairs: readonly MatchPair[], day: string): Promise<Map<number, number>> {
-  const [invoices, bills] = [await readOpen(client, 'a', pairs, day), await readOpen(client, 'b', pairs, day)];
-  return new Map(
-    pairs.map((pair) => [
-      pair.id,
-      Math.max(Math.min(invoices.get(pair.a_source_id) ?? 0, bills.get(pair.b_source_id) ?? 0), 0),
-    ]),
-  );
-}
-
-async function readOpen(
-  client: Runner,
-  side: 'a' | 'b',
-  pairs: readonly MatchPair[],
-  day: string,
-): Promise<Map<number, number>> {
-  const [type, table] = side === 'a' ? (['invoice', 'invoices'] as const) : (['bill', 'bills'] as const);
-  const ids = pairs.map((pair) => pair[`${side}_source_id`]);
-  const { rows } = await client.query<{ id: number; exchange_rate: string | null }>(
-    `SELECT id, exchange_rate FROM ${table} WHERE id = ANY ($1)`,
-    [ids],
-  );
-  const rates = new Map(rows.map((row) => [row.id, row.exchange_rate]));
-  const open = new Map<number, number>();
-  for (const companyId of new Set(pairs.map((pair) => pair[`${side}_company_id`]))) {
-    for (const [id, cents] of await readUnpaidDocuments(client, companyId, type, ids, day))
-      open.set(id, dollarCents(cents, rates.get(id)));
-  }
-  return open;
-}
-
 interface Plan {
   entries: NewElimination[];
   /** A document has posted nothing, or something that is no income or expense yet, such as goods that are still in stock. */
   isIncomplete: boolean;
 }
 
-function planPair(pair: MatchPair, lines: readonly PostedLine[], openCents: number): Plan {
+function planPair(pair: MatchPair, lines: readonly PostedLine[], openCents: number, periodStart: string): Plan {
+  const earlier = [pair.date_a, pair.date_b].filter((date) => date < periodStart).length;
   const entries: NewElimination[] = [];
   const name = `${pair.number_a ?? 'Invoice'} of ${pair.a_company_name} to ${pair.b_company_name}`;
   const add = (entry_type: 'profit_and_loss' | 'balance_sheet', what: string, newLines: NewLine[]) =>
@@ -144,7 +114,8 @@ function planPair(pair: MatchPair, lines: readonly PostedLine[], openCents: numb
 
   const income = of('a', (line) => isIncomeStatementType(line.account_type));
   const expense = of('b', (line) => isIncomeStatementType(line.account_type));
-  const cents = Math.min(-sumOf(income), sumOf(expense));
+  // What was earned and spent before the period isn't in its income. Of one side alone nothing can be taken.
+  const cents = earlier > 0 ? 0 : Math.min(-sumOf(income), sumOf(expense));
   if (cents > 0)
     add('profit_and_loss', 'income and expense', [...takeBack(income, cents), ...takeBack(expense, cents)]);
 
@@ -157,7 +128,8 @@ function planPair(pair: MatchPair, lines: readonly PostedLine[], openCents: numb
     ]);
 
   const isUnspent = of('b', (line) => !line.is_open_item && !isIncomeStatementType(line.account_type)).length > 0;
-  return { entries, isIncomplete: cents <= 0 || isUnspent || !receivable || !payable };
+  const keepsIncome = earlier < 2 && (cents <= 0 || isUnspent);
+  return { entries, isIncomplete: keepsIncome || !receivable || !payable };
 }
 
 const sumOf = (lines: readonly NewLine[]) => lines.reduce((sum, line) => sum + line.cents, 0);

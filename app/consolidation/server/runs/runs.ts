@@ -12,7 +12,8 @@ import {
   type UnmatchedBill,
   type UnmatchedInvoice,
 } from '../../common/runs.ts';
-import { type BilledDocument, pairDocuments } from './matching.ts';
+import { type BilledDocument, type DocumentPair, pairDocuments } from './matching.ts';
+import { readOpenAmounts } from './open-amounts.ts';
 
 /** A run with what its group says of it. */
 export type OwnedRun = Omit<RunDetail, 'pairs' | 'unmatched_a' | 'unmatched_b'>;
@@ -125,14 +126,17 @@ export function scanRun(runId: number, userId: number): Promise<ScanResult> {
   return transaction(async (client) => {
     const run = await holdRun(client, runId, userId);
     if (isClosedRun(run.status)) throw badRequest('Cannot scan a posted or locked run.');
-    const invoices = (await readDocuments<UnmatchedInvoice>(client, invoiceSource, run, 'all')).map((invoice) =>
+    const upToEnd = { ...run, period_start: '0001-01-01' };
+    const invoices = (await readDocuments<UnmatchedInvoice>(client, invoiceSource, upToEnd, 'all')).map((invoice) =>
       scanned(invoice, invoice.invoice_date, invoice.invoice_number),
     );
-    const bills = (await readDocuments<UnmatchedBill>(client, billSource, run, 'all')).map((bill) =>
+    const bills = (await readDocuments<UnmatchedBill>(client, billSource, upToEnd, 'all')).map((bill) =>
       scanned(bill, bill.bill_date, bill.bill_number),
     );
     const tolerance = { cents: toCents(run.match_amount_tolerance)!, days: run.match_date_window_days };
-    const pairs = pairDocuments(invoices, bills, tolerance);
+    const pairs = await leaveSettled(client, run, pairDocuments(invoices, bills, tolerance));
+    const ofPeriod = (documents: readonly ScannedDocument[]) =>
+      documents.filter((document) => document.date >= run.period_start).length;
     await storePairs(
       client,
       run.id,
@@ -147,10 +151,28 @@ export function scanRun(runId: number, userId: number): Promise<ScanResult> {
     return {
       matched: pairs.length,
       discrepancies: pairs.filter(({ invoice, bill }) => invoice.cents !== bill.cents).length,
-      unmatched_a: invoices.length - pairs.length,
-      unmatched_b: bills.length - pairs.length,
+      unmatched_a: ofPeriod(invoices) - ofPeriod(pairs.map(({ invoice }) => invoice)),
+      unmatched_b: ofPeriod(bills) - ofPeriod(pairs.map(({ bill }) => bill)),
     };
   });
+}
+
+/** Of what was billed before the period, only what is still open at its end stands in its balance sheet. */
+async function leaveSettled(
+  client: Runner,
+  run: OwnedRun,
+  pairs: readonly DocumentPair<ScannedDocument>[],
+): Promise<DocumentPair<ScannedDocument>[]> {
+  const isOfPeriod = ({ invoice, bill }: DocumentPair<ScannedDocument>) =>
+    invoice.date >= run.period_start || bill.date >= run.period_start;
+  const earlier = pairs
+    .filter((pair) => !isOfPeriod(pair))
+    .map(({ invoice, bill }) => ({
+      ...{ a_company_id: invoice.companyId, a_source_id: invoice.id },
+      ...{ b_company_id: bill.companyId, b_source_id: bill.id },
+    }));
+  const open = await readOpenAmounts(client, earlier, run.period_end);
+  return pairs.filter((pair) => isOfPeriod(pair) || open.get(pair.invoice.id)! > 0);
 }
 
 function scanned(document: UnmatchedInvoice | UnmatchedBill, date: string, number: string | null): ScannedDocument {
