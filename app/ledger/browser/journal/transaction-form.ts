@@ -185,10 +185,9 @@ function resetTransactionModal(): void {
   showMessage(messageId, '');
   showMode('Create Transaction', 'Save Transaction');
   showTotals({ debitCents: 0, creditCents: 0 });
-  void offerPartners(null);
 }
 
-/** Who has one company only, isn't asked. */
+/** Who has one company only, isn't asked. Called once for each filling: of two calls, the first could be answered last. */
 async function offerPartners(partnerId: number | null): Promise<void> {
   field('ICCheck').checked = partnerId !== null;
   showPartner();
@@ -225,6 +224,7 @@ async function fill(entry?: StoredEntry): Promise<void> {
 
 function begin(): void {
   field('Date').value = lastUsedDate ?? todayLocal();
+  void offerPartners(null);
   table.begin();
 }
 
@@ -236,7 +236,7 @@ function fillStored(entry: StoredEntry): void {
   field('Reference').value = entry.reference_number ?? '';
   field('Memo').value = entry.description ?? '';
   writeParty(payee, entry.entity_name, entry.entity_type, entry.entity_id);
-  if (entry.intercompany_partner_company_id) void offerPartners(entry.intercompany_partner_company_id);
+  void offerPartners(entry.intercompany_partner_company_id ?? null);
   table.fillStored(entry);
   for (const line of table.lines()) updateNameRequirement(table, line);
   if (entry.is_voided) showMessage(messageId, 'This transaction is voided. It can be read, but not changed.', 'info');
