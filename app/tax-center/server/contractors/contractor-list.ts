@@ -45,7 +45,7 @@ export async function readRecipients(
   companyId: number,
   taxYear: number,
 ): Promise<Map<number, Recipient>> {
-  const totals = await readTotals(client, companyId, taxYear, null);
+  const totals = await readTotals(client, companyId, taxYear);
   const { rows } = await client.query<VendorRow>(
     `SELECT vendor.id, vendor_name, is_active, same_person_as_id, is_1099_eligible, tax_id, tin_type, w9_received,
        w9_received_date, form.id AS form_id, form.status AS form_status

@@ -21,61 +21,60 @@ export const CASH_ACCOUNT_SQL = `(
       AND COALESCE(account.system_account_type, '') NOT IN ('accounts_receivable', 'accounts_payable')
   ))`;
 
+const cashSql = `cash AS MATERIALIZED (SELECT id FROM accounts account WHERE company_id = $1 AND ${CASH_ACCOUNT_SQL})`;
+
+/** The lines that name somebody, in the company $1 from $2 to $3. */
+const namedSql = `
+  SELECT transaction_id, CASE WHEN entity_type = 'vendor' THEN entity_id END AS vendor_id, debit - credit AS amount,
+    account_id IN (SELECT id FROM cash) AS is_cash
+  FROM transaction_entries
+  WHERE entity_id IS NOT NULL AND company_id = $1 AND transaction_date BETWEEN $2 AND $3`;
+
+/** What left the cash accounts then by one entry, and the vendor whom the entry names. To be grouped by `entry.id`. */
+const outflowSql = `
+  SELECT entry.id AS transaction_id, CASE WHEN entry.entity_type = 'vendor' THEN entry.entity_id END AS vendor_id,
+    sum(credit - debit) AS amount
+  FROM transaction_entries line JOIN transactions entry ON entry.id = line.transaction_id AND NOT is_voided
+  WHERE account_id = ANY (ARRAY(SELECT id FROM cash)) AND line.transaction_date BETWEEN $2 AND $3`;
+
 /**
- * `payment`: what each recipient got by each entry, in the company $1 from $2 to $3, for the recipients $4 or all. Lines
- * count for the vendor whom they name, else for the one whom the entry names, and no more than left the cash accounts.
- * Money that came back counts against it. Where nothing but the line of the cash account names the vendor, that counts.
+ * `payment`: what each recipient got by each entry of `outflow`. Lines count for the vendor whom they name, and what names
+ * nobody for the one whom the entry names; no more counts than left the cash accounts. Money that came back counts against
+ * it. Where nothing but the line of the cash account names the vendor, that counts. Only lines that name somebody are read
+ * one by one: the others come to what is left of the outflow, as entries balance.
  */
-const paymentsSql = `
-  WITH recipient AS MATERIALIZED (
-    SELECT id AS vendor_id, COALESCE(same_person_as_id, id) AS recipient_id FROM vendors
-    WHERE company_id = $1 AND ($4::integer[] IS NULL OR COALESCE(same_person_as_id, id) = ANY ($4))
-  ), cash AS MATERIALIZED (
-    SELECT id FROM accounts account WHERE company_id = $1 AND ${CASH_ACCOUNT_SQL}
-  ), concerned AS MATERIALIZED (
-    SELECT id, entity_id AS vendor_id FROM transactions
-    WHERE company_id = $1 AND transaction_date BETWEEN $2 AND $3 AND NOT is_voided AND entity_type = 'vendor'
-      AND entity_id IN (SELECT vendor_id FROM recipient)
-    UNION
-    SELECT entry.id, CASE WHEN entry.entity_type = 'vendor' THEN entry.entity_id END
-    FROM transaction_entries named JOIN transactions entry ON entry.id = named.transaction_id AND NOT is_voided
-    WHERE named.entity_type = 'vendor' AND named.entity_id IN (SELECT vendor_id FROM recipient)
-      AND named.transaction_date BETWEEN $2 AND $3
-  ), line AS MATERIALIZED (
-    SELECT line.transaction_id, line.debit - line.credit AS amount, cash.id IS NOT NULL AS is_cash,
-      CASE
-        WHEN line.entity_id IS NOT NULL THEN CASE WHEN line.entity_type = 'vendor' THEN line.entity_id END
-        WHEN cash.id IS NULL THEN entry.vendor_id
-      END AS vendor_id
-    FROM concerned entry JOIN transaction_entries line ON line.transaction_id = entry.id
-    LEFT JOIN cash ON cash.id = line.account_id
-  ), outflow AS (
-    SELECT transaction_id, -sum(amount) AS amount FROM line WHERE is_cash GROUP BY transaction_id
-  ), named AS (
-    SELECT transaction_id, recipient_id,
+const paymentSql = `
+  recipient AS MATERIALIZED (
+    SELECT id AS vendor_id, COALESCE(same_person_as_id, id) AS recipient_id FROM vendors WHERE company_id = $1
+  ), split AS MATERIALIZED (
+    SELECT transaction_id, outflow.vendor_id, outflow.amount AS outflow,
+      outflow.amount - COALESCE(sum(named.amount) FILTER (WHERE NOT is_cash), 0) AS rest
+    FROM named JOIN outflow USING (transaction_id) GROUP BY transaction_id, outflow.vendor_id, outflow.amount
+  ), part AS (
+    SELECT transaction_id, named.vendor_id, amount, is_cash, outflow FROM named JOIN split USING (transaction_id)
+    UNION ALL
+    SELECT transaction_id, vendor_id, rest, FALSE, outflow FROM split WHERE rest <> 0
+  ), share AS (
+    SELECT transaction_id, recipient_id, outflow,
       COALESCE(sum(amount) FILTER (WHERE NOT is_cash), -sum(amount) FILTER (WHERE is_cash)) AS amount
-    FROM line JOIN recipient USING (vendor_id) GROUP BY transaction_id, recipient_id
+    FROM part JOIN recipient USING (vendor_id) GROUP BY transaction_id, recipient_id, outflow
   ), payment AS (
-    SELECT recipient_id, transaction_id, CASE
-        WHEN named.amount > 0 THEN least(named.amount, outflow.amount)
-        ELSE greatest(named.amount, outflow.amount)
-      END AS amount
-    FROM named JOIN outflow USING (transaction_id)
-    WHERE sign(named.amount) = sign(outflow.amount) AND named.amount <> 0
+    SELECT recipient_id, transaction_id, amount FROM outflow JOIN recipient USING (vendor_id)
+    WHERE amount <> 0 AND NOT EXISTS (SELECT FROM split WHERE split.transaction_id = outflow.transaction_id)
+    UNION ALL
+    SELECT recipient_id, transaction_id, CASE WHEN amount > 0 THEN least(amount, outflow) ELSE greatest(amount, outflow) END
+    FROM share WHERE amount * outflow > 0
   )`;
 
 const yearOf = (taxYear: number) => [`${taxYear}-01-01`, `${taxYear}-12-31`];
 
 /** In cents, by the canonical vendor row; those who got nothing are left out. */
-export async function readTotals(
-  client: Runner,
-  companyId: number,
-  taxYear: number,
-  recipientIds: readonly number[] | null,
-): Promise<Map<number, number>> {
+export async function readTotals(client: Runner, companyId: number, taxYear: number): Promise<Map<number, number>> {
   const { rows } = await client.query<{ recipient_id: number; total: string }>(
-    `${paymentsSql} SELECT recipient_id, sum(amount) AS total FROM payment GROUP BY recipient_id`,
-    [companyId, ...yearOf(taxYear), recipientIds],
+    `WITH ${cashSql}, named AS MATERIALIZED (${namedSql}),
+       outflow AS MATERIALIZED (${outflowSql} GROUP BY entry.id), ${paymentSql}
+     SELECT recipient_id, sum(amount) AS total FROM payment GROUP BY recipient_id`,
+    [companyId, ...yearOf(taxYear)],
   );
   return new Map(rows.map(({ recipient_id, total }) => [recipient_id, toCents(total)!]));
 }
@@ -89,19 +88,26 @@ export interface PaymentRow {
   amount: string;
 }
 
-/** The entries behind the total of one recipient. */
+/** The entries behind the total of one recipient, whose vendor rows are named, the canonical one first. */
 export async function readPayments(
   client: Runner,
   companyId: number,
   taxYear: number,
-  recipientId: number,
+  vendorIds: readonly number[],
 ): Promise<PaymentRow[]> {
   const { rows } = await client.query<PaymentRow>(
-    `${paymentsSql}
+    `WITH ${cashSql}, concerned AS MATERIALIZED (
+       SELECT id FROM transactions WHERE entity_type = 'vendor' AND entity_id = ANY ($4)
+       UNION SELECT transaction_id FROM transaction_entries WHERE entity_type = 'vendor' AND entity_id = ANY ($4)
+     ), named AS MATERIALIZED (
+       ${namedSql} AND transaction_id IN (SELECT id FROM concerned)
+     ), outflow AS MATERIALIZED (
+       ${outflowSql} AND line.transaction_id IN (SELECT id FROM concerned) GROUP BY entry.id
+     ), ${paymentSql}
      SELECT transaction_id, transaction_date, transaction_type, reference_number, description, amount
      FROM payment JOIN transactions entry ON entry.id = transaction_id
-     ORDER BY transaction_date, transaction_id`,
-    [companyId, ...yearOf(taxYear), [recipientId]],
+     WHERE recipient_id = $5 ORDER BY transaction_date, transaction_id`,
+    [companyId, ...yearOf(taxYear), vendorIds, vendorIds[0]],
   );
   return rows;
 }

@@ -164,7 +164,7 @@ export const contractorRoutes: Route[] = [
 async function answerPayments({ companyId, query }: CompanyCall): Promise<ContractorPayments> {
   const group = await vendorGroupIds(companyId, readId(query.vendorId) ?? 0);
   if (!group) throw notFound('Vendor not found');
-  const rows = await readPayments(database, companyId, readTaxYear(query.taxYear), group.canonicalId);
+  const rows = await readPayments(database, companyId, readTaxYear(query.taxYear), group.ids);
   const cents = rows.map(({ amount }) => toCents(amount)!);
   return {
     vendor_id: group.canonicalId,
