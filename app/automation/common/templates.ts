@@ -49,6 +49,20 @@ export interface TemplateData {
   [key: string]: unknown;
 }
 
+/** No two checks share a number. "EFT" is none, and stays. */
+export function withoutCheckNumber(data: TemplateData): TemplateData {
+  const number = data.reference?.trim();
+  if (!number) return { ...data, reference: null };
+  if (!/\d/.test(number)) return data;
+  const renamed = (text: string | null | undefined) => text?.replaceAll(`Check #${number}`, 'Check');
+  return {
+    ...data,
+    reference: null,
+    description: renamed(data.description),
+    entries: data.entries?.map((line) => ({ ...line, memo: renamed(line.memo) })),
+  };
+}
+
 export interface TemplateLine {
   description?: string | null;
   quantity?: number | string | null;
@@ -66,6 +80,7 @@ export interface TemplateEntryLine {
   memo?: string | null;
   entity_type?: string | null;
   entity_id?: number | null;
+  entity_name?: string | null;
   class_id?: number | null;
   location_id?: number | null;
 }

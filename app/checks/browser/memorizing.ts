@@ -7,10 +7,13 @@ import { centsToNumber } from '../../frame/common/money.ts';
 import type { EntryLine } from '../../ledger/browser/journal/journal-lines.ts';
 
 /** In the shape of a stored entry. */
-interface MemorizedEntry {
+export interface MemorizedEntry {
   transaction_type: 'Check' | 'Deposit';
   description: string;
   reference: string | null;
+  /** Of a check. Those of a deposit stand in its lines. */
+  entity_type?: string | null;
+  entity_id?: number | null;
   payee_address?: string | null;
   /** As the form's pickers of class, location and dimensions say it. */
   class_id?: number | null;
@@ -27,6 +30,8 @@ interface MemorizedLine {
   entity_type?: string | null;
   entity_id?: number | null;
   entity_name?: string | null;
+  class_id?: number | null;
+  location_id?: number | null;
 }
 
 const dialog = 'memorizeGeneralTransaction';
@@ -54,8 +59,9 @@ export function memorizedLine(
   side: 'debit' | 'credit',
   cents: number,
   memo: string,
-  { entityType, entityId, entityName }: Partial<EntryLine> = {},
+  { entityType, entityId, entityName, classId, locationId }: Partial<EntryLine> = {},
 ): MemorizedLine {
   const party = entityName ? { entity_type: entityType, entity_id: entityId, entity_name: entityName } : {};
-  return { account_id: Number(account), debit: 0, credit: 0, [side]: centsToNumber(cents), memo, ...party };
+  const tags = { ...(classId && { class_id: classId }), ...(locationId && { location_id: locationId }) };
+  return { account_id: Number(account), debit: 0, credit: 0, [side]: centsToNumber(cents), memo, ...party, ...tags };
 }

@@ -44,7 +44,9 @@ export class EntryLines extends JournalLineTable {
       const [debitCents, creditCents] = [debit, credit].map(({ value }) => Math.max(parseAmount(value) ?? 0, 0));
       if (!Number(account.value) || (!debitCents && !creditCents)) return [];
       const sides = { debit: centsToNumber(debitCents!), credit: centsToNumber(creditCents!) };
-      return [{ account_id: Number(account.value), ...sides, memo: memo.value.trim() || description }];
+      const { entity_type, entity_id, entity_name, class_id, location_id } = this.storedLine(line) ?? {};
+      const kept = { entity_type, entity_id, entity_name, class_id, location_id };
+      return [{ account_id: Number(account.value), ...sides, memo: memo.value.trim() || description, ...kept }];
     });
     const { debitCents, creditCents } = this.totals();
     const problem =

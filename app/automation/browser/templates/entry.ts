@@ -6,6 +6,9 @@ const memorizing = () => import('./memorizing.ts');
 const dialog = () => import('./memorize-dialog.ts');
 const recurring = () => import('./recurring-entry.ts');
 const templates = () => import('./templates.ts');
+const editor = () => import('./template-editor.ts');
+const recurringList = () => import('./recurring-list.ts');
+const recurringForm = () => import('./recurring-form.ts');
 const preference = () => import('./date-preference.ts');
 
 export const entry: AreaEntry = {
@@ -22,6 +25,9 @@ export const entry: AreaEntry = {
   modals: [
     { id: 'memorizeTransactionModal', load: dialog },
     { id: 'recurringJournalEntryModal', load: recurring },
+    { id: 'editMemorizedModal', load: editor },
+    { id: 'recurringTransactionModal', load: recurringList },
+    { id: 'recurringTransactionFormModal', load: recurringForm },
   ],
   published: [
     {
@@ -32,9 +38,41 @@ export const entry: AreaEntry = {
         'memDragOver',
         'processMemorizedTransactionsNow',
         'saveMemorizedOrder',
-        'toggleRecurringTransaction',
       ],
       load: templates,
+    },
+    { names: ['createNowFromTemplate'], load: () => import('./create-now.ts') },
+    {
+      names: [
+        'addEditRJELine',
+        'collectEditRJEEntries',
+        'editMemorizedTransaction',
+        'handleEditRJEDebitCredit',
+        'onEditFrequencyChange',
+        'populateEditMemorizedEntity',
+        'removeEditRJELine',
+        'resetEditRJEEntries',
+        'updateEditDatePreview',
+        'updateEditRJEBalance',
+      ],
+      load: editor,
+    },
+    {
+      names: ['createRecurringNow', 'deleteRecurringTransaction', 'toggleRecurringTransaction'],
+      load: () => import('./template-actions.ts'),
+    },
+    { names: ['openRecurringTransactionModal'], load: recurringList },
+    {
+      names: [
+        'addRecurringLineItem',
+        'editRecurringTransaction',
+        'loadRecurringEntities',
+        'onRecurringFrequencyChange',
+        'onRecurringTypeChange',
+        'showRecurringTransactionForm',
+        'updateRecurringLineTotal',
+      ],
+      load: recurringForm,
     },
     {
       names: [
@@ -65,6 +103,11 @@ export const entry: AreaEntry = {
     },
   ],
   quickActions: [
+    {
+      label: 'Recurring invoices and bills',
+      group: 'Accounting',
+      run: async () => (await recurringList()).openRecurringTransactionModal(),
+    },
     {
       label: 'Recurring journal entry',
       group: 'Accounting',

@@ -70,7 +70,7 @@ function contentOf(document: Fields, date: string | null): TemplateData {
   };
 }
 
-function daysBetween(from: string, to: string): number {
+export function daysBetween(from: string, to: string): number {
   const [start, end] = [from, to].map((date) => Temporal.PlainDate.from(date.slice(0, 10)));
   return start!.until(end!).days;
 }
@@ -106,26 +106,30 @@ export async function memorizeInvoiceFromForm(): Promise<boolean> {
 export async function memorizeGeneralTransaction(): Promise<boolean> {
   const entry = (window as unknown as Fields)._lastViewedTransaction as Fields | undefined;
   if (!entry) return complain('No transaction loaded');
-  const entries = ((entry.entries ?? []) as Fields[]).map(readLine);
-  if (entries.length < 2) return complain('This transaction has no account lines to memorize');
-  const { transaction_type, description, payee_address, entity_type, entity_id } = entry;
-  const type = transaction_type || 'General Journal';
-  const template_data: TemplateData = {
-    original_type: type,
-    description: description ?? '',
-    reference: entry.reference_number ?? entry.reference ?? null,
-    ...(payee_address && { payee_address }),
-    ...(entity_id && { party: { entity_type, entity_id } }),
-    class_id: entry.class_id,
-    location_id: entry.location_id,
-    tracking_assignments: entry.tracking_assignments,
-    entries,
-  };
+  const template_data = contentOfEntry(entry);
+  if (template_data.entries!.length < 2) return complain('This transaction has no account lines to memorize');
+  const { original_type: type, description } = template_data;
   const name = [type, description].filter(Boolean).join(' - ').slice(0, 80);
   return openMemorizeDialog(
     { transaction_type: 'transaction', entity_type: 'none', entity_id: 0, template_data },
     name,
   );
+}
+
+/** What a template keeps of an entry: one that is stored, or a check or deposit as its form hands it over. */
+export function contentOfEntry(entry: Fields): TemplateData {
+  const { transaction_type, description, payee_address, entity_type, entity_id } = entry;
+  return {
+    original_type: transaction_type || 'General Journal',
+    description: description ?? '',
+    reference: entry.reference_number ?? entry.reference ?? null,
+    payee_address: payee_address || undefined,
+    party: entity_id ? { entity_type, entity_id } : undefined,
+    class_id: entry.class_id,
+    location_id: entry.location_id,
+    tracking_assignments: entry.tracking_assignments,
+    entries: ((entry.entries ?? []) as Fields[]).map(readLine),
+  };
 }
 
 function readLine(line: Fields): TemplateEntryLine {

@@ -16,11 +16,11 @@ export async function askAboutMissed({ id, template_name: name, missed }: Memori
   const { count, first, last } = missed;
   const [from, to] = [first, last].map((date) => formatDateDisplay(date));
   const when = count === 1 ? `on ${from}` : `${count} times, from ${from} to ${to}`;
+  const text = `"${name}" was due ${when}, and nothing was created. Create it now, each on its own date, or go on without?`;
   const action = await ask<Answer>(
     { id: 'missedDocumentsDialog', title: 'Create what was missed?', dismissed: 'later' },
     (answer) => ({
-      body: html`<p class="dialog-message">"${name}" was due ${when}, and nothing was created. It can be made up for now, each
-        on its own date, or be left out.</p>`,
+      body: html`<p class="dialog-message">${text}</p>`,
       footer: html`<button type="button" class="btn" @click=${() => answer('later')}>Decide later</button>
         <button type="button" class="btn" @click=${() => answer('skip')}>Skip</button>
         <button type="button" class="btn btn-primary" autofocus @click=${() => answer('create')}>Create ${count}</button>`,

@@ -11,23 +11,35 @@ import { frequencyNames, type TemplateBody } from '../../common/templates.ts';
 export function scheduleFields(prefix: string, previewId?: string): Content {
   const update = () => showSchedule(prefix, previewId);
   return html`<div class="form-grid" @input=${update} @change=${update}>
-      <label class="field"><span>Repeats</span>
-        <select class="form-select" id="${prefix}Frequency" @change=${() => followFrequency(prefix)}>
-          ${Object.entries(frequencyNames).map(([value, name]) => html`<option value=${value}>${name}</option>`)}</select></label>
+      ${frequencyField(prefix, () => followFrequency(prefix))}
       <label class="field"><span>First date</span>
         <input class="form-input" type="date" id="${prefix}StartDate" required></label>
-      <label class="field"><span>Ends on</span><input class="form-input" type="date" id="${prefix}EndDate"></label>
+      ${endField(prefix)}
       ${
         previewId
-          ? html`<label class="field"><span>Days in advance</span>
-              <input class="form-input" type="number" id="${prefix}DaysInAdvance" min="0" max="366" step="1"></label>
+          ? html`${daysField(prefix)}
             <div class="field"><span>First created on</span><output id=${previewId}>-</output></div>`
           : nothing
       }
     </div>
-    <label class="checkbox"><input type="checkbox" id="${prefix}AutoCreate"> Create it automatically when it is due</label>
-    <p class="text-muted" id="${prefix}Dates" role="status"></p>`;
+    ${autoCreateField(prefix)}`;
 }
+
+export const frequencyField = (prefix: string, follow: () => void): Content =>
+  html`<label class="field"><span>Repeats</span>
+    <select class="form-select" id="${prefix}Frequency" @change=${follow}>
+      ${Object.entries(frequencyNames).map(([value, name]) => html`<option value=${value}>${name}</option>`)}</select></label>`;
+
+export const endField = (prefix: string): Content =>
+  html`<label class="field"><span>Ends on</span><input class="form-input" type="date" id="${prefix}EndDate"></label>`;
+
+export const daysField = (prefix: string): Content => html`<label class="field"><span>Days in advance</span>
+  <input class="form-input" type="number" id="${prefix}DaysInAdvance" min="0" max="366" step="1"></label>`;
+
+/** Below it stand the dates to come. */
+export const autoCreateField = (prefix: string): Content =>
+  html`<label class="checkbox"><input type="checkbox" id="${prefix}AutoCreate"> Create it automatically when it is due</label>
+    <p class="text-muted" id="${prefix}Dates" role="status"></p>`;
 
 export interface Schedule {
   frequency: string;
@@ -73,11 +85,15 @@ export function showSchedule(prefix: string, previewId?: string): void {
   const first = isCalendarDate(start) ? formatDateDisplay(addDays(start, -daysInAdvance(prefix))) : '-';
   const preview = previewId ? document.getElementById(previewId) : null;
   if (preview) preview.textContent = first;
-  const dates = upcomingDates(start, frequency, end).map((date) => formatDateDisplay(date));
+  showUpcoming(prefix, upcomingDates(start, frequency, end));
+}
+
+export function showUpcoming(prefix: string, upcoming: readonly string[]): void {
+  const dates = upcoming.map((date) => formatDateDisplay(date));
   draw(document.getElementById(`${prefix}Dates`)!, dates.length > 1 ? `Next dates: ${dates.join(', ')}` : '');
 }
 
-function daysInAdvance(prefix: string): number {
+export function daysInAdvance(prefix: string): number {
   const days = Number(field(`${prefix}DaysInAdvance`)?.value || 0);
   return Number.isInteger(days) && days >= 0 ? days : 0;
 }

@@ -1,6 +1,7 @@
 // Memorized transactions: all templates of the company, in the order that the user gives them.
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { addStyles, type Content, html } from '../../../frame/browser/draw.ts';
+import { onModalClosed } from '../../../frame/browser/modal.ts';
 import { showNotice, showProgress } from '../../../frame/browser/notice.ts';
 import { type ListAnswer, mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -8,8 +9,9 @@ import { mayWrite } from '../../../frame/browser/state.ts';
 import { currentView } from '../../../frame/browser/view.ts';
 import { journalChanged, onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import type { ListedTemplate, ProcessedNow, TemplateKind } from '../../common/templates.ts';
+import { createNowFromTemplate } from './create-now.ts';
 import { askAboutMissed } from './missed-documents.ts';
-import { openRecurringJournalEntryModal } from './recurring-entry.ts';
+import { toggleRecurringTransaction } from './template-actions.ts';
 import { onTemplatesChanged, templatesChanged } from './template-changes.ts';
 import { TemplateOrder } from './template-order.ts';
 import { formatFrequency, kindOf, templateAmount, templateStatus } from './template-words.ts';
@@ -27,6 +29,11 @@ interface Summary {
   active: number;
   waiting: number;
 }
+
+const editMemorizedTransaction = async (id: number) =>
+  (await import('./template-editor.ts')).editMemorizedTransaction(id);
+const showRecurringTransactionForm = async () => (await import('./recurring-form.ts')).showRecurringTransactionForm();
+const openRecurringEntry = async () => (await import('./recurring-entry.ts')).openRecurringJournalEntryModal();
 
 let templates: readonly ListedTemplate[] = [];
 /** Of which kind; all without one. */
@@ -55,7 +62,10 @@ const list = mountRecordList<ListedTemplate, Summary>(view, {
     templates = await request<ListedTemplate[]>('GET', chosenKind ? `${path}?transaction_type=${chosenKind}` : path);
     return search(query);
   },
+  open: ({ id }) => editMemorizedTransaction(id),
   rowActions: [
+    { text: 'Create Now', icon: 'add', run: ({ id }) => createNowFromTemplate(id) },
+    { text: 'Edit', icon: 'edit', run: ({ id }) => editMemorizedTransaction(id) },
     {
       text: 'Pause',
       icon: 'clock',
@@ -72,8 +82,11 @@ const list = mountRecordList<ListedTemplate, Summary>(view, {
     { text: 'Move down', icon: 'down', run: ({ id }) => move(id, 1) },
     { text: 'Delete', icon: 'delete', run: ({ id }) => deleteMemorizedTransaction(id) },
   ],
-  create: { text: 'Recurring journal entry', icon: 'add', run: () => openRecurringJournalEntryModal() },
-  buttons: [{ text: 'Create what is due', icon: 'repeat', run: processMemorizedTransactionsNow }],
+  create: { text: 'Recurring invoice or bill', icon: 'add', run: () => showRecurringTransactionForm() },
+  buttons: [
+    { text: 'Create what is due', icon: 'repeat', run: processMemorizedTransactionsNow },
+    { text: 'Recurring journal entry', icon: 'journal', run: openRecurringEntry, fillsList: true },
+  ],
   empty: {
     icon: 'repeat',
     title: 'Nothing is memorized yet',
@@ -96,6 +109,10 @@ const follow = () => {
 };
 onTemplatesChanged(follow);
 onJournalChanged(follow);
+// A template moves on after the form that it had filled has saved.
+onModalClosed(({ dataset }) => {
+  if (dataset.memorizedId) follow();
+});
 
 export async function loadMemorizedTransactions(kind?: TemplateKind): Promise<void> {
   chosenKind = kind;
@@ -135,16 +152,6 @@ function statusOrQuestion(template: ListedTemplate): Content {
       ? html`<button type="button" class="btn-link" @click=${() => askAboutMissed(template)}>${question}…</button>`
       : question
   }</span>`;
-}
-
-/** Pauses a template that is active, and lets another one go on: it may have missed something meanwhile. */
-export async function toggleRecurringTransaction(id: number, isActive: boolean): Promise<void> {
-  const template = await request<ListedTemplate>('GET', `${path}/${id}`);
-  const body = { ...template, status: isActive ? 'ended' : 'active' };
-  const changed = await request<ListedTemplate>('PUT', `${path}/${id}`, body);
-  showNotice(isActive ? 'Recurring transaction paused' : 'Recurring transaction resumed', 'success');
-  templatesChanged();
-  await askAboutMissed(changed);
 }
 
 export async function deleteMemorizedTransaction(id: number): Promise<void> {

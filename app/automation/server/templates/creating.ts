@@ -19,7 +19,7 @@ import { postTyped } from '../../../ledger/server/transactions/transaction-form.
 import { insertBill } from '../../../purchases/server/bills/bills.ts';
 import { insertInvoice } from '../../../sales/server/invoices/invoices.ts';
 import { calculateMemorizedTransactionDates, calculateNextOccurrence } from '../../common/template-dates.ts';
-import { type CreatedDocument, isFrequency, type TemplateData } from '../../common/templates.ts';
+import { type CreatedDocument, isFrequency, type TemplateData, withoutCheckNumber } from '../../common/templates.ts';
 import { contentOf, type TemplateRow } from './templates.ts';
 
 export interface Created {
@@ -160,17 +160,10 @@ function entryTypeOf({ original_type }: TemplateData): string {
 
 const isCheck = (data: TemplateData) => entryTypeOf(data).toLowerCase() === 'check';
 
-/** No two checks share a number: each waits to be printed and gets its own. "EFT" is no number, and stays. */
-function checkFields({ reference, description, entries }: TemplateData) {
-  const number = readText(reference);
-  if (number && !/\d/.test(number)) return {};
-  const renamed = (text: unknown) => (number ? readText(text)?.replaceAll(`Check #${number}`, 'Check') : text);
-  return {
-    reference: null,
-    print_later: true,
-    description: renamed(description),
-    entries: entries?.map((line) => ({ ...line, memo: renamed(line.memo) })),
-  };
+/** Without a number each waits to be printed and gets its own. */
+function checkFields(data: TemplateData) {
+  const { reference, description, entries } = withoutCheckNumber(data);
+  return reference ? {} : { reference, description, entries, print_later: true };
 }
 
 async function refuseInactiveParty(client: Runner, { company_id, entity_type, entity_id }: TemplateRow): Promise<void> {

@@ -36,9 +36,16 @@ import { loadTaxCodes, populateTaxCodeSelects, taxCodesCache } from '../../../ta
 import type { PrintedCheck } from '../../common/check-page.ts';
 import { inWrittenOrder } from '../../common/entry-shape.ts';
 import { bankAccountPicker, chooseBankAccount, complainAtPicker } from '../bank-account-field.ts';
-import { memorizeButton } from '../memorizing.ts';
+import { memorize, memorizeButton } from '../memorizing.ts';
 import { saveAndPrintCheck } from '../printing/check-print.ts';
 import { prepareCheckSettings } from '../printing/check-settings.ts';
+import {
+  fillTemplateStrip,
+  showTemplateMode,
+  type TemplateKeeper,
+  templateButton,
+  templateStrip,
+} from '../template-editing.ts';
 import {
   followCheckLines,
   getCheckActiveTaxCode,
@@ -48,7 +55,7 @@ import {
   watchCheckAmount,
 } from './check-amount.ts';
 import { type CheckLine, CheckLines, checkLineSheet, isUnusualAccount } from './check-lines.ts';
-import { memorizeCheck } from './check-memorizing.ts';
+import { readMemorizedCheck } from './check-memorizing.ts';
 import { suggestNextCheckNumber, toggleCheckPrintLater, writeCheckNumber } from './check-number.ts';
 import { type CheckPayee, readCheckPayee, watchCheckPayee, writeCheckPayee } from './check-payee.ts';
 import styles from './checks.css' with { type: 'text' };
@@ -64,13 +71,13 @@ const modal = mountModal({
   id: modalId,
   title: 'Write Check',
   size: 'full',
-  body: html`
+  body: html`${templateStrip}
     <div class="form-head">
       <div class="field wide"><label class="field-label" for="checkPayeeName">Pay to</label>
         <input class="form-input" id="checkPayeeName" maxlength="200"><div id="checkPayeeDropdown"></div></div>
       <div class="field"><label class="field-label" for="checkBankAccount">Paid from</label>
         <select id="checkBankAccount" @change=${suggestNextCheckNumber}></select></div>
-      <label class="field"><span>Date</span><input class="form-input" type="date" id="checkDate" required></label>
+      <label class="field entry-actions"><span>Date</span><input class="form-input" type="date" id="checkDate" required></label>
       <div class="field"><label class="field-label" for="checkNumber">Check number</label>
         <input class="form-input" id="checkNumber" maxlength="100" autocomplete="off">
         <label class="checkbox field-hint"><input type="checkbox" id="checkPrintLater" @change=${toggleCheckPrintLater}>
@@ -98,12 +105,14 @@ const modal = mountModal({
       <select id="checkExpenseAccount" class="hidden" aria-label="Account of the first line" data-unguarded></select>
     </div>`,
   footer: html`<button type="button" class="btn btn-quiet" @click=${() => addCheckSplitLine()}>${icon('add')}Add line</button>
-    ${memorizeButton(memorizeCheckFromForm)}
+    <span class="entry-actions">${memorizeButton(memorizeCheckFromForm)}</span>
     <span class="spacer"></span>
     <button type="button" class="btn btn-quiet" data-close>Cancel</button>
-    <button type="button" class="btn" @click=${once(saveAndPrint)}>${icon('print')}Save and Print</button>
-    <button type="button" class="btn" @click=${once(saveCheckAndNew)}>Save and New</button>
-    <button type="submit" class="btn btn-primary">Save</button>`,
+    <span class="toolbar entry-actions">
+      <button type="button" class="btn" @click=${once(saveAndPrint)}>${icon('print')}Save and Print</button>
+      <button type="button" class="btn" @click=${once(saveCheckAndNew)}>Save and New</button>
+      <button type="submit" class="btn btn-primary">Save</button></span>
+    ${templateButton}`,
   onOpen: fill,
   save,
   openSaved: openSavedEntry,
@@ -114,6 +123,8 @@ const lines = new CheckLines(followLines);
 
 /** The check that is being changed; null while a new one is written. */
 let edited: StoredEntry | null = null;
+/** Keeps the template that is being changed in the form, if it is one. */
+let keeper: TemplateKeeper | null = null;
 /** The form stays open after the save, for the next check. */
 let staysOpen = false;
 let wasSaved = false;
@@ -140,8 +151,13 @@ export async function openWriteCheckModal(): Promise<boolean> {
   return requireCompanySelection('writing checks') && openAfresh(modalId);
 }
 
-export function openStoredCheck(check: StoredEntry): Promise<boolean> {
-  return openAfresh(modalId, check);
+/** With a `keeper` the check belongs to a template, which the form changes. */
+export function openStoredCheck(check: StoredEntry, templateKeeper?: TemplateKeeper): Promise<boolean> {
+  return openAfresh(modalId, check, templateKeeper);
+}
+
+export function setCheckTemplateEditMode(isOn: boolean): void {
+  showTemplateMode(modal, isOn, isOn ? 'Edit Memorized Check' : 'Write Check');
 }
 
 /** Appends a line. With an amount of its own it is no longer what is left of the check. */
@@ -182,8 +198,9 @@ export async function saveCheckAndNew(): Promise<void> {
 }
 
 /** Keeps what stands on the form as a template, without posting it. */
-export function memorizeCheckFromForm(): Promise<void> {
-  return memorizeCheck(lines);
+export async function memorizeCheckFromForm(): Promise<void> {
+  const check = readMemorizedCheck(lines);
+  if (check) await memorize(check);
 }
 
 async function saveAndPrint(): Promise<void> {
@@ -201,12 +218,15 @@ async function saveAndPrint(): Promise<void> {
   });
 }
 
-async function fill(check?: StoredEntry): Promise<void> {
+async function fill(check?: StoredEntry, templateKeeper?: TemplateKeeper): Promise<void> {
   const content: CheckDraft | undefined = check ?? draft ?? undefined;
-  edited = check ?? null;
+  edited = check?.id ? check : null;
+  keeper = templateKeeper ?? null;
   draft = null;
   modal.querySelector('form')!.reset();
-  modal.querySelector('.modal-title')!.textContent = check ? 'Edit Check' : 'Write Check';
+  setCheckTemplateEditMode(keeper !== null);
+  fillTemplateStrip(modal, keeper);
+  if (edited) modal.querySelector('.modal-title')!.textContent = 'Edit Check';
   modal.dataset.stagedItemId = String(content?._stagedItemId ?? '');
   forgetTemplate(modal);
   void prepareCheckSettings();
@@ -259,7 +279,7 @@ function fillContent(check: CheckDraft): void {
   resetCheckAmount(toCents(bankLine?.credit));
   lines.fill(paid.map((line): CheckLine => ({ ...line, amount: amount(line.debit) })));
   chooseBankAccount(bankAccount, bankLine);
-  if (!check.reference_number && !edited) void suggestNextCheckNumber();
+  if (!check.reference_number && !edited && !keeper) void suggestNextCheckNumber();
 }
 
 /** Names that are not on file stand in the lines. */
@@ -332,6 +352,7 @@ function needsOtherName(accountId: number): boolean {
 async function save(requestKey: string): Promise<boolean> {
   await loadNames();
   if (!isComplete()) return false;
+  if (keeper) return saveTemplate(keeper);
   const taxLines = await resolveTax();
   if (!taxLines || !(await mayUseNumber(requestKey))) return false;
   const payee = readCheckPayee();
@@ -361,6 +382,13 @@ async function save(requestKey: string): Promise<boolean> {
   return !staysOpen;
 }
 
+async function saveTemplate({ save: keep }: TemplateKeeper): Promise<boolean> {
+  const check = readMemorizedCheck(lines);
+  if (!check) return false;
+  await keep({ ...check, description: field('checkMemo').value.trim() || check.description });
+  return true;
+}
+
 /** For which save the user was asked. After a lost answer the number may be taken by this very check. */
 let numberedSave = '';
 
@@ -374,6 +402,7 @@ async function mayUseNumber(requestKey: string): Promise<boolean> {
 
 function readLines(payee: CheckPayee): EntryLine[] {
   return lines.completeLines().map(({ line, accountId, cents, memo }) => ({
+    ...lines.tagsOf(line),
     ...keptFields(lines.storedLine(line)?.id, payee),
     accountId,
     debitAmount: centsToNumber(cents),

@@ -6,6 +6,7 @@ import { type Line, LineTable, lineSheet } from '../../../frame/browser/line-tab
 import { type Account, accountList } from '../../../frame/browser/lists.ts';
 import { accountPicker, optionsOf } from '../../../frame/browser/picker.ts';
 import { parseAmount } from '../../../frame/common/money.ts';
+import type { EntryLine } from '../../../ledger/browser/journal/journal-lines.ts';
 
 export interface CheckLine {
   /** Of a stored line, whose reconciliation marks stay with it. */
@@ -14,6 +15,8 @@ export interface CheckLine {
   account_name?: string;
   amount?: string;
   memo?: string | null;
+  class_id?: number | null;
+  location_id?: number | null;
 }
 
 interface LineFields {
@@ -72,6 +75,12 @@ export class CheckLines extends LineTable<CheckLine> {
       amount: line.querySelector<HTMLInputElement>('.check-split-amount')!,
       memo: line.querySelector<HTMLInputElement>('.check-split-memo')!,
     };
+  }
+
+  /** What the line was prepared with and the form doesn't show. */
+  tagsOf(line: Element): Pick<EntryLine, 'classId' | 'locationId'> {
+    const { class_id: classId, location_id: locationId } = this.storedLine(line) ?? {};
+    return { classId, locationId };
   }
 
   /** The sum of all lines, with an account or without. What can't be read counts as 0; it stops the save. */

@@ -17,7 +17,16 @@ export const entry: AreaEntry = {
     { id: 'otherPayeesModal', load: otherPayees },
   ],
   published: [
-    { names: ['memorizeCheckFromForm', 'openWriteCheckModal', 'saveCheck', 'saveCheckAndNew'], load: checkForm },
+    {
+      names: [
+        'memorizeCheckFromForm',
+        'openWriteCheckModal',
+        'saveCheck',
+        'saveCheckAndNew',
+        'setCheckTemplateEditMode',
+      ],
+      load: checkForm,
+    },
     { names: ['openChecksToPrintQueue'], load: printQueue },
     { names: ['openOtherPayeesModal', 'showTransactionsForPayee'], load: otherPayees },
     { names: ['buildCheckPrintWindow'], load: () => import('../printing/check-print.ts') },

@@ -31,7 +31,14 @@ import { advanceTemplate, forgetTemplate } from '../../../ledger/browser/journal
 import { readDepositText, writeDepositText } from '../../common/deposit-text.ts';
 import { findBankLine, inWrittenOrder } from '../../common/entry-shape.ts';
 import { bankAccountPicker, chooseBankAccount, complainAtPicker } from '../bank-account-field.ts';
-import { lacksSomething, memorize, memorizeButton, memorizedLine } from '../memorizing.ts';
+import { lacksSomething, type MemorizedEntry, memorize, memorizeButton, memorizedLine } from '../memorizing.ts';
+import {
+  fillTemplateStrip,
+  showTemplateMode,
+  type TemplateKeeper,
+  templateButton,
+  templateStrip,
+} from '../template-editing.ts';
 import { type DepositLine, DepositLines, depositLineSheet, isUnusualAccount } from './deposit-lines.ts';
 import styles from './deposits.css' with { type: 'text' };
 import { findPayer } from './payer-field.ts';
@@ -48,11 +55,12 @@ const modal = mountModal({
   id: modalId,
   title: 'Make Deposit',
   size: 'full',
-  body: html`
+  body: html`${templateStrip}
     <div class="form-head">
       <div class="field"><label class="field-label" for="depositAccount">Deposit to</label>
         <select id="depositAccount"></select></div>
-      <label class="field"><span>Date</span><input class="form-input" type="date" id="depositTicketDate" required></label>
+      <label class="field entry-actions"><span>Date</span>
+        <input class="form-input" type="date" id="depositTicketDate" required></label>
       <label class="field deposit-wide"><span>Memo</span>
         <input class="form-input" id="quickDepositMemo" autocomplete="off"></label>
     </div>
@@ -62,11 +70,13 @@ const modal = mountModal({
         @change=${toggleDepositAccountFilter}> All Accounts</label>
       <span class="text-muted">Cash that you keep is a line with a minus.</span></div>`,
   footer: html`<button type="button" class="btn btn-quiet" @click=${addDepositItem}>${icon('add')}Add line</button>
-    ${memorizeButton(memorizeDepositFromForm)}
+    <span class="entry-actions">${memorizeButton(memorizeDepositFromForm)}</span>
     <span class="spacer"></span>
     <button type="button" class="btn btn-quiet" data-close>Cancel</button>
-    <button type="button" class="btn" @click=${saveDepositAndNew}>Save and New</button>
-    <button type="submit" class="btn btn-primary">Save</button>`,
+    <span class="toolbar entry-actions">
+      <button type="button" class="btn" @click=${saveDepositAndNew}>Save and New</button>
+      <button type="submit" class="btn btn-primary">Save</button></span>
+    ${templateButton}`,
   onOpen: fill,
   save,
   openSaved: openSavedEntry,
@@ -77,6 +87,10 @@ const lines = new DepositLines(showTotal);
 
 /** The deposit that is being changed; null while a new one is written. */
 let edited: StoredEntry | null = null;
+/** What the form began with: the deposit that is being changed, or one that was prepared. */
+let source: StoredEntry | null = null;
+/** Keeps the template that is being changed in the form, if it is one. */
+let keeper: TemplateKeeper | null = null;
 /** What the texts of stored lines came to when the form opened: a text that says the same still stays as it is stored. */
 const openedTexts = new Map<number, string>();
 /** The form stays open after the save, for the next deposit. */
@@ -86,9 +100,12 @@ let wasSaved = false;
 bankAccountPicker(bankAccount);
 saveByCtrlEnter(modal);
 
-/** Opens an empty form, or one with a stored deposit. It resolves once the form can be filled. */
-export async function openMakeDepositModal(deposit?: StoredEntry): Promise<boolean> {
-  return requireCompanySelection('deposits') && openAfresh(modalId, deposit);
+/**
+ * Opens an empty form, or one with a stored or prepared deposit. It resolves once the form can be filled. With a `keeper` the
+ * deposit belongs to a template, which the form changes.
+ */
+export async function openMakeDepositModal(deposit?: StoredEntry, templateKeeper?: TemplateKeeper): Promise<boolean> {
+  return requireCompanySelection('deposits') && openAfresh(modalId, deposit, templateKeeper);
 }
 
 export function addDepositItem(): void {
@@ -124,39 +141,52 @@ export async function saveDepositAndNew(): Promise<void> {
 
 /** Keeps what stands on the form as a template, without posting it. */
 export async function memorizeDepositFromForm(): Promise<void> {
+  const deposit = readMemorizedDeposit();
+  if (deposit) await memorize(deposit);
+}
+
+function readMemorizedDeposit(): MemorizedEntry | null {
   const complete = lines.completeLines();
   const needs = {
     'Bank Account': bankAccount.value !== '',
     'At least one deposit line with an account and amount': complete.length > 0,
   };
-  if (lacksSomething(needs)) return;
+  if (lacksSomething(needs)) return null;
   const name = field('quickDepositMemo').value.trim() || unnamed;
   const sources = complete.map((line) => {
     const cents = lines.centsOf(line);
+    const stored = findStored(line);
     return memorizedLine(
       lines.fieldsOf(line).account.value,
       cents > 0 ? 'credit' : 'debit',
       Math.abs(cents),
       textOf(line),
-      readPayer(lines.fieldsOf(line).payer),
+      { classId: stored?.class_id, locationId: stored?.location_id, ...readPayer(lines.fieldsOf(line).payer) },
     );
   });
   const entries = [memorizedLine(bankAccount.value, 'debit', sumOf(complete), name), ...sources];
-  await memorize({
+  return {
     transaction_type: 'Deposit',
     description: name,
     reference: null,
     ...readTrackingFields('makeDeposit'),
     entries,
-  });
+  };
 }
 
-async function fill(deposit?: StoredEntry): Promise<void> {
-  edited = deposit ?? null;
+async function fill(deposit?: StoredEntry, templateKeeper?: TemplateKeeper): Promise<void> {
+  source = deposit ?? null;
+  edited = deposit?.id ? deposit : null;
+  keeper = templateKeeper ?? null;
   openedTexts.clear();
   forgetTemplate(modal);
   modal.querySelector('form')!.reset();
-  modal.querySelector('.modal-title')!.textContent = deposit ? 'Edit Deposit' : 'Make Deposit';
+  showTemplateMode(
+    modal,
+    keeper !== null,
+    keeper ? 'Edit Memorized Deposit' : edited ? 'Edit Deposit' : 'Make Deposit',
+  );
+  fillTemplateStrip(modal, keeper);
   const names = Promise.all([customerList.load(), vendorList.load()]);
   await Promise.all([accountList.load(), names, fillTrackingFields('makeDeposit', deposit)]);
   if (deposit) fillStored(deposit);
@@ -231,6 +261,7 @@ function isComplete(): boolean {
 
 async function save(requestKey: string): Promise<boolean> {
   if (!isComplete()) return false;
+  if (keeper) return saveTemplate(keeper);
   const memo = editedText(field('quickDepositMemo'), edited && memoOf(edited)) ?? unnamed;
   const isMemoStored = edited !== null && memo === (memoOf(edited) || unnamed);
   const deposit = {
@@ -251,6 +282,16 @@ async function save(requestKey: string): Promise<boolean> {
   return !staysOpen;
 }
 
+async function saveTemplate({ save: keep }: TemplateKeeper): Promise<boolean> {
+  const deposit = readMemorizedDeposit();
+  if (!deposit) return false;
+  await keep(deposit);
+  return true;
+}
+
+const findStored = (line: Element): StoredLine | undefined =>
+  source?.entries.find(({ id }) => id === lines.storedLine(line)?.id);
+
 /** Without a new memo the stored line keeps its text. */
 function readBankLine(memo: string | null): EntryLine {
   const stored = edited && findBankLine(edited.entries, 'debit');
@@ -265,12 +306,11 @@ function readBankLine(memo: string | null): EntryLine {
 
 function readLine(line: Element): EntryLine {
   const { account, payer } = lines.fieldsOf(line);
-  const id = lines.storedLine(line)?.id;
-  const stored = edited?.entries.find((each) => each.id === id);
+  const stored = findStored(line);
   const text = textOf(line);
   const cents = lines.centsOf(line);
   return {
-    ...(stored && storedFields(stored, edited!)),
+    ...(stored && storedFields(stored, source!)),
     ...readPayer(payer, stored),
     accountId: Number(account.value),
     debitAmount: centsToNumber(Math.max(-cents, 0)),

@@ -79,6 +79,8 @@ const partyField = ComboSelect.attach(party)!;
 
 /** The entry that is being changed; null while a new one is written. */
 let edited: StoredEntry | null = null;
+/** What a new entry is, where whoever prepared it knows better. */
+let preparedType: string | null | undefined;
 
 watchLineEntry(table);
 saveByCtrlEnter(modal);
@@ -90,7 +92,7 @@ publishValue(
   (count: number) => (table.count = count),
 );
 
-/** Opens the form for a new entry, or with a stored one. It resolves once the form can be filled. */
+/** Opens the form for a new entry, or with a stored or prepared one. It resolves once the form can be filled. */
 export async function openGeneralJournalModal(entry?: StoredEntry): Promise<boolean> {
   return requireCompanySelection('journal entries') && openAfresh(modalId, entry);
 }
@@ -158,9 +160,10 @@ async function fill(entry?: StoredEntry): Promise<void> {
   showMessage(messageId, '');
   for (const mark of ['transactionId', 'pendingBankTxId']) delete modal.dataset[mark];
   forgetTemplate(modal);
-  edited = entry ?? null;
-  modal.querySelector('.modal-title')!.textContent = entry ? 'Edit Journal Entry' : 'General Journal Entry';
-  document.getElementById('journalDeleteBtn')!.classList.toggle('hidden', !entry);
+  edited = entry?.id ? entry : null;
+  preparedType = edited ? undefined : entry?.transaction_type;
+  modal.querySelector('.modal-title')!.textContent = edited ? 'Edit Journal Entry' : 'General Journal Entry';
+  document.getElementById('journalDeleteBtn')!.classList.toggle('hidden', !edited);
   field('journalDate').value = entry?.transaction_date ?? todayLocal();
   field('journalReference').value = entry?.reference_number ?? '';
   field('journalDescription').value = entry?.description ?? '';
@@ -173,7 +176,7 @@ async function fill(entry?: StoredEntry): Promise<void> {
 }
 
 function fillStored(entry: StoredEntry): void {
-  modal.dataset.transactionId = String(entry.id);
+  if (edited) modal.dataset.transactionId = String(entry.id);
   const id = String(entry.entity_id ?? '');
   // An inactive customer or vendor is not in the list, but the entry keeps it.
   if (id && ![...party.options].some((option) => option.value === id))
@@ -189,6 +192,7 @@ async function save(requestKey: string): Promise<boolean> {
   const entry = {
     stored: edited,
     transactionDate,
+    transactionType: preparedType,
     reference: editedText(field('journalReference'), edited?.reference_number),
     description: editedText(field('journalDescription'), edited?.description),
     entityType: party.value === '' ? null : field('journalEntityType').value,

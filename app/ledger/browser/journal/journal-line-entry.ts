@@ -13,9 +13,9 @@ import type { StoredEntry } from './journal-lines.ts';
 const chosenBefore = new WeakMap<HTMLSelectElement, string>();
 
 /** Opens a form that may be open already: what was typed there is saved or given up first, as the user says. */
-export async function openAfresh(modalId: string, entry?: StoredEntry): Promise<boolean> {
+export async function openAfresh(modalId: string, entry?: StoredEntry, ...more: unknown[]): Promise<boolean> {
   if (isModalOpen(modalId) && !(await closeModal(modalId))) return false;
-  return openModal(modalId, entry);
+  return openModal(modalId, entry, ...more);
 }
 
 /** Lets Ctrl+Enter save from every field, also where Enter alone chooses from a list. */

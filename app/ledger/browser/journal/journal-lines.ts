@@ -43,6 +43,7 @@ export interface EntryToSave {
 
 /** An entry at the moment when its form read it. */
 export interface StoredVersion {
+  /** 0 for one that isn't in the books yet: it only fills the form for a new entry. */
   id: number;
   transaction_date: string;
   /** When it was last changed; undefined when the page itself has changed it since. */

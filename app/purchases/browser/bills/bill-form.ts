@@ -117,6 +117,23 @@ export async function openDraftedBill(draft: BillDraft, onSaved: (billId: number
   form.lines.fill(items);
 }
 
+/** What a template says of its next bill. */
+export interface PreparedBill extends Partial<Omit<BillDetail, 'items'>> {
+  bill_date: string;
+  due_date: string;
+  items: DocumentLine[];
+}
+
+/** Opens the form for a new bill that a template fills. */
+export async function openPreparedBill(bill: PreparedBill): Promise<boolean> {
+  if (!(await form.open({ copied: bill as BillDetail, date: bill.bill_date }))) return false;
+  // Its rate is that of today.
+  if (form.currency!.code !== 'USD') await form.currency!.update(false);
+  terms.dueDate.value = bill.due_date;
+  terms.dueDate.dispatchEvent(new Event('change'));
+  return true;
+}
+
 export const openEditBillModal = (id: number): Promise<boolean> => form.edit(id);
 
 /** Opens the form for a new bill of today with the vendor, terms and lines of this one. */

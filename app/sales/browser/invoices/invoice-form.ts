@@ -114,13 +114,34 @@ const terms = {
 let pressed: Choice = {};
 /** The one by which the form is being saved. */
 let chosen: Choice = {};
+/** What the invoice, or the template that fills the form, says in the fields of its paper. */
+let customFields: InvoiceDetail['custom_fields'] | null = null;
 
 followTerms(terms);
-publishValue('_invoiceEditingCustomFields', () => form.edited?.custom_fields ?? null);
+publishValue('_invoiceEditingCustomFields', () => customFields);
 
 /** Opens the form for a new invoice and resolves once it can be filled. */
 export function openNewInvoiceModal(customerId?: number | null, isFromTemplate = false): Promise<boolean> {
   return form.open({ partyId: Number(customerId) || null, isFromTemplate });
+}
+
+/** What a template says of its next invoice. */
+export interface PreparedInvoice extends Partial<Omit<InvoiceDetail, 'items'>> {
+  invoice_date: string;
+  due_date: string;
+  items: DocumentLine[];
+}
+
+/** Opens the form for a new invoice that a template fills. */
+export async function openPreparedInvoice(invoice: PreparedInvoice): Promise<boolean> {
+  if (!(await form.open({ copied: invoice as InvoiceDetail, isFromTemplate: true }))) return false;
+  // Its rate is that of today.
+  if (form.currency!.code !== 'USD') await form.currency!.update(false);
+  terms.invoiceDate.value = invoice.invoice_date;
+  terms.dueDate.value = invoice.due_date;
+  terms.dueDate.dispatchEvent(new Event('change'));
+  if (invoice.ar_account_id) field('invoiceArAccountId').value = String(invoice.ar_account_id);
+  return true;
 }
 
 /** Opens a stored invoice to be changed. Whoever comes from its view is led back there. */
@@ -142,6 +163,8 @@ async function showInvoice(id: number): Promise<void> {
 
 async function fill({ stored, copied, isFromTemplate }: InvoiceContent): Promise<void> {
   const source = stored ?? copied;
+  const kept = isFromTemplate ? copied : stored;
+  customFields = kept?.custom_fields ?? null;
   pressed = {};
   forgetTemplate(form.modal);
   if (stored) form.element.dataset.invoiceId = String(stored.id);
@@ -153,7 +176,7 @@ async function fill({ stored, copied, isFromTemplate }: InvoiceContent): Promise
   fillPaymentOptions(source);
   await Promise.all([
     // The default template may choose the receivable account of a new invoice.
-    fillReceivable(stored).then(() => fillTemplate(stored)),
+    fillReceivable(stored).then(() => fillTemplate(kept)),
     dpPopulateSalesRepDropdown('invoiceSalesRep', source?.sales_rep_id ?? null),
     renderCustomFieldsForEntity('invoiceCustomFields', 'invoice', stored?.id),
   ]);

@@ -1,0 +1,48 @@
+// What lists do with a template at once, without a form.
+import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import { showNotice } from '../../../frame/browser/notice.ts';
+import { request } from '../../../frame/browser/request.ts';
+import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
+import type { CreatedNow, ListedTemplate } from '../../common/templates.ts';
+import { askAboutMissed } from './missed-documents.ts';
+import { templatesChanged } from './template-changes.ts';
+
+const path = '/api/memorized-transactions';
+
+/** Pauses a template that is active, and lets another one go on: it may have missed something meanwhile. */
+export async function toggleRecurringTransaction(id: number, isActive: boolean): Promise<void> {
+  const template = await request<ListedTemplate>('GET', `${path}/${id}`);
+  const body = { ...template, status: isActive ? 'ended' : 'active' };
+  const changed = await request<ListedTemplate>('PUT', `${path}/${id}`, body);
+  showNotice(isActive ? 'Recurring transaction paused' : 'Recurring transaction resumed', 'success');
+  templatesChanged();
+  await askAboutMissed(changed);
+}
+
+/** Has the server create the next document. With the date that its user saw, it is never another one than they meant. */
+export async function createRecurringNow(id: number, expected_date?: string): Promise<void> {
+  const agrees = await confirmDialog({
+    title: 'Create now',
+    message: 'Create a transaction from this template now?',
+    confirmText: 'Create',
+  });
+  if (!agrees) return;
+  const answer = await changeJournal<CreatedNow>('create', 'POST', `${path}/${id}/create-now`, { expected_date });
+  if (!answer) return;
+  showNotice(`${answer.transaction_type === 'invoice' ? 'Invoice' : 'Bill'} created successfully!`, 'success');
+  booksChanged(answer);
+  templatesChanged();
+}
+
+export async function deleteRecurringTransaction(id: number, name: string): Promise<void> {
+  const agrees = await confirmDialog({
+    title: 'Delete template',
+    message: `Delete recurring transaction "${name}"? This cannot be undone.`,
+    confirmText: 'Delete',
+    danger: true,
+  });
+  if (!agrees) return;
+  await request('DELETE', `${path}/${id}`);
+  showNotice('Recurring transaction deleted', 'success');
+  templatesChanged();
+}
