@@ -20,7 +20,7 @@ test('trips are logged, imported and paid for', async () => {
   await screenshot('mileage-empty');
   await page.getByRole('button', { name: 'Log trip' }).last().click();
   await opened('mileageModal');
-  await page.getByLabel('Date').fill('2026-12-30');
+  await page.getByLabel('Date', { exact: true }).fill('2026-12-30');
   await page.getByLabel('Miles one way').fill('10+2.5');
   await page.getByLabel('Round trip').check();
   await page.getByLabel('Purpose').fill('Measure the kitchen');
