@@ -110,10 +110,18 @@ test('two companies that bill each other show only their business with others', 
   }
   // Scanning again leaves what hasn't changed, and so what somebody has approved.
   done(await owner.post(`${path}/scan-intercompany`));
-  const charge = (amount: number) => mill.put(`/api/invoices/${flour}`, { items: [{ unit_price: amount }] });
-  done(await charge(999));
-  await expectRefusal(owner.post(`${path}/post`), 400, /changed or paid since/);
-  done(await charge(1000));
+  const change = async (fields: object) => done(await mill.put(`/api/invoices/${flour}`, fields));
+  const { customer_id } = (await mill.get(`/api/invoices/${flour}`)).body;
+  const { id: stranger_id } = done(await mill.post('/api/customers', { customerName: 'A stranger' }));
+  for (const [changed, former] of [
+    [{ items: [{ unit_price: 999 }] }, { items: [{ unit_price: 1000 }] }],
+    [{ invoice_date: '2027-01-10' }, { invoice_date: '2026-03-10' }],
+    [{ customer_id: stranger_id }, { customer_id }],
+  ] as const) {
+    await change(changed);
+    await expectRefusal(owner.post(`${path}/post`), 400, /changed or paid since/);
+    await change(former);
+  }
   assert.equal(done(await owner.post(`${path}/post`)).status, 'posted');
   await expectRefusal(owner.post(`${path}/scan-intercompany`), 400, 'Cannot scan a posted or locked run.');
   await expectRefusal(owner.post(`${path}/generate-eliminations`), 400, /posted or locked run/);

@@ -231,7 +231,6 @@ function withoutRun(): string {
 export async function populateConsolidatedRunPicker(): Promise<void> {
   const select = field('consolidatedRunSelect');
   const groups = await request<ConsolidationGroup[]>('GET', '/api/consolidation-groups').catch(() => []);
-  if (groups.length === 0) return;
   const runs = await Promise.all(
     groups.map(({ id }) => request<ListedRun[]>('GET', `/api/consolidation-runs?groupId=${id}`).catch(() => [])),
   );
@@ -241,7 +240,8 @@ export async function populateConsolidatedRunPicker(): Promise<void> {
     ...groups.map((group, index) => groupTemplate(group, runs[index]!)),
   ]);
   select.value = chosen;
-  if (!select.value) select.value = '';
+  // It may be gone or no longer posted by now.
+  if (!select.value || chosenRun().disabled) select.value = '';
   tickCompaniesOfRun();
 }
 

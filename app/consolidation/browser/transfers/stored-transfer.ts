@@ -12,9 +12,9 @@ import type { IntercompanyTransfer } from '../../common/transfers.ts';
 export async function openTransfer(id: number): Promise<void> {
   const path = `/api/consolidation/transfers/${id}`;
   const transfer = await request<IntercompanyTransfer>('GET', path);
+  const { source_company_name: source, dest_company_name: dest, description, reference } = transfer;
   const deleted = 'a deleted company';
-  const { source_company_name = deleted, dest_company_name = deleted, description, reference } = transfer;
-  const what = `${formatMoney(toCents(transfer.amount)!)} from ${source_company_name} to ${dest_company_name} on ${formatDateDisplay(transfer.transfer_date)}`;
+  const what = `${formatMoney(toCents(transfer.amount)!)} from ${source ?? deleted} to ${dest ?? deleted} on ${formatDateDisplay(transfer.transfer_date)}`;
   const message = [what, reference, description].filter(Boolean).join(' · ');
   const title = 'Transfer Between Companies';
   if (transfer.voided_at || !mayWrite()) {

@@ -71,6 +71,7 @@ interface PostedLine extends NewLine {
   is_open_item: boolean;
 }
 
+/** Documents that have another day or party by now are no pair any more, until the next scan finds them one. */
 async function readPostedLines(client: Runner, runId: number): Promise<Map<number, PostedLine[]>> {
   const { rows } = await client.query<Omit<PostedLine, 'cents'> & { pair_id: number; amount: string }>(
     `SELECT pair_id, side, account.company_id, account.id AS account_id, account_type,
@@ -79,10 +80,14 @@ async function readPostedLines(client: Runner, runId: number): Promise<Map<numbe
      FROM (
        SELECT pair.id AS pair_id, 'a' AS side, transaction_id, 'Accounts Receivable' AS open_type,
          'accounts_receivable' AS open_tag
-       FROM consolidation_match_pairs pair JOIN invoices ON invoices.id = a_source_id WHERE run_id = $1
+       FROM consolidation_match_pairs pair JOIN invoices ON invoices.id = a_source_id
+         AND invoice_date = date_a AND intercompany_partner_company_id = b_company_id
+       WHERE run_id = $1
        UNION ALL
        SELECT pair.id, 'b', transaction_id, 'Accounts Payable', 'accounts_payable'
-       FROM consolidation_match_pairs pair JOIN bills ON bills.id = b_source_id WHERE run_id = $1
+       FROM consolidation_match_pairs pair JOIN bills ON bills.id = b_source_id
+         AND bill_date = date_b AND intercompany_partner_company_id = a_company_id
+       WHERE run_id = $1
      ) document
      JOIN transaction_entries line ON line.transaction_id = document.transaction_id
      JOIN accounts account ON account.id = line.account_id
