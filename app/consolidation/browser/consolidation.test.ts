@@ -102,6 +102,12 @@ test('two companies that bill each other show, after a posted run, only their bu
     await report.getByText(text).first().waitFor();
     await screenshot(`consolidated-${tab.toLowerCase().replace(/\W+/g, '-')}`);
   }
+
+  // Once it is posted no more, the reports do without it.
+  await owner.post(`/api/consolidation-runs/${run}/unpost`);
+  await page.evaluate(() => (window as any).showContent('consolidation'));
+  await page.evaluate(() => (window as any).showContent('consolidated-reports'));
+  assert.equal(await page.locator('#consolidatedRunSelect').inputValue(), '');
 });
 
 test('cash moves to the other company in both books, and is only taken back there together', async () => {
