@@ -93,7 +93,8 @@ function vendorRow(vendor: ContractorRow): TemplateResult {
     )}</select></td>
     <td><input class="form-input tin-field" name="tin" aria-label="Taxpayer number of ${name}" autocomplete="off" maxlength="20"
       value=${maskTin(vendor.tin)} ?disabled=${isReadOnly} @keydown=${save}></td>
-    <td><input type="checkbox" name="w9_received" aria-label="W-9 of ${name} received" ?checked=${vendor.w9_received} ?disabled=${isReadOnly}></td>
+    <td><input type="checkbox" name="w9_received" aria-label="W-9 of ${name} received" ?checked=${vendor.w9_received} ?disabled=${isReadOnly}>
+      <input type="hidden" name="w9_received_date" value=${vendor.w9_received_date ?? ''}></td>
     <td><div class="same-person"><select aria-label="${name} is the same person as" ?disabled=${isReadOnly}
       @change=${({ target }: Event) => saveVendorSamePerson(id, Number((target as HTMLSelectElement).value) || null)}><option value=""></option>${
         vendor.same_person_as_id &&
@@ -123,7 +124,8 @@ export async function saveVendor1099(vendorId: number): Promise<void> {
       tin_type: fields.tin_type || null,
       tin: fields.tin || null,
       w9_received: fields.w9_received,
-      w9_received_date: fields.w9_received ? todayLocal() : null,
+      // The day on which it came stays, whatever else is saved later.
+      w9_received_date: fields.w9_received ? fields.w9_received_date || todayLocal() : null,
     });
     showNotice('Vendor 1099 info saved', 'success');
   } catch (error) {
