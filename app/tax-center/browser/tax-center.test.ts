@@ -50,6 +50,29 @@ test('an accountant connects the accounts, reads a worksheet that balances, and 
   await page.locator(`.connection[data-account="${ids.Rent}"]`).waitFor({ state: 'attached' });
   await screenshot('tax-mapper');
 
+  // In the list, an account that is connected goes and leaves the next ones where they are.
+  for (const name of ['Rent', 'Utilities']) await books.patch(`/api/accounts/${ids[name]}`, { tax_line: null });
+  await page.getByRole('button', { name: 'List', exact: true }).click();
+  await page.selectOption('#taxMapFilter', 'unmapped');
+  const line = (name: string) => page.getByLabel(`Tax line of ${name}`);
+  await line('Rent').focus();
+  await page.route('**/api/accounts/*', (route) => route.fulfill({ status: 400, json: { error: 'No' } }), {
+    times: 1,
+  });
+  await line('Rent').selectOption('f1120s:line20');
+  await notice('Error saving tax line mapping');
+  assert.equal(await line('Rent').inputValue(), '', 'What was not saved is not shown');
+  await line('Rent').selectOption('f1120s:line11');
+  await notice('Tax line mapping saved');
+  await line('Utilities').focus();
+  await line('Rent').waitFor({ state: 'detached' });
+  await line('Utilities').selectOption('f1120s:line20');
+  await page.selectOption('#taxMapFilter', 'all');
+  assert.deepEqual(
+    [await line('Rent').inputValue(), await line('Utilities').inputValue()],
+    ['f1120s:line11', 'f1120s:line20'],
+  );
+
   await page.getByRole('tab', { name: 'Dashboard' }).click();
   await page.getByText('Every account that belongs on this return is connected to a tax line.').waitFor();
   await page.getByText('Your books end on 6/30.').waitFor();

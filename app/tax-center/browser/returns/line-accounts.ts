@@ -52,20 +52,30 @@ export function visibleAccounts(): TaxCategory[] {
   });
 }
 
-/** Shows the new connection at once, and takes it back when the server refuses it. An empty key disconnects. */
+/** The new connection is there at once, and taken back when the server refuses it. An empty key disconnects. */
+async function connect(accountId: number, key: string | null): Promise<void> {
+  const account = mapping.accounts.find((each) => each.id === accountId);
+  const former = account?.tax_line ?? null;
+  if (account) account.tax_line = key || null;
+  mapping.suggestions = mapping.suggestions.filter((each) => each.account_id !== accountId);
+  try {
+    await request('PATCH', `/api/accounts/${accountId}`, { tax_line: key || null });
+  } catch (error) {
+    if (account) account.tax_line = former;
+    repaint();
+    throw error;
+  }
+}
+
 export async function saveConnection(accountId: number, key: string): Promise<void> {
   const account = mapping.accounts.find((each) => each.id === accountId);
   if (!account) return;
-  const former = account.tax_line;
-  if ((former ?? '') === key) return repaint();
-  account.tax_line = key || null;
-  mapping.suggestions = mapping.suggestions.filter((each) => each.account_id !== accountId);
+  if ((account.tax_line ?? '') === key) return repaint();
+  const saved = connect(accountId, key);
   repaint();
   try {
-    await request('PATCH', `/api/accounts/${accountId}`, { tax_line: key || null });
+    await saved;
   } catch {
-    account.tax_line = former;
-    repaint();
     showNotice('Could not save that connection. Please try again.', 'error');
     return;
   }
@@ -74,17 +84,14 @@ export async function saveConnection(accountId: number, key: string): Promise<vo
   showNotice(key ? `${name} → ${labelFor(key)}` : `${name} disconnected`, 'success');
 }
 
-/** For the list, where the account's own row shows what became of it. */
+/** For the list, where the account's own row shows it already, and stays while somebody is still choosing. */
 export async function saveTaxLineMapping(accountId: number, taxLine: string | null): Promise<void> {
   try {
-    await request('PATCH', `/api/accounts/${accountId}`, { tax_line: taxLine || null });
-    const account = mapping.accounts.find((each) => each.id === accountId);
-    if (account) account.tax_line = taxLine || null;
+    await connect(accountId, taxLine);
     showNotice('Tax line mapping saved', 'success');
   } catch (error) {
     const reason = error instanceof TypeError ? error.message : 'Failed to save';
     showNotice(`Error saving tax line mapping: ${reason}`, 'error');
-    repaint();
   }
 }
 
