@@ -136,12 +136,14 @@ export async function openEditProductModal(productId: number | string): Promise<
   }
 }
 
+/** Whoever closes the form while it is filled, and opens it for another item, sees only that one. */
 async function fill(product: Product | null = null): Promise<void> {
   edited = product;
   created = null;
   const { product_type: type = 'service' } = product ?? {};
   selectOf('productType').replaceChildren(...productTypes.map((each) => new Option(productTypeNames[each], each)));
   await Promise.all([categoryList.load().catch(() => []), product?.parent_id && itemList.load().catch(() => [])]);
+  if (edited !== product) return;
   fillForm(form, { product_type: type, ...product, print_group_components: product?.print_group_components !== false });
   for (const quantity of [field('productReorderPoint'), field('productReorderQuantity')])
     if (quantity.value) quantity.value = writeQuantity(quantity.value);
@@ -149,6 +151,7 @@ async function fill(product: Product | null = null): Promise<void> {
   await Promise.all(
     Object.entries(components).map(([each, lines]) => lines.load(each === type ? (product?.id ?? null) : null)),
   );
+  if (edited !== product) return;
   field('productIsSubItem').checked = Boolean(product?.parent_id);
   pcPopulateItemDropdown(product && { category_id: product.category_id, category_name: null });
   document.getElementById('productCategoryDefaultsHint')!.textContent = '';

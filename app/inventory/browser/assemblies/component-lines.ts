@@ -65,6 +65,7 @@ export class ComponentLines {
   private readonly lines: LineTable<StoredComponent>;
   /** What couldn't be read is not saved either: it would replace the stored lines. */
   private isRead = false;
+  private latestLoad = 0;
 
   /** To be made once the sheet is in the page. */
   constructor(type: ComposedType) {
@@ -89,14 +90,19 @@ export class ComponentLines {
 
   /** Shows what the item consists of; a new one of nothing yet. */
   async load(productId: number | null): Promise<void> {
+    this.latestLoad += 1;
+    const own = this.latestLoad;
     this.isRead = false;
     this.lines.fill();
     if (productId !== null) {
       try {
         const path = `/api/products/${productId}/${this.kind.path}`;
         const { components } = await request<{ components: StoredComponent[] }>('GET', path);
+        // The form shows another item by now.
+        if (own !== this.latestLoad) return;
         this.lines.fill(components);
       } catch (error) {
+        if (own !== this.latestLoad) return;
         showFailure(error, '', 'The components could not be read. Saving leaves them as they are.');
         return;
       }
