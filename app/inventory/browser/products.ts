@@ -141,6 +141,7 @@ const actions: Record<string, (id: number) => unknown> = {
   activate: (id) => toggleProductStatus(id, true),
   deactivate: (id) => toggleProductStatus(id, false),
   delete: deleteProduct,
+  sellingPrice: (id) => publishedFunction('openProductSSPModal')?.(id),
   fold(id) {
     if (!productCollapsedGroups.delete(id)) productCollapsedGroups.add(id);
     displayProducts();
@@ -161,7 +162,7 @@ function tableTemplate(sections: readonly ProductSection[]): Content {
   return html`<table class="table product-table">
     <thead><tr><th>Item</th><th class="col-type roomy">Type</th><th class="col-number spare">SKU</th>
       <th class="spare">Income account</th><th class="col-amount amount spare">Cost</th><th class="col-amount amount">Price</th>
-      ${hasSellingPrices ? html`<th class="col-amount amount spare">Selling price</th>` : nothing}
+      ${hasSellingPrices ? html`<th class="col-amount amount spare" title="Standalone selling price">Standalone</th>` : nothing}
       <th class="col-actions roomy"><span class="visually-hidden">Actions</span></th></tr></thead>
     ${sections.map(
       ({ title, itemCount, rows }) => html`<tbody>
@@ -194,7 +195,9 @@ function foldButton({ id, name }: ListedProduct, memberCount: number): Content {
 
 function rowButtons({ name, is_active: isActive }: ListedProduct): Content {
   const [action, text] = isActive ? ['deactivate', 'Deactivate'] : ['activate', 'Activate'];
-  return html`<button type="button" tabindex="-1" class="row-button" data-action=${action} title=${text}
+  return html`<button type="button" tabindex="-1" class="row-button" data-action="sellingPrice" title="Standalone selling price"
+      aria-label="Standalone selling price of ${name}">${icon('tag')}</button>
+    <button type="button" tabindex="-1" class="row-button" data-action=${action} title=${text}
       aria-label="${text} ${name}">${icon(isActive ? 'eye' : 'undo')}</button>
     <button type="button" tabindex="-1" class="row-button delete" data-action="delete" title="Delete"
       aria-label="Delete ${name}">${icon('delete')}</button>`;

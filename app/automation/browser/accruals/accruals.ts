@@ -1,12 +1,12 @@
 // Amounts that are spread over periods: the schedules, what is due of them, and what they have posted.
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
-import { addStyles, type Content, draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
+import { addStyles, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell, figure, leadingAmount } from '../../../frame/browser/figures.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { formatDateDisplay, todayLocal } from '../../../frame/browser/local-dates.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { RequestError, request } from '../../../frame/browser/request.ts';
+import { request } from '../../../frame/browser/request.ts';
 import { currentView, mountView, registerView } from '../../../frame/browser/view.ts';
 import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
@@ -14,6 +14,7 @@ import { editTransaction } from '../../../ledger/browser/transactions/transactio
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { type AccrualPosting, type AccrualPreview, accrualTypes, type ListedAccrual } from '../../common/accruals.ts';
 import { frequencyNames } from '../../common/periods.ts';
+import { TabArea } from '../tab-area.ts';
 import { typeTexts } from './accrual-types.ts';
 import styles from './accruals.css' with { type: 'text' };
 
@@ -31,8 +32,6 @@ const tabs = {
 type Tab = keyof typeof tabs;
 
 let chosenTab: Tab = 'schedules';
-/** Draws once more what is on screen. */
-let shown: () => unknown = loadAccrualSchedules;
 
 mountView(view, {
   actions: html`<button type="button" class="btn btn-primary writes" @click=${openForm}>${icon('add')}New schedule</button>`,
@@ -42,9 +41,10 @@ mountView(view, {
   ),
   body: html`<div id="accrualTabContent" class="stack"></div>`,
 });
+const area = new TabArea(document.getElementById('accrualTabContent')!);
 registerView(view, { onShow: () => showAccrualTab(chosenTab) });
 onJournalChanged(() => {
-  if (currentView() === view) void shown();
+  if (currentView() === view) void area.reload();
 });
 
 export async function showAccrualTab(tab: Tab): Promise<void> {
@@ -54,28 +54,11 @@ export async function showAccrualTab(tab: Tab): Promise<void> {
 }
 
 export async function loadAccrualSchedules(): Promise<void> {
-  await show(loadAccrualSchedules, 'Error loading schedules: ', async () => {
+  await area.show(loadAccrualSchedules, 'Error loading schedules: ', async () => {
     const { schedules } = await request<{ schedules: ListedAccrual[] }>('GET', path);
     if (schedules.length === 0) return noSchedules();
     return html`<div class="card-grid accrual-cards">${schedules.map(scheduleCard)}</div>`;
   });
-}
-
-/** Draws what `read` answers. What fails says so in place, with a way to try again. */
-async function show(again: () => unknown, failure: string, read: () => Promise<Content>): Promise<void> {
-  const area = document.getElementById('accrualTabContent')!;
-  shown = again;
-  if (!area.hasChildNodes()) draw(area, html`<p class="text-muted" role="status">Loading schedules...</p>`);
-  let content: Content;
-  try {
-    content = await read();
-  } catch (error) {
-    if (!(error instanceof RequestError)) throw error;
-    content = html`<div class="message message-error">${failure}${error.message}
-      <button type="button" class="btn btn-small" @click=${again}>Retry</button></div>`;
-  }
-  // Another tab may have been chosen meanwhile.
-  if (shown === again) draw(area, content);
 }
 
 function noSchedules(): TemplateResult {
@@ -115,7 +98,7 @@ function scheduleCard(schedule: ListedAccrual): TemplateResult {
 const accountName = (number: string | null, name: string) => (number ? `${number} ${name}` : name);
 
 async function loadAccrualPending(): Promise<void> {
-  await show(loadAccrualPending, 'Error loading pending entries: ', async () => {
+  await area.show(loadAccrualPending, 'Error loading pending entries: ', async () => {
     const preview = await request<AccrualPreview>('GET', `${path}/preview?asOfDate=${todayLocal()}`);
     if (preview.pendingCount === 0)
       return html`<div class="empty-state">${icon('complete')}<strong>Nothing is due</strong>
@@ -139,7 +122,7 @@ function pendingTable({ pendingCount, totalAmount, entries }: AccrualPreview): T
 }
 
 async function loadAccrualGuide(): Promise<void> {
-  await show(
+  await area.show(
     loadAccrualGuide,
     '',
     async () => html`<p>An accrual schedule puts one amount into the months that it belongs to. When a period is due, you post it here: an
@@ -194,7 +177,7 @@ async function post(body: { scheduleIds?: number[] }): Promise<void> {
 
 export async function viewAccrualHistory(id: number, name: string): Promise<void> {
   const again = () => viewAccrualHistory(id, name);
-  await show(again, 'Error loading history: ', async () => {
+  await area.show(again, 'Error loading history: ', async () => {
     const { history } = await request<{ history: AccrualPosting[] }>('GET', `${path}/${id}/history`);
     const latest = history.findLast((posting) => !posting.is_reversed);
     return html`<div class="toolbar"><button type="button" class="btn btn-quiet" @click=${loadAccrualSchedules}>${icon('back')}Back to Schedules</button>

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import {
+  countMonths,
   type ObligationPlan,
   periodEnds,
   planObligation,
@@ -8,6 +9,17 @@ import {
   spreadCents,
   unitStart,
 } from './schedule.ts';
+
+test('a term has about as many months as people count', () => {
+  const cases = [
+    ['2026-12-31', 12],
+    ['2027-01-01', 12],
+    ['2026-02-15', 1],
+    ['2026-02-16', 2],
+    ['2025-12-31', 1],
+  ] as const;
+  for (const [end, months] of cases) assert.equal(countMonths('2026-01-01', end), months, end);
+});
 
 test('periods keep the day on which the contract began', () => {
   const starts = (date: string, frequency: Parameters<typeof unitStart>[1]) =>

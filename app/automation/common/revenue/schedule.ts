@@ -138,6 +138,11 @@ const entryOf = ({ step, cents }: { step: Step; cents: number }): PlannedEntry =
 
 const correction = (date: string, cents: number): PlannedEntry => ({ cents, date, name: null, isPlanned: false });
 
+/** About how many months a term has, for forms that show beforehand what a month brings. */
+export function countMonths(startDate: string, endDate: string): number {
+  return Math.max(Math.round(daysBetween(startDate, endDate) / 30.44), 1);
+}
+
 function daysBetween(from: string, to: string): number {
   return (Date.parse(to) - Date.parse(from)) / 86_400_000;
 }

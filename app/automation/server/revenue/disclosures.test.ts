@@ -141,6 +141,11 @@ test('selling prices follow each other, by hand or from invoices', async () => {
   await send('POST', path, { ssp_amount: 10, effective_from: '2026-01-01' });
   await send('POST', path, { ssp_amount: 12.5 });
   assert.equal((await send('GET', path)).ssp_amount, '12.50');
+  const current = await send('GET', '/api/items/ssp');
+  assert.deepEqual(
+    current.map((price: { item_id: number; ssp_amount: string }) => [price.item_id, price.ssp_amount]),
+    [[item, '12.50']],
+  );
   const items = [10, 20, 40, 0].map((unit_price) => ({
     description: 'Support',
     quantity: 1,

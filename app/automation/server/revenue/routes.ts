@@ -8,12 +8,24 @@ import {
   revenueWaterfallHandler,
 } from './disclosures.ts';
 import { obligationRoutes } from './obligation-routes.ts';
-import { listSellingPrices, readSellingPrice, recomputeSellingPrice, setSellingPrice } from './selling-prices.ts';
+import {
+  listCurrentPrices,
+  listSellingPrices,
+  readSellingPrice,
+  recomputeSellingPrice,
+  setSellingPrice,
+} from './selling-prices.ts';
 
 const itemId = (call: CompanyCall) => pathId(call, 'Product not found');
 const authorOf = (call: CompanyCall) => ({ companyId: call.companyId, userId: call.localUserId });
 
 const sellingPriceRoutes: Route[] = [
+  {
+    method: 'GET',
+    path: '/api/items/ssp',
+    failure: 'Failed to fetch SSP',
+    handle: ({ companyId }) => listCurrentPrices(database, companyId),
+  },
   {
     method: 'GET',
     path: '/api/items/:id/ssp',

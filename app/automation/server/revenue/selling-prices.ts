@@ -28,6 +28,17 @@ export async function readSellingPrice(
   return rows[0] ?? null;
 }
 
+/** The price in force of each product that has one. */
+export async function listCurrentPrices(client: Runner, companyId: number): Promise<SellingPrice[]> {
+  const { rows } = await client.query<SellingPrice>(
+    `SELECT DISTINCT ON (item_id) * FROM item_ssp_history
+     WHERE company_id = $1 AND (effective_to IS NULL OR effective_to >= $2)
+     ORDER BY item_id, effective_from DESC, id DESC`,
+    [companyId, todayLocal()],
+  );
+  return rows;
+}
+
 export async function listSellingPrices(
   client: Runner,
   companyId: number,
