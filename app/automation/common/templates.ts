@@ -1,4 +1,5 @@
 // Memorized transactions: templates from which the same invoice, bill or journal entry is made again and again.
+import { readText } from '../../frame/common/body-columns.ts';
 import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
 
 export const frequencyNames = {
@@ -51,10 +52,10 @@ export interface TemplateData {
 
 /** No two checks share a number. "EFT" is none, and stays. */
 export function withoutCheckNumber(data: TemplateData): TemplateData {
-  const number = data.reference?.trim();
+  const number = readText(data.reference);
   if (!number) return { ...data, reference: null };
   if (!/\d/.test(number)) return data;
-  const renamed = (text: string | null | undefined) => text?.replaceAll(`Check #${number}`, 'Check');
+  const renamed = (text: unknown) => readText(text)?.replaceAll(`Check #${number}`, 'Check');
   return {
     ...data,
     reference: null,

@@ -8,7 +8,8 @@ export interface TemplateKeeper {
   /** The fields for when it repeats. They are drawn before `fill` runs. */
   schedule: Content;
   fill(): void;
-  save(entry: MemorizedEntry): Promise<unknown>;
+  /** False leaves the form open. */
+  save(entry: MemorizedEntry): Promise<boolean>;
 }
 
 /** What a form shows only while a template stands in it. */

@@ -199,7 +199,12 @@ test('a deposit and an entry are changed with all that their lines say', async (
   await opened('makeDepositModal');
   await page.locator('.deposit-amount').first().fill('90');
   await screenshot('memorized-deposit');
+  await books.put(`${path}/${(await find('Berths')).id}`, { days_in_advance: 2 });
   await press('Update Template', 'makeDepositModal');
+  await press('Cancel', 'confirmModal');
+  assert.equal(await dialog('makeDepositModal').isVisible(), true);
+  await press('Update Template', 'makeDepositModal');
+  await press('Save mine', 'confirmModal');
   await closed('makeDepositModal');
   const [bank, sales] = (await find('Berths')).template_data.entries!;
   assert.deepEqual([bank!.debit, sales!.credit, sales!.entity_id], [90, 90, customer_id]);

@@ -80,7 +80,7 @@ const modal = mountModal({
       <label class="field entry-actions"><span>Date</span><input class="form-input" type="date" id="checkDate" required></label>
       <div class="field"><label class="field-label" for="checkNumber">Check number</label>
         <input class="form-input" id="checkNumber" maxlength="100" autocomplete="off">
-        <label class="checkbox field-hint"><input type="checkbox" id="checkPrintLater" @change=${toggleCheckPrintLater}>
+        <label class="checkbox field-hint entry-actions"><input type="checkbox" id="checkPrintLater" @change=${toggleCheckPrintLater}>
           Print Later</label></div>
       <label class="field"><span>Amount</span><input class="form-input amount amount-field" id="checkAmount"
         inputmode="decimal" placeholder="0.00" autocomplete="off"></label>
@@ -384,9 +384,7 @@ async function save(requestKey: string): Promise<boolean> {
 
 async function saveTemplate({ save: keep }: TemplateKeeper): Promise<boolean> {
   const check = readMemorizedCheck(lines);
-  if (!check) return false;
-  await keep({ ...check, description: field('checkMemo').value.trim() || check.description });
-  return true;
+  return check !== null && keep({ ...check, description: field('checkMemo').value.trim() || check.description });
 }
 
 /** For which save the user was asked. After a lost answer the number may be taken by this very check. */

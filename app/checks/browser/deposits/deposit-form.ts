@@ -284,9 +284,7 @@ async function save(requestKey: string): Promise<boolean> {
 
 async function saveTemplate({ save: keep }: TemplateKeeper): Promise<boolean> {
   const deposit = readMemorizedDeposit();
-  if (!deposit) return false;
-  await keep(deposit);
-  return true;
+  return deposit !== null && keep(deposit);
 }
 
 const findStored = (line: Element): StoredLine | undefined =>
