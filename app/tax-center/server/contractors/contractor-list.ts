@@ -24,7 +24,7 @@ interface VendorRow {
   tin_type: TinType | null;
   w9_received: boolean;
   w9_received_date: string | null;
-  form_id: number | null;
+  /** Of the year's form that reports what the row was paid, even if it belongs to another row. */
   form_status: FormStatus | null;
 }
 
@@ -39,6 +39,8 @@ export interface Recipient {
   paidCents: number;
 }
 
+export const rowsOf = ({ vendor, linked }: Recipient): VendorRow[] => [vendor, ...linked];
+
 /** By the ids of all their vendor rows. */
 export async function readRecipients(
   client: Runner,
@@ -48,8 +50,13 @@ export async function readRecipients(
   const totals = await readTotals(client, companyId, taxYear);
   const { rows } = await client.query<VendorRow>(
     `SELECT vendor.id, vendor_name, is_active, same_person_as_id, is_1099_eligible, tax_id, tin_type, w9_received,
-       w9_received_date, form.id AS form_id, form.status AS form_status
-     FROM vendors vendor LEFT JOIN form_1099s form ON form.vendor_id = vendor.id AND form.tax_year = $2
+       w9_received_date, form.status AS form_status
+     FROM vendors vendor LEFT JOIN (
+       SELECT DISTINCT ON (member.id) member.id, status FROM form_1099s form CROSS JOIN LATERAL (
+         SELECT vendor_id AS id UNION SELECT value::integer FROM jsonb_array_elements_text(reported -> 'vendorIds')
+       ) member
+       WHERE company_id = $1 AND tax_year = $2 ORDER BY member.id, reported IS NULL
+     ) form ON form.id = vendor.id
      WHERE vendor.company_id = $1 ORDER BY vendor_name`,
     [companyId, taxYear],
   );
@@ -134,6 +141,6 @@ function linkedRows(recipients: Iterable<Recipient>): ContractorRow[] {
   );
 }
 
-function rowOf({ tax_id: _, form_id, ...row }: VendorRow, paidCents: number): ContractorRow {
+function rowOf({ tax_id: _, ...row }: VendorRow, paidCents: number): ContractorRow {
   return { ...row, linked_names: [], same_person_as_name: null, tin: null, total_paid: centsToNumber(paidCents) };
 }

@@ -16,7 +16,8 @@ import { payerOf, readPdfLinks, readStatus, registerPayer, submitForms, transmit
 import { drawFormCopies } from './form-paper.ts';
 import { answerForm, deleteForm, findForm, generateForms, listForms } from './forms.ts';
 import { maskSettings, readSettings, savePayer, saveServiceAccount } from './payer-settings.ts';
-import { linkSamePerson, saveVendorDetails, vendorGroupIds } from './recipients.ts';
+import { saveVendorDetails, vendorGroupIds } from './recipients.ts';
+import { linkSamePerson } from './vendor-links.ts';
 
 /** The current year where none is named. */
 function readTaxYear(value: unknown): number {

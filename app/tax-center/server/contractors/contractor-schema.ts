@@ -34,6 +34,8 @@ export const contractorSchema: SchemaSection = {
       UNIQUE (company_id, tax_year, vendor_id)
     );
     CREATE INDEX IF NOT EXISTS form_1099s_by_vendor ON form_1099s (vendor_id);
+    -- Whose payments a form reported when it was submitted, as {"vendorIds": […]}: names may be unlinked since.
+    ALTER TABLE form_1099s ADD COLUMN IF NOT EXISTS reported JSONB;
 
     CREATE TABLE IF NOT EXISTS form_1099_settings (
       id SERIAL PRIMARY KEY,

@@ -27,15 +27,16 @@ async function openContractors() {
   const books = await owner.createCompany();
   const { accounts } = await openBooks(books.companyId);
   const vendorIds: number[] = [];
+  const pay = (entity_id: number, amount: number) =>
+    createTransaction(books.companyId, null, { transaction_date: '2026-03-01', entity_type: 'vendor', entity_id }, [
+      { account_id: accounts.Rent, debit: amount },
+      { account_id: accounts.Checking, credit: amount },
+    ]);
   for (const [name, tin] of Object.entries(numbers)) {
     const address = { address: '2 Hill', city: 'Bath', state: 'ME', zip: '04530' };
     const { id } = (await books.post('/api/vendors', { vendor_name: `${name} Lee`, ...address })).body;
     await books.patch(`/api/vendors/${id}/1099`, { is_1099_eligible: true, tin });
-    const header = { transaction_date: '2026-03-01', entity_type: 'vendor', entity_id: id };
-    await createTransaction(books.companyId, null, header, [
-      { account_id: accounts.Rent, debit: 2500 },
-      { account_id: accounts.Checking, credit: 2500 },
-    ]);
+    await pay(id, 2500);
     vendorIds.push(id);
   }
   const generate = (ids: unknown[] = vendorIds) => books.post('/api/1099/generate', { vendorIds: ids, taxYear: 2026 });
@@ -51,7 +52,7 @@ async function openContractors() {
     return books.post('/api/1099/taxbandits/create-business', { email: 'office@harbour.example' });
   };
   assert.equal((await generate()).body.generated.length, 3);
-  return { books, vendorIds, generate, forms, statuses, submit, transmit, register };
+  return { books, vendorIds, pay, generate, forms, statuses, submit, transmit, register };
 }
 
 /** The answers of the service that were lost long ago. */
@@ -206,4 +207,27 @@ test('joined names get one form, and one that went out before stays the only one
     { vendorId: ann, error: 'The 2026 form of Ann Lee has already been submitted' },
   ]);
   assert.equal(await statuses(), 'submitted');
+});
+
+test('a draft follows the books until it leaves, and what it reported is reported once', async () => {
+  const { books, vendorIds, pay, generate, forms, submit, register } = await openContractors();
+  const [ann, bob, cid] = vendorIds as [number, number, number];
+  const amounts = async () => (await forms()).map((form: any) => [form.vendor_name, form.nonemployee_compensation]);
+  await register();
+  await pay(ann, 100.5);
+  await books.patch(`/api/vendors/${cid}/same-person`, { same_person_as_id: ann });
+  await books.patch(`/api/vendors/${bob}/1099`, { is_1099_eligible: false });
+  assert.deepEqual(await amounts(), [
+    ['Ann Lee', '5100.50'],
+    ['Bob Lee', '2500.00'],
+  ]);
+  assert.deepEqual((await submit()).body.unsent, ['Bob Lee is not marked as a 1099 contractor.']);
+  assert.equal(service.records.at(-1)!.amount, 5100.5);
+  await pay(ann, 1);
+  assert.equal((await amounts())[0][1], '5100.50', 'What was submitted stays');
+
+  await books.patch(`/api/vendors/${cid}/same-person`, { same_person_as_id: null });
+  assert.deepEqual((await generate([cid])).body.errors, [
+    { vendorId: cid, error: 'The 2026 form of Cid Lee has already been submitted' },
+  ]);
 });

@@ -11,8 +11,17 @@ import { encrypt } from '../../../frame/server/encryption.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import type { PayerSettings, TinType } from '../../common/contractors.ts';
+import { type Recipient, readRecipients, rowsOf } from './contractor-list.ts';
 import { callTaxBandits, getTaxBanditsSettings, type Reply, refusalOf, ServiceFailure } from './efile-client.ts';
-import { type FormPayer, isUnsentSql, readForms, type StoredForm, type SubmittedForm, takeFormTurn } from './forms.ts';
+import {
+  type FormPayer,
+  isUnsentSql,
+  readForms,
+  reasonAgainst,
+  type StoredForm,
+  type SubmittedForm,
+  takeFormTurn,
+} from './forms.ts';
 import { isProduction, type SettingsRow, storeBusinessId } from './payer-settings.ts';
 
 /** After that long the service has either done a lost request or never will. */
@@ -148,23 +157,26 @@ async function claimForms(
       taxYear,
       formIds.map(readId).filter((id) => id !== null),
     ]);
-    const incomplete = waiting.flatMap((form) => {
-      const missing = missingIn(form);
-      return missing ? [{ form, reason: `${form.recipient.vendor_name} has no ${missing}.` }] : [];
-    });
-    const ready = waiting.filter((form) => !incomplete.some((each) => each.form === form));
+    const recipients = await readRecipients(client, companyId, taxYear);
+    const reasons = new Map(waiting.map((form) => [form, reasonToWait(form, recipients.get(form.vendor_id)!)]));
+    const ready = waiting.filter((form) => reasons.get(form) === null);
     const payer = payerOf(settings);
     const submittedForms = ready.map(({ recipient }): SubmittedForm => ({ recipient, payer }));
     const references = ready.map(() => randomUUID());
     await client.query(
       `UPDATE form_1099s SET status = 'submitting', claimed_at = now(), updated_at = now(), tb_environment = $3,
-         submitted_encrypted = given.content, tb_payee_ref = given.reference
-       FROM unnest($1::integer[], $2::text[], $4::text[]) AS given (id, content, reference) WHERE form_1099s.id = given.id`,
+         submitted_encrypted = given.content, tb_payee_ref = given.reference, nonemployee_compensation = given.amount,
+         reported = given.reported
+       FROM unnest($1::integer[], $2::text[], $4::text[], $5::numeric[], $6::jsonb[])
+         AS given (id, content, reference, amount, reported)
+       WHERE form_1099s.id = given.id`,
       [
         ready.map(({ id }) => id),
         submittedForms.map((form) => encrypt(JSON.stringify(form))),
         environmentOf(settings),
         references,
+        ready.map((form) => form.nonemployee_compensation),
+        ready.map((form) => JSON.stringify({ vendorIds: rowsOf(recipients.get(form.vendor_id)!).map(({ id }) => id) })),
       ],
     );
     for (const { id, recipient } of ready) {
@@ -176,7 +188,7 @@ async function claimForms(
       name: form.recipient.vendor_name,
       record: recordOf(form, index + 1, references[index]!),
     }));
-    return { claimed, unsent: incomplete.map(({ reason }) => reason) };
+    return { claimed, unsent: [...reasons.values()].filter((reason) => reason !== null) };
   });
 }
 
@@ -192,6 +204,16 @@ export function payerOf(settings: PayerSettings): FormPayer {
     payer_zip: settings.payer_zip ?? null,
     payer_phone: settings.payer_phone ?? null,
   };
+}
+
+/** The books may have changed since the draft was written. */
+function reasonToWait(form: StoredForm, recipient: Recipient): string | null {
+  const { vendor_name: name } = form.recipient;
+  if (recipient.vendor.id !== form.vendor_id) return `${name} stands on the form of ${recipient.vendor.vendor_name}.`;
+  const reason = reasonAgainst(recipient, form.tax_year);
+  if (reason) return `${reason}.`;
+  const missing = missingIn(form);
+  return missing && `${name} has no ${missing}.`;
 }
 
 function missingIn({ recipient }: StoredForm): string | null {
@@ -239,7 +261,7 @@ function recordOf(
 async function releaseForms(forms: readonly { id: number }[]): Promise<void> {
   await database.query(
     `UPDATE form_1099s SET status = 'draft', claimed_at = NULL, submitted_encrypted = NULL, tb_environment = NULL,
-       tb_payee_ref = NULL, updated_at = now()
+       tb_payee_ref = NULL, reported = NULL, updated_at = now()
      WHERE id = ANY ($1) AND status = 'submitting'`,
     [forms.map(({ id }) => id)],
   );

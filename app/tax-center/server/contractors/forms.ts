@@ -9,7 +9,8 @@ import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { revealTaxNumber } from '../../../parties/server/tax-numbers.ts';
 import type { Form1099, GenerateAnswer, TinType } from '../../common/contractors.ts';
-import { type Recipient, readRecipients } from './contractor-list.ts';
+import { type Recipient, readRecipients, rowsOf } from './contractor-list.ts';
+import { readTotals } from './contractor-payments.ts';
 
 /** Whoever writes forms of a company takes turns, so that no contractor gets two. */
 export async function takeFormTurn(client: Transaction, companyId: number): Promise<void> {
@@ -48,10 +49,12 @@ export async function generateForms(
   });
 }
 
-function reasonAgainst({ vendor, linked, isEligible, paidCents }: Recipient, taxYear: number): string | null {
+/** Why no form of the year can be written for them, nor leave. */
+export function reasonAgainst(recipient: Recipient, taxYear: number): string | null {
+  const { vendor, isEligible, paidCents } = recipient;
   const { vendor_name: name } = vendor;
   // Also one that went out before the names were linked: what it reports would be reported twice.
-  if ([vendor, ...linked].some((row) => !isUnsent(row.form_status)))
+  if (rowsOf(recipient).some((row) => !isUnsent(row.form_status)))
     return `The ${taxYear} form of ${name} has already been submitted`;
   if (!isEligible) return `${name} is not marked as a 1099 contractor`;
   return paidCents > 0 ? null : `${name} was paid nothing in ${taxYear} that belongs on a 1099`;
@@ -143,7 +146,22 @@ export async function readForms(
      WHERE form.company_id = $1 AND ${condition} ORDER BY vendor.vendor_name`,
     [companyId, ...params],
   );
-  return rows.map(readForm);
+  return followBooks(client, companyId, rows.map(readForm));
+}
+
+/** Payments may come in, or be voided, between the draft and the day on which it is submitted. */
+async function followBooks(client: Runner, companyId: number, forms: readonly StoredForm[]): Promise<StoredForm[]> {
+  const found = [...forms];
+  for (const [taxYear, ofYear] of Map.groupBy(forms, (form) => form.tax_year)) {
+    const unsent = ofYear.filter(({ status }) => isUnsent(status));
+    if (unsent.length === 0) continue;
+    const totals = await readTotals(client, companyId, taxYear);
+    for (const form of unsent) {
+      const nonemployee_compensation = centsToDecimal(totals.get(form.vendor_id) ?? 0);
+      found[forms.indexOf(form)] = { ...form, nonemployee_compensation };
+    }
+  }
+  return found;
 }
 
 function readForm({ submitted_encrypted, tax_id, ...row }: any): StoredForm {

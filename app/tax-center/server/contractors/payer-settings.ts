@@ -91,7 +91,7 @@ async function leaveEnvironment(client: Transaction, companyId: number, settings
   if (!isProduction(settings)) return;
   await client.query(
     `UPDATE form_1099s SET status = 'draft', submitted_encrypted = NULL, claimed_at = NULL, tb_environment = NULL,
-       tb_payee_ref = NULL, tb_submission_id = NULL, tb_record_id = NULL, irs_status = NULL, irs_status_detail = NULL, transmitted_at = NULL,
+       tb_payee_ref = NULL, reported = NULL, tb_submission_id = NULL, tb_record_id = NULL, irs_status = NULL, irs_status_detail = NULL, transmitted_at = NULL,
        filed_at = NULL, updated_at = now()
      WHERE company_id = $1 AND tb_environment = 'sandbox'`,
     [companyId],
