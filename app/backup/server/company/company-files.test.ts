@@ -113,7 +113,8 @@ test('a company moves: its books go on elsewhere, and act on nobody before someb
     amount: 30,
     billing_interval: 'monthly',
   });
-  await post('/api/subscriptions', { customer_id, plan_id: plan.id, start_date: '2026-01-01' });
+  // Not due yet: the server would bill it by itself while this test runs.
+  await post('/api/subscriptions', { customer_id, plan_id: plan.id, start_date: '2099-01-01' });
   const config = { customerId: String(customer_id), startDate: '2026-01-01' };
   await post('/api/memorized-reports', { name: 'Anna', report_type: 'standard:sales', config });
   await query(
