@@ -156,10 +156,7 @@ async function writeBackup(
   const path = await writeWholeFile(name, async (draft, path) => {
     const encryption = password ? await startEncryption(password) : null;
     await fill(async (content) => {
-      const steps = [
-        ...(compress ? [createGzip({ level, chunkSize })] : []),
-        ...(encryption ? [encryption.cipher] : []),
-      ];
+      const steps = [...(compress ? [createGzip({ level, chunkSize })] : []), ...(encryption?.steps ?? [])];
       await pipeline([content, ...steps, createWriteStream(draft, { mode: 0o600, flush: true })]);
     });
     metadata = {
@@ -169,7 +166,7 @@ async function writeBackup(
       encrypted: encryption !== null,
       encryption: encryption?.parameters() ?? null,
     };
-    // First, since an encrypted file can't be read without it.
+    // First, so that no backup is ever listed without it.
     await writeFile(metadataPath(path), JSON.stringify(metadata, null, 2), { flush: true });
   });
   return { path, metadata: metadata! };

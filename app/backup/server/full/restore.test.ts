@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -88,6 +88,8 @@ for (const form of forms) {
     const { backup, used_json_fallback: isJson } = await create({ password: 'snow and ice' });
     assert.equal(isJson, form === 'JSON');
     assert.equal(readFileSync(backup.path).includes('Rent'), false);
+    // As after somebody has carried only the backup itself to another disk.
+    rmSync(`${backup.path}.meta.json`);
 
     const colleague = await books.addMember('viewer');
     const later = await owner.createCompany('Later');
