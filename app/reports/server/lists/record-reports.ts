@@ -1,11 +1,13 @@
 // Reports that list records instead of summing accounts: the chart of accounts, and what happened with customers and vendors.
 
 import { database } from '../../../frame/server/database.ts';
-import { badRequest, notFound } from '../../../frame/server/refusal.ts';
+import { badRequest } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { DEBIT_INCREASE_TYPES_SQL } from '../../../ledger/common/account-types.ts';
 import { parseReportBillFilters, parseReportInvoiceFilters } from '../../../ledger/server/dimensions/report-filters.ts';
+import { customerKind, type PartyKind, vendorKind } from '../../../parties/common/party-kinds.ts';
 import { invoiceBalanceSql, invoiceDollarsSql } from '../../../parties/server/customers.ts';
+import { findParty } from '../../../parties/server/parties.ts';
 import { billBalanceSql } from '../../../parties/server/vendors.ts';
 import { isPayableSql } from '../../../purchases/server/bills/bill-kind.ts';
 import { isOwedSql } from '../../../sales/server/invoices/invoice-kind.ts';
@@ -40,30 +42,19 @@ export async function chartReportHandler({ companyId }: ReportCall) {
   };
 }
 
-const parties = {
-  customer: {
-    table: 'customers',
-    notes: ', (SELECT max(notes) FROM invoices WHERE transaction_id = entry.id) AS notes',
-  },
-  vendor: { table: 'vendors', notes: '' },
-} as const;
+const invoiceNotes = ', (SELECT max(notes) FROM invoices WHERE transaction_id = entry.id) AS notes';
 
-export const customerTransactionsHandler = (call: ReportCall) => listTransactions(call, 'customer');
-export const vendorTransactionsHandler = (call: ReportCall) => listTransactions(call, 'vendor');
+export const customerTransactionsHandler = (call: ReportCall) => listTransactions(call, customerKind, invoiceNotes);
+export const vendorTransactionsHandler = (call: ReportCall) => listTransactions(call, vendorKind, '');
 
 /** The entries that carry the party. */
-async function listTransactions(call: ReportCall, kind: keyof typeof parties) {
+async function listTransactions(call: ReportCall, kind: PartyKind, notes: string) {
   const { companyId, query } = call;
-  const name = kind === 'customer' ? 'Customer' : 'Vendor';
-  const id = query[`${kind}Id`];
-  if (!id) throw badRequest(`${name} ID is required`);
+  const { entityType, word } = kind;
+  if (!query[`${entityType}Id`]) throw badRequest(`${word} ID is required`);
   const { from, to } = readPeriod(call);
-  const { table, notes } = parties[kind];
-  const found = await database.query(`SELECT * FROM ${table} WHERE id = $1 AND company_id = $2`, [
-    readId(id),
-    companyId,
-  ]);
-  if (!found.rows[0]) throw notFound(`${name} not found`);
+  const id = readId(query[`${entityType}Id`]) ?? 0;
+  const party = await findParty(database, kind, companyId, id);
   const { rows } = await database.query<{ total_amount: number }>(
     `SELECT id, transaction_date, description, reference_number AS reference, transaction_type, total_amount::float8 AS total_amount,
        (SELECT string_agg(DISTINCT account_name, ', ') FROM transaction_entries line JOIN accounts ON accounts.id = account_id
@@ -71,11 +62,11 @@ async function listTransactions(call: ReportCall, kind: keyof typeof parties) {
      FROM transactions entry
      WHERE company_id = $1 AND entity_type = $2 AND entity_id = $3 AND transaction_date BETWEEN $4 AND $5
      ORDER BY transaction_date DESC, id DESC`,
-    [companyId, kind, readId(id), from, to],
+    [companyId, entityType, id, from, to],
   );
   const totalAmount = sumAmounts(rows.map((row) => row.total_amount));
   return {
-    [kind]: found.rows[0],
+    [entityType]: party,
     dateFrom: from,
     dateTo: to,
     transactions: rows,

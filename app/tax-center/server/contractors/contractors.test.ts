@@ -80,6 +80,7 @@ test("a contractor's number is shown to nobody, wherever it was typed", async ()
     '/api/vendors',
     '/api/vendors?brief=true',
     '/api/export/vendors',
+    `/api/reports/vendor-transactions?vendorId=${id}`,
     '/api/audit-log',
   ];
   const stored = async () => (await query('SELECT tax_id FROM vendors WHERE id = $1', [id])).rows[0].tax_id;
@@ -87,7 +88,9 @@ test("a contractor's number is shown to nobody, wherever it was typed", async ()
   assert.match(before, /^[0-9a-f]{32}:/);
   assert.equal((await setUp(id, { tin: null, is_1099_eligible: true })).body.tin, '***-**-6789');
   for (const path of readers) {
-    const answer = JSON.stringify((await books.get(path)).body);
+    const { status, body } = await books.get(path);
+    assert.equal(status, 200, path);
+    const answer = JSON.stringify(body);
     assert.doesNotMatch(answer, /123-?45|[0-9a-f]{32}:/, path);
   }
   // The forms send back what they were shown.
