@@ -104,6 +104,6 @@ export interface ReadinessItem {
 
 export interface TaxReadiness {
   taxYear: number;
-  /** One for each kind that was looked at, with at most so many items as `shownItems`. */
+  /** One for each kind that was looked at. `items` are the first ones of `count`. */
   checks: { kind: ReadinessKind; count: number; items: ReadinessItem[] }[];
 }

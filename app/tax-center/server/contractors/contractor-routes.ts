@@ -1,6 +1,5 @@
 // What the 1099 center asks of the server.
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
-import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { actorOf } from '../../../frame/server/audit.ts';
 import { database, readSnapshot } from '../../../frame/server/database.ts';
@@ -9,6 +8,7 @@ import { readPaging } from '../../../frame/server/paging.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, pathId, type Route, readId } from '../../../frame/server/routes.ts';
 import type { ContractorPayments } from '../../common/contractors.ts';
+import { taxYearIn } from '../returns/tax-figures.ts';
 import { listContractors } from './contractor-list.ts';
 import { readPayments } from './contractor-payments.ts';
 import { getTaxBanditsSettings, getTaxBanditsToken } from './efile-client.ts';
@@ -18,12 +18,6 @@ import { answerForm, deleteForm, findForm, generateForms, listForms } from './fo
 import { maskSettings, readSettings, savePayer, saveServiceAccount } from './payer-settings.ts';
 import { saveVendorDetails, vendorGroupIds } from './recipients.ts';
 import { linkSamePerson } from './vendor-links.ts';
-
-/** The current year where none is named. */
-function readTaxYear(value: unknown): number {
-  const year = Number.parseInt(String(value), 10);
-  return year >= 1900 && year <= 9999 ? year : Number(todayLocal().slice(0, 4));
-}
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
@@ -48,7 +42,7 @@ export const contractorRoutes: Route[] = [
     handle: ({ companyId, query }) => {
       const filter = { all: query.all === 'true', search: query.search?.trim() ?? '' };
       const paging = query.page === undefined && query.limit === undefined ? null : readPaging(query);
-      return readSnapshot((client) => listContractors(client, companyId, readTaxYear(query.taxYear), filter, paging));
+      return readSnapshot((client) => listContractors(client, companyId, taxYearIn(query.taxYear), filter, paging));
     },
   },
   { method: 'GET', path: '/api/1099/payments', handle: answerPayments },
@@ -57,14 +51,14 @@ export const contractorRoutes: Route[] = [
     path: '/api/1099/generate',
     handle: (call) => {
       const { vendorIds, taxYear } = fieldsOf(call.body);
-      return generateForms(call.companyId, readTaxYear(taxYear), listOf(vendorIds), actorOf(call));
+      return generateForms(call.companyId, taxYearIn(taxYear), listOf(vendorIds), actorOf(call));
     },
   },
   {
     method: 'GET',
     path: '/api/1099/forms',
     handle: async ({ companyId, query }) => {
-      const taxYear = readTaxYear(query.taxYear);
+      const taxYear = taxYearIn(query.taxYear);
       return { forms: await listForms(companyId, taxYear), taxYear };
     },
   },
@@ -130,7 +124,7 @@ export const contractorRoutes: Route[] = [
     path: '/api/1099/taxbandits/submit',
     handle: (call) => {
       const { formIds, taxYear } = fieldsOf(call.body);
-      return submitForms(call.companyId, readTaxYear(taxYear), listOf(formIds), actorOf(call));
+      return submitForms(call.companyId, taxYearIn(taxYear), listOf(formIds), actorOf(call));
     },
   },
   {
@@ -165,7 +159,7 @@ export const contractorRoutes: Route[] = [
 async function answerPayments({ companyId, query }: CompanyCall): Promise<ContractorPayments> {
   const group = await vendorGroupIds(companyId, readId(query.vendorId) ?? 0);
   if (!group) throw notFound('Vendor not found');
-  const rows = await readPayments(database, companyId, readTaxYear(query.taxYear), group.ids);
+  const rows = await readPayments(database, companyId, taxYearIn(query.taxYear), group.ids);
   const cents = rows.map(({ amount }) => toCents(amount)!);
   return {
     vendor_id: group.canonicalId,
