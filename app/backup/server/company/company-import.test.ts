@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import { openBooks, readBalances } from '../../../../tools/testing/books.ts';
+import { done, openTradingCompany } from '../../../../tools/testing/company-group.ts';
 import { makeTestFolder } from '../../../../tools/testing/folder.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import type { CompanySession } from '../../../../tools/testing/session.ts';
@@ -154,6 +155,33 @@ test('former punch links keep nobody from replacing the books, and follow their 
        JOIN employees employee ON employee.id = employee_id AND employee.company_id = link.company_id`,
   );
   assert.deepEqual(rows, [{ company_id: firm.books.companyId, first_name: 'Anna' }]);
+});
+
+test('a company of a group moves, and knows its sister again in its own file', async () => {
+  const [mill, bakery] = [await openTradingCompany(owner, 'Mill'), await openTradingCompany(owner, 'Bakery')];
+  await mill.sell(bakery, '2026-03-01', 100);
+  const side = (name: string, { companyId, accounts }: typeof mill) => ({
+    [`${name}_company_id`]: companyId,
+    [`${name}_cash_account_id`]: accounts['Business Checking'],
+    [`${name}_offset_account_id`]: accounts['Long-Term Loan'],
+  });
+  const transfer = { transfer_date: '2026-07-01', amount: 250, ...side('source', mill), ...side('dest', bakery) };
+  done(await owner.post('/api/consolidation/transfers', transfer));
+  const backupData = await fileOf(mill.companyId);
+  const copy = await owner.createCompany('Copy');
+  const partnersAfterImport = async (books: CompanySession) => {
+    done(await books.post(importPath(books), { backupData }));
+    assert.deepEqual(await readBalances(books.companyId), balances);
+    const { rows } = await query(
+      `SELECT intercompany_partner_company_id AS partner FROM invoices WHERE company_id = $1
+       UNION ALL SELECT intercompany_partner_company_id FROM transactions WHERE company_id = $1 AND owner_type = $2`,
+      [books.companyId, 'intercompany transfer'],
+    );
+    return rows.map((row) => row.partner);
+  };
+  const balances = await readBalances(mill.companyId);
+  assert.deepEqual(await partnersAfterImport(copy), [null, null]);
+  assert.deepEqual(await partnersAfterImport(mill), [bakery.companyId, bakery.companyId]);
 });
 
 test('a file added to existing books continues their accounts, and keeps to their rules', async () => {

@@ -99,10 +99,10 @@ export async function importCompanyCore(
     ...transferableTables(catalog),
     catalog.tables.get('companies')!,
   ]);
-  const destination: Destination = { companyId, userId: actor.id };
   // The new ids of all entries fit into memory then, where their lines look for them.
   await client.query("SET LOCAL work_mem = '64MB'; SET CONSTRAINTS ALL DEFERRED");
   const isOwnFile = await holdCompany(client, companyId, incoming);
+  const destination: Destination = { companyId, userId: actor.id, isOwnFile };
   await recognizePeople(client, incoming.metadata, actor.id);
   await leavePrivateRowsOut(client, incoming);
   await leaveStrangeLinksOut(client, incoming, companyId);

@@ -11,6 +11,8 @@ export interface Destination {
   companyId: number;
   /** Who imports; null when no user of this installation does. */
   userId: number | null;
+  /** The file is the company's own: the other companies that it names are still the same ones. */
+  isOwnFile: boolean;
 }
 
 /** For a SELECT of a table's incoming rows, called `entry`, with their columns as they will be here. */
@@ -55,20 +57,24 @@ export async function translate(
   catalog: Catalog,
   incoming: Incoming,
   table: CatalogTable,
-  { companyId, userId }: Destination,
+  { companyId, userId, isOwnFile }: Destination,
 ): Promise<Translation> {
   const params: unknown[] = [];
   const joins: string[] = [];
   const param = (value: unknown, type: string) => `$${params.push(value)}::${type}`;
-  const newId = (target: string, id: string, condition: string) => {
+  // The condition is asked for only where it will stand: the database refuses parameters that nothing uses.
+  const newId = (target: string, id: string, condition = () => '') => {
     if (target === 'companies') {
       const fileCompany = param(Number(incoming.metadata.company_id) || 0, 'integer');
-      return `CASE WHEN ${id} = ${fileCompany} ${condition} THEN ${param(companyId, 'integer')} END`;
+      const others = isOwnFile
+        ? `ELSE (SELECT company_id FROM company_users WHERE company_id = ${id} AND user_id = ${param(userId, 'integer')})`
+        : '';
+      return `CASE WHEN ${id} = ${fileCompany} ${condition()} THEN ${param(companyId, 'integer')} ${others} END`;
     }
     const source = target === 'users' ? 'people' : target;
     if (source !== 'people' && !incoming.tables.has(target)) return 'NULL';
     const name = `target_${joins.length}`;
-    joins.push(`LEFT JOIN ${incomingName(source)} ${name} ON ${name}.id = ${id} ${condition}`);
+    joins.push(`LEFT JOIN ${incomingName(source)} ${name} ON ${name}.id = ${id} ${condition()}`);
     return `${name}.new_id`;
   };
   const valueHere = async (column: CatalogColumn): Promise<string> => {
@@ -81,16 +87,16 @@ export async function translate(
       const words = await wordsIn(client, table, ids.typeColumn);
       const byTarget = Map.groupBy(words, (word) => catalog.tableCalled(word));
       const values = [...byTarget].map(([target, called]) =>
-        target ? newId(target, id, `AND entry.${ids.typeColumn} = ANY (${param(called, 'text[]')})`) : 'NULL',
+        target ? newId(target, id, () => `AND entry.${ids.typeColumn} = ANY (${param(called, 'text[]')})`) : 'NULL',
       );
       return `COALESCE(${[...values, 'NULL::integer'].join(', ')})`;
     }
     // Such as 'session_12'; one without an id means nothing here.
     if (column.type === 'text') {
-      const value = newId(ids.table, `substring(${id} FROM '[0-9]{1,18}')::bigint`, '');
+      const value = newId(ids.table, `substring(${id} FROM '[0-9]{1,18}')::bigint`);
       return `regexp_replace(${id}, '[0-9]+', ${value}::text)`;
     }
-    const value = newId(ids.table, id, '');
+    const value = newId(ids.table, id);
     if (ids.table !== 'users' || !tellsMaker(column)) return value;
     return `CASE WHEN ${id} IS NOT NULL THEN COALESCE(${value}, ${param(userId, 'integer')}) END`;
   };
