@@ -45,7 +45,7 @@ function renderConsolidationGroupsView(): Screen {
     title: 'Consolidation',
     details:
       'Group related companies to produce a single consolidated financial statement with intercompany transactions eliminated.',
-    actions: html`<button type="button" class="btn btn-quiet" @click=${() => showContent('consolidated-reports')}>${icon('report')}Consolidated reports</button>
+    actions: html`<button type="button" class="btn" @click=${() => showContent('consolidated-reports')}>${icon('report')}Consolidated reports</button>
       ${
         mayCreate
           ? html`<button type="button" class="btn" @click=${() => openIntercompanyTransferModal()}>${icon('transfer')}Transfer</button>

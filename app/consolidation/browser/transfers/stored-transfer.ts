@@ -15,7 +15,7 @@ export async function openTransfer(id: number): Promise<void> {
   const { source_company_name: source, dest_company_name: dest, description, reference } = transfer;
   const deleted = 'a deleted company';
   const what = `${formatMoney(toCents(transfer.amount)!)} from ${source ?? deleted} to ${dest ?? deleted} on ${formatDateDisplay(transfer.transfer_date)}`;
-  const message = [what, reference, description].filter(Boolean).join(' · ');
+  const message = [what, reference, description, ...separated(transfer)].filter(Boolean).join(' · ');
   const title = 'Transfer Between Companies';
   if (transfer.voided_at || !mayWrite()) {
     await messageDialog(title, transfer.voided_at ? `${message}. It was voided in both books.` : message);
@@ -27,4 +27,15 @@ export async function openTransfer(id: number): Promise<void> {
   if (!answer) return;
   booksChanged(answer);
   showNotice('Transfer voided in both books', 'success');
+}
+
+/** Whoever puts a file in the place of a company's books gets new entries, which don't follow the transfer any more. */
+function separated({
+  source_company_name: source,
+  source_transaction_id: sourceEntry,
+  dest_company_name: dest,
+  dest_transaction_id: destEntry,
+}: IntercompanyTransfer): string[] {
+  const companies = [sourceEntry === null && source, destEntry === null && dest].filter((name) => name);
+  return companies.map((name) => `the books of ${name} were replaced since: void its entry there by itself, too`);
 }

@@ -100,11 +100,13 @@ export async function submitIntercompanyTransfer(request_key: string): Promise<b
       ? 'Amount must be greater than zero.'
       : source.company === dest.company
         ? 'Source and destination must be different companies.'
-        : source.cash === source.offset
-          ? 'Source cash and offset accounts must be different.'
-          : dest.cash === dest.offset
-            ? 'Destination cash and offset accounts must be different.'
-            : null;
+        : !(source.cash && source.offset && dest.cash && dest.offset)
+          ? 'Please choose a cash account and an offset account in both companies.'
+          : source.cash === source.offset
+            ? 'Source cash and offset accounts must be different.'
+            : dest.cash === dest.offset
+              ? 'Destination cash and offset accounts must be different.'
+              : null;
   if (refusal) {
     showNotice(refusal, 'error');
     return false;

@@ -23,7 +23,7 @@ export async function readStock(client: Runner, companyId: number, filters: Filt
   );
   const { rows: sums } = await client.query<StockSummary & { row_count: number }>(
     `${listedStock}
-     SELECT count(*)::integer AS row_count, COALESCE(sum(total_value), 0) AS total_value,
+     SELECT count(*)::integer AS row_count, COALESCE(round(sum(total_value)::numeric, 2), 0)::float8 AS total_value,
        count(DISTINCT product_id)::integer AS products, count(*) FILTER (WHERE needs_reorder)::integer AS needing_reorder,
        (SELECT count(*) FROM inventory_locations WHERE company_id = $1)::integer AS locations
      FROM listed`,
