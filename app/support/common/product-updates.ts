@@ -10,6 +10,12 @@ export interface ProductUpdate {
 
 export const productUpdates: readonly ProductUpdate[] = [
   {
+    id: 8,
+    published_at: '2027-01-01T15:45:00Z',
+    title: 'Contract revenue',
+    text: 'Enter what customers have agreed to pay for. It becomes revenue by itself as you deliver, and the notes to your statements are ready.',
+  },
+  {
     id: 7,
     published_at: '2027-01-01T15:30:00Z',
     title: 'Inventory',

@@ -26,7 +26,7 @@ const modal = mountModal({
       <label class="field"><span>Contract name</span><input class="form-input" id="revRecContractName" name="contract_name"
         maxlength="255" autocomplete="off" required></label>
       <label class="field" id="revRecStatusField"><span>Status</span><select class="form-select" id="revRecStatus" name="status">
-        ${contractStatusNames.map(([status, text]) => html`<option value=${status}>${text}</option>`)}</select></label>
+        ${contractStatusNames.map(([status, text]) => html`<option value=${status} ?disabled=${status === 'cancelled'}>${text}</option>`)}</select></label>
     </div>
     <fieldset class="stack" id="revRecTerms">
       <div class="form-grid">
@@ -95,7 +95,7 @@ const milestones = new LineTable<MilestoneLine>({
 
 let edited: ContractDetail | null = null;
 
-/** Without an id it is for a new one. */
+/** Without an id it is for a new one. A contract is cancelled by a modification, which also drops what was still to come. */
 export const openRevRecContractModal = (id?: number): Promise<boolean> => openModal(modalId, id ?? null);
 
 async function fill(id: number | null): Promise<void> {

@@ -180,7 +180,7 @@ function scheduleTable(entries: readonly ScheduledEntry[], obligations: readonly
       <th class="col-amount amount">Amount</th></tr></thead>
     <tbody>${entries.map(
       (entry) => html`<tr><td class="date">${formatDateDisplay(entry.period_end) || 'Open'}</td>
-        <td class="clip">${names.get(entry.obligation_id!)}${entry.notes ? `: ${entry.notes}` : nothing}</td>
+        <td class="clip">${[...new Set([names.get(entry.obligation_id!), entry.notes])].filter(Boolean).join(': ')}</td>
         <td class="roomy">${entry.journal_ref ?? '–'}</td><td class="col-status">${entryStatus(entry)}</td>${amountCell(entry.recognition_amount, 'col-amount')}</tr>`,
     )}</tbody></table></div>`;
 }

@@ -1,4 +1,5 @@
 // The contract whose obligations were opened last. The dialogs for its details work on it.
+import { onCompanyChanged } from '../../../frame/browser/state.ts';
 import type { ContractDetail, ListedObligation } from '../../common/revenue/contracts.ts';
 import { revenueChanged, revenuePath } from './revenue.ts';
 
@@ -8,6 +9,9 @@ export interface OpenContract {
 }
 
 export let openContract: OpenContract | null = null;
+onCompanyChanged(() => {
+  openContract = null;
+});
 
 export function setOpenContract(contract: OpenContract): void {
   openContract = contract;

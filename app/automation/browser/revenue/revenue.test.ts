@@ -62,7 +62,7 @@ test('a contract with three obligations becomes revenue, is billed and modified,
   await button(name).click();
   await ready('revRecObligationsModal');
   const obligations = [
-    { poName: 'Setup', poSSP: '2,000', method: 'point_in_time', poDeliveryDate: start },
+    { poName: 'Setup', poSSP: '2,000', method: 'milestone' },
     { poName: 'Training of everybody at the reception', poSSP: '1,000', method: 'percent_complete' },
   ];
   for (const { method, ...fields } of obligations) {
@@ -81,6 +81,10 @@ test('a contract with three obligations becomes revenue, is billed and modified,
   await notice('Obligation updated');
   await button('Allocate').click();
   await notice('$12,000.00 allocated: Setup $2,000.00');
+  await button('Complete Setup').click();
+  await fill({ milestoneDate: start });
+  await inDialog('revRecMilestoneModal', 'Complete').click();
+  await notice('Milestone completed');
   await button('Report progress of Training of everybody at the reception').click();
   await fill({ progressPercent: '40' });
   await screenshot('revenue-progress');
@@ -160,6 +164,16 @@ test('a contract with three obligations becomes revenue, is billed and modified,
   await page.getByRole('tab', { name: 'Dashboard' }).click();
   await page.getByText('Progress by method').waitFor();
   await screenshot('revenue-dashboard');
+  await page.reload();
+  await page.getByText('Progress by method').waitFor();
+  await page.getByRole('tab', { name: 'Contracts' }).click();
+  await button(`More for ${name}`).click();
+  await page.getByRole('menuitem', { name: 'Edit' }).click();
+  await ready('revRecContractModal');
+  await page.locator('#revRecStatus').selectOption('paused');
+  await screenshot('revenue-form-edit');
+  await button('Update Contract').click();
+  await page.locator('#revRecTabContent .status-soon', { hasText: 'Paused' }).waitFor();
   await page.getByRole('tab', { name: 'Guide' }).click();
   await page.getByText('A customer has agreed to pay').waitFor();
   await screenshot('revenue-guide');

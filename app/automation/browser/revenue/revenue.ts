@@ -1,4 +1,5 @@
 // Revenue contracts: what was agreed, what of it is due to be recognized, and what the notes to the statements say of it.
+import { notePlace } from '../../../frame/browser/address.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { addStyles, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell, figure, leadingAmount } from '../../../frame/browser/figures.ts';
@@ -46,7 +47,9 @@ mountView(view, {
   body: html`<div id="revRecTabContent"></div>`,
 });
 const area = new TabArea(document.getElementById('revRecTabContent')!);
-registerView(view, { onShow: () => showRevRecTab(chosenTab) });
+registerView(view, {
+  onShow: (_options, place) => showRevRecTab(Object.hasOwn(tabs, place?.tab ?? '') ? (place!.tab as Tab) : chosenTab),
+});
 onJournalChanged(() => void revenueChanged());
 
 const listPanel = document.createElement('div');
@@ -90,6 +93,7 @@ onCompanyChanged(() => list.reset());
 
 export async function showRevRecTab(tab: Tab): Promise<void> {
   chosenTab = tab;
+  notePlace(view, { tab });
   for (const [name, { id }] of Object.entries(tabs)) document.getElementById(id)!.ariaSelected = String(name === tab);
   await tabs[tab].load();
 }
