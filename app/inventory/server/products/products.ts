@@ -102,7 +102,8 @@ export function updateProduct(companyId: number, id: number, body: unknown, acto
     transaction(async (client) => {
       await requireNamedRecords(client, companyId, columns);
       await readProduct(client, companyId, id);
-      if (fields.components !== undefined) await lockHierarchies(client, companyId);
+      // Before the item: whoever writes recipes holds them in this order, too.
+      if (columns.parent_id || fields.components !== undefined) await lockHierarchies(client, companyId);
       const stored = await holdRecord<{ parent_id: number | null; updated_at: Date }>(
         client,
         'products',
