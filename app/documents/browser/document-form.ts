@@ -147,10 +147,10 @@ export class DocumentForm<
     if (!totals.taxCodes) this.field('TaxRate').value = String(Number(source?.tax_rate) || '');
     // Vendors charge what they charge, whatever the company usually does.
     const untaxed = party === 'vendor' ? { tax_rate: null, tax_code_id: null } : undefined;
+    void this.fillNumber(number);
     await Promise.all([
       options.onOpen?.(content),
       this.party.fill(source, content.partyId ?? null),
-      this.fillNumber(number),
       totals.taxCodes && fillTaxFields(prefix, columns ?? untaxed),
       this.currency?.fill(source),
       options.isTagged && fillTrackingFields(prefix, columns),
@@ -168,7 +168,7 @@ export class DocumentForm<
     else this.lines.focusNext();
   }
 
-  /** A proposed number is only shown: the server gives the next one when the document is saved. */
+  /** A proposed number is only shown, so nobody waits for it: the server gives the next one when the document is saved. */
   private async fillNumber(stored: string | undefined): Promise<void> {
     const number = this.field('Number');
     if (!number) return;
@@ -176,7 +176,7 @@ export class DocumentForm<
     number.placeholder = '';
     if (stored) return;
     const answer = await request('GET', `${this.options.path}/next-number`).catch(() => null);
-    number.placeholder = answer?.[`${this.options.prefix}_number`] ?? '';
+    if (!this.edited) number.placeholder = answer?.[`${this.options.prefix}_number`] ?? '';
   }
 
   private async save(requestKey: string): Promise<boolean> {

@@ -104,6 +104,7 @@ export class DocumentLines extends LineTable<DocumentLine> {
     super({
       container: document.getElementById(`${prefix}ItemsBody`)!,
       cells: () => cellsTemplate(classes),
+      lineClass: 'document-line',
       wire: (line, record) => this.wireLine(line, record),
       // Dividers hold nothing, and yet they are lines.
       isFilled: (line) => typeOf(line) !== 'item' || undefined,

@@ -40,6 +40,7 @@ export function showServiceOfflineBanner(): void {
   if (document.getElementById(bannerId)) return;
   updateConnectionStatus('disconnected');
   question = setInterval(askService, askEveryMs);
+  document.body.classList.add('has-offline-banner');
   drawInto(
     document.body,
     html`<div id=${bannerId} class="offline-banner" role="alert">
@@ -59,6 +60,7 @@ export function hideServiceOfflineBanner(): void {
   if (!banner) return;
   clearInterval(question);
   banner.remove();
+  document.body.classList.remove('has-offline-banner');
   updateConnectionStatus('local');
   for (const listener of returnListeners) listener();
 }

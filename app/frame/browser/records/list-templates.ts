@@ -46,7 +46,7 @@ export function filterPanel(title: string, fields: Content): TemplateResult {
   };
   const open = ({ currentTarget }: Event) =>
     ((currentTarget as HTMLElement).nextElementSibling as HTMLElement).togglePopover();
-  return html`<span class="filter-panel"><button type="button" class="form-select" @click=${open}>${title}</button>
+  return html`<span class="filter-panel"><button type="button" class="form-select filter-button" @click=${open}>${title}</button>
     <div popover="auto" role="group" aria-label=${title} @toggle=${place}>${fields}</div></span>`;
 }
 
