@@ -18,7 +18,11 @@ import { readEntryBody } from '../../../ledger/server/transactions/entry-body.ts
 import { postTyped } from '../../../ledger/server/transactions/transaction-form.ts';
 import { insertBill } from '../../../purchases/server/bills/bills.ts';
 import { insertInvoice } from '../../../sales/server/invoices/invoices.ts';
-import { calculateMemorizedTransactionDates, calculateNextOccurrence } from '../../common/template-dates.ts';
+import {
+  calculateMemorizedTransactionDates,
+  calculateNextOccurrence,
+  runsByItself,
+} from '../../common/template-dates.ts';
 import { type CreatedDocument, isFrequency, type TemplateData, withoutCheckNumber } from '../../common/templates.ts';
 import { contentOf, type TemplateRow } from './templates.ts';
 
@@ -229,8 +233,9 @@ export async function advanceTemplate(
   return processingDate;
 }
 
-/** Leaves out the documents that were due before today. */
+/** Leaves out the documents that were due before today. Without a schedule, such as one that ended meanwhile, none was. */
 export async function skipMissed(client: Transaction, template: TemplateRow): Promise<string> {
+  if (!runsByItself(template)) return template.next_date;
   const today = todayLocal();
   let { invoiceDate, processingDate } = calculateMemorizedTransactionDates(template);
   while (processingDate < today) ({ invoiceDate, processingDate } = calculateNextOccurrence(template, invoiceDate));

@@ -134,6 +134,14 @@ test('a template that is far behind, or was resumed, asks before it makes what w
   await processNow();
   assert.deepEqual((await invoicesOf(skipped.id)).length, 1);
   assert.equal((await read(skipped.id)).missed, null);
+
+  await books.put(`${path}/${paused.id}`, { frequency: 'manual' });
+  const ended = await books.post(`${path}/${paused.id}/missed`, { action: 'skip' });
+  assert.deepEqual(
+    [ended.status, ended.body.next_date],
+    [200, paused.next_date],
+    'another window has taken its schedule away',
+  );
 });
 
 test('what cannot be made keeps its date and its reason, and others are not kept back', async () => {
