@@ -166,7 +166,8 @@ export function reverseLatestPosting(caller: DocumentCaller, id: number, body: u
       memo: `Reversing: ${line.memo || name}`,
     }));
     const reversal = await postEntry(client, { companyId, userId, header, lines, takesInactiveAccounts: true });
-    const periodsPosted = Math.max(schedule.periods_posted - 1, 0);
+    // Later periods, whose entries were voided, come again as well.
+    const periodsPosted = posting.period - 1;
     await client.query('UPDATE accrual_postings SET reversal_id = $2 WHERE id = $1', [posting.id, reversal.id]);
     await client.query(
       `UPDATE accrual_schedules SET periods_posted = $2, next_accrual_date = $3, updated_at = now() WHERE id = $1`,

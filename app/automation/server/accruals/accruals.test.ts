@@ -79,6 +79,21 @@ test('an amount is spread period by period, and the latest one taken back', asyn
   assert.deepEqual(await history(id), []);
 });
 
+test('periods whose entries were voided fall due again with the one before them', async () => {
+  const { books, create, schedules, post } = await openAccruals();
+  const { id } = await create();
+  for (let period = 1; period <= 3; period++) await post();
+  const path = `/api/accrual-schedules/${id}`;
+  const { history } = (await books.get(`${path}/history`)).body;
+  await books.post(`/api/transactions/${history.at(-1).id}/void`);
+  assert.equal((await books.post(`${path}/reverse`, {})).status, 200);
+  assert.equal((await schedules())[0]!.periods_posted, 1);
+  assert.equal((await post()).status, 200);
+  assert.equal((await post()).status, 200);
+  assert.deepEqual(await readBalances(books.companyId), { Receivable: -999.99, Rent: 999.99 });
+  assert.equal((await schedules())[0]!.remaining_amount, '0.01');
+});
+
 test('each type debits its own side', async () => {
   const { books, accounts, create, post } = await openAccruals();
   const revenue = { source_account_id: accounts.Card, target_account_id: accounts.Sales, periods: 1 };
