@@ -11,6 +11,7 @@ import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { postOnce } from '../../../ledger/server/journal/balances.ts';
 import { type PostedEntry, type Posting, postEntries, postEntry } from '../../../ledger/server/journal/journal.ts';
 import { holdEntries, linesOf } from '../../../ledger/server/journal/stored-entries.ts';
+import { readRole, submitForApproval } from '../../../ledger/server/transactions/entry-approval.ts';
 import { type AccrualSchedule, debitsTarget } from '../../common/accruals.ts';
 import { dayOfPeriod } from '../../common/periods.ts';
 import { holdDue } from '../due.ts';
@@ -48,6 +49,7 @@ export function postAccruals(caller: DocumentCaller, body: unknown): Promise<Pos
     const refusals = results.filter((result) => result instanceof Refusal);
     if (refusals.length === due.length) throw refusals[0]!;
     await moveOn(client, due, results);
+    await submitToReviewers(client, companyId, due, results);
     return {
       message: describe(due, results),
       locked: refusals.some(isLockRefusal),
@@ -119,6 +121,28 @@ async function moveOn(
      SELECT company_id, id, periods_posted + 1, transaction_id FROM posted JOIN accrual_schedules ON id = schedule_id`,
     [JSON.stringify(posted)],
   );
+}
+
+/** Whoever wrote the schedule has typed its entries. */
+async function submitToReviewers(
+  client: Transaction,
+  companyId: number,
+  schedules: readonly AccrualSchedule[],
+  results: readonly (PostedEntry | Refusal)[],
+): Promise<void> {
+  const posted = schedules.flatMap(({ created_by: author }, index) => {
+    const result = results[index]!;
+    return result instanceof Refusal ? [] : [{ author, id: result.id }];
+  });
+  for (const [author, entries] of Map.groupBy(posted, (entry) => entry.author)) {
+    const role = await readRole(client, companyId, author);
+    await submitForApproval(
+      client,
+      companyId,
+      role,
+      entries.map(({ id }) => id),
+    );
+  }
 }
 
 const isLockRefusal = (result: unknown) => result instanceof Refusal && result.status === 403;

@@ -111,8 +111,8 @@ test('money that has moved and entries of reviewers wait for nobody; copies and 
   assert.deepEqual(await pendingIds(), []);
 });
 
-test('what a template creates counts as typed by its author', async () => {
-  const { manager, bookkeeper, accounts, pending } = await openReview();
+test('what a template or an accrual creates counts as typed by its author, whoever has it created', async () => {
+  const { manager, bookkeeper, accounts, pending, pendingIds } = await openReview();
   const template = {
     transaction_type: 'transaction',
     template_name: 'Rent',
@@ -132,6 +132,30 @@ test('what a template creates counts as typed by its author', async () => {
     assert.equal((await manager.post(`/api/memorized-transactions/${body.id}/create-now`)).status, 200);
   }
   assert.equal((await pending()).length, 1);
+
+  const template_data = { entries: [{ account_id: accounts.Rent, debit: 9000 }, template.template_data.entries[1]] };
+  template_data.entries[1] = { account_id: accounts.Equity, credit: 9000 };
+  const [{ id }] = (await manager.get('/api/memorized-transactions')).body;
+  assert.equal((await bookkeeper.put(`/api/memorized-transactions/${id}`, { template_data })).status, 200);
+  const made = await manager.post(`/api/memorized-transactions/${id}/create-now`);
+  assert.deepEqual((await pendingIds())[0], made.body.id, 'the content of a template is that of its last author');
+
+  const schedule = {
+    schedule_name: 'Insurance',
+    schedule_type: 'prepaid_expense',
+    source_account_id: accounts.Equity,
+    target_account_id: accounts.Rent,
+    total_amount: 120,
+    periods: 12,
+    start_date: todayLocal(),
+  };
+  for (const author of [manager, bookkeeper])
+    assert.equal((await author.post('/api/accrual-schedules', schedule)).status, 201);
+  assert.equal((await bookkeeper.post('/api/accrual-schedules/post', {})).body.message, '2 entries posted');
+  assert.deepEqual(
+    (await pending()).map((entry) => entry.created_by_name),
+    Array(3).fill(bookkeeper.username),
+  );
 });
 
 test('only reviewers change who reviews', async () => {

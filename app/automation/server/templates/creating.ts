@@ -149,7 +149,7 @@ async function writeEntry(
     ...(isCheck(data) && checkFields(data)),
   });
   // Whoever wrote the template has typed the entry, also where somebody else creates it.
-  const author = { userId, role: await readRole(client, companyId, template.created_by) };
+  const author = { userId, role: await readRole(client, companyId, template.written_by) };
   const { id, reopenedYears } = await postTyped(client, companyId, author, entry);
   return { type: 'transaction', id, number: entry.header.reference_number ?? null, reopenedYears };
 }
