@@ -81,7 +81,10 @@ export async function show1099Tab(name: string): Promise<void> {
   for (const each of Object.keys(tabs)) {
     const tab = document.getElementById(`tab1099-${each}`)!;
     tab.ariaSelected = String(each === name);
-    if (each === name) panel.setAttribute('aria-labelledby', tab.id);
+    if (each !== name) continue;
+    panel.setAttribute('aria-labelledby', tab.id);
+    // Phones show three of them.
+    tab.scrollIntoView({ block: 'nearest' });
   }
   notePlace(view, { tab: name, year: String(center.taxYear) });
   // A place of its own for each showing: an answer that comes late draws where nobody looks any more.

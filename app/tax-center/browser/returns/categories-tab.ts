@@ -109,7 +109,7 @@ function dismiss(): void {
 function suggestionBar(count: number, hasSearched: boolean): TemplateResult | typeof nothing {
   if (count > 0)
     return html`<div class="message toolbar">
-      <span><strong>${count}</strong> suggested ${count === 1 ? 'connection' : 'connections'} shown as dashed green lines, for accounts not yet connected.</span>
+      <span><strong>${count}</strong> suggested ${count === 1 ? 'connection' : 'connections'}${shownView() === 'map' ? ' shown as dashed green lines,' : ''} for accounts not yet connected.</span>
       <span class="spacer"></span>
       <button type="button" class="btn btn-small" @click=${dismiss}>Dismiss</button>
       <button type="button" class="btn btn-small btn-primary" @click=${applySuggestions}>Connect all ${count}</button>

@@ -17,8 +17,10 @@ export async function showDashboard(container: HTMLElement, isWanted: () => bool
   await loadTaxTbReadiness();
 }
 
-function dashboard({ checks, formName, basis }: ReturnWorksheet): TemplateResult {
+function dashboard({ checks, formName, basis, sections, unconnected }: ReturnWorksheet): TemplateResult {
   const { labels, totalIncome, totalDeductions, net, balanceSheet } = checks;
+  // Nothing on both sides would balance, too.
+  const isBlank = unconnected.length > 0 && sections.every(({ lines }) => lines.length === 0);
   return html`<dl class="figures">
       ${figure(labels.income, leadingAmount(totalIncome))}
       ${figure(labels.deductions, leadingAmount(totalDeductions))}
@@ -28,7 +30,8 @@ function dashboard({ checks, formName, basis }: ReturnWorksheet): TemplateResult
       <div class="setting">
         <div><strong>Return worksheet</strong>
           <p>What to enter on each line of ${formName}, with the accounts behind it. On the ${basis} basis.</p>
-          ${balanceSheet ? html`<p>${balanceLine('Balance sheet, beginning of year', balanceSheet.begin)}</p><p>${balanceLine('Balance sheet, end of year', balanceSheet.end)}</p>` : nothing}</div>
+          ${isBlank ? html`<p>${checkLine(false, 'It is blank until accounts are connected to its lines.')}</p>` : nothing}
+          ${balanceSheet && !isBlank ? html`<p>${balanceLine('Balance sheet, beginning of year', balanceSheet.begin)}</p><p>${balanceLine('Balance sheet, end of year', balanceSheet.end)}</p>` : nothing}</div>
         <div class="toolbar">
           <button type="button" class="btn" @click=${downloadReturnWorksheetCsv}>${icon('download')}CSV</button>
           <button type="button" class="btn btn-primary" id="returnWsBtn" @click=${openReturnWorksheet}>Open worksheet</button>

@@ -79,6 +79,8 @@ export async function showTaxTab(tab: string): Promise<void> {
     const button = document.getElementById(`taxTab-${name}`)!;
     button.ariaSelected = String(name === tab);
     button.classList.toggle('active', name === tab);
+    // Phones show three of them.
+    if (name === tab) button.scrollIntoView({ block: 'nearest' });
   }
   content.setAttribute('aria-labelledby', `taxTab-${tab}`);
   const isAboutLines = tab === 'dashboard' || tab === 'categories';
