@@ -25,6 +25,7 @@ const modal = mountModal({
       <div><button type="button" class="btn btn-quiet" @click=${() => addMember()}>${icon('add')}Add company</button></div></fieldset>`,
   onOpen: fill,
   save,
+  openSaved: openConsolidationGroupModal,
 });
 const form = modal.querySelector('form')!;
 const rows = () => [...document.querySelectorAll<HTMLElement>('#consolidationMembers > .member-row')];

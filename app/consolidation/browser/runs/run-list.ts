@@ -29,6 +29,7 @@ mountModal({
     field('runNotes').value = '';
   },
   save: (requestKey) => submitCreateRun(newRunGroupId, requestKey),
+  openSaved: (id) => openConsolidationRunDetail(id, newRunGroupId),
 });
 let newRunGroupId = 0;
 

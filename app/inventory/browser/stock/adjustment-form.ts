@@ -53,6 +53,7 @@ const modal = mountModal({
     <button type="submit" class="btn btn-primary">Save and post</button>`,
   onOpen: fill,
   save,
+  openSaved: editAdjustment,
   onClose: showDraft,
 });
 const form = modal.querySelector('form')!;
