@@ -3,12 +3,15 @@ import { randomBytes } from 'node:crypto';
 import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { startEfileService } from '../../../tools/testing/efile-service.ts';
 import { plantNeighbour, secret } from '../../../tools/testing/neighbour.ts';
 import { type Answer, type CompanySession, startTestServer } from '../../../tools/testing/server.ts';
 import { areas } from '../../areas.ts';
 import { query } from './database.ts';
 import type { Route } from './routes.ts';
 
+// Companies get credentials for it here, and none that it knows.
+await startEfileService();
 const server = await startTestServer();
 const app = join(import.meta.dirname, '../..');
 
