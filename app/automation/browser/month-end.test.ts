@@ -46,8 +46,13 @@ test('a journal entry waits until a reviewer has seen it', async () => {
 
   await page.reload();
   await page.getByRole('button', { name: 'Approve Rent of March' }).click();
+  await page.getByRole('dialog').getByLabel('Optional approval notes:').press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'hidden' });
+  await page.getByRole('button', { name: 'Approve Rent of March' }).click();
+  await page.getByLabel('Optional approval notes:').fill('Seen on the invoice');
   await page.getByRole('dialog').getByRole('button', { name: 'Approve', exact: true }).click();
   await notice('Journal entry approved');
+  await page.locator('#approvalHistoryArea').getByText('Seen on the invoice').waitFor();
   await page.getByRole('button', { name: 'Reject Wrong account' }).click();
   await page.getByLabel('Reason for rejection (required):').fill('This belongs to travel');
   await page.getByRole('dialog').getByRole('button', { name: 'Reject', exact: true }).click();

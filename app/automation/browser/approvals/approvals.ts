@@ -207,7 +207,8 @@ function entryLink({ id, description }: SubmittedEntry): TemplateResult {
 export async function approveJE(id: number): Promise<void> {
   const asked = { title: 'Approve Journal Entry', multiline: true, okLabel: 'Approve' };
   const notes = await promptUser('Optional approval notes:', '', asked);
-  await decide(id, 'approve', notes ?? '', 'Journal entry approved');
+  // Whoever dismisses the question has not approved: the decision could not be taken back.
+  if (notes !== null) await decide(id, 'approve', notes, 'Journal entry approved');
 }
 
 export async function rejectJE(id: number): Promise<void> {
