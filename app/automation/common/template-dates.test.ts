@@ -4,6 +4,7 @@ import {
   calculateMemorizedTransactionDates,
   calculateNextDate,
   calculateNextOccurrence,
+  firstDateAfter,
   upcomingDates,
 } from './template-dates.ts';
 
@@ -21,6 +22,17 @@ test('steps go by the calendar, and a day that a month lacks runs on into the ne
   for (const [date, frequency, steps, next] of cases) assert.equal(calculateNextDate(date, frequency, steps), next);
   assert.throws(() => calculateNextDate('2025-01-01', 'biweekly'), /^Error: Invalid frequency: biweekly$/);
   assert.deepEqual(upcomingDates('2025-01-31', 'monthly', '2025-03-31'), ['2025-01-31', '2025-03-03']);
+});
+
+test('a template made from a document goes on after it, and never begins in the past', () => {
+  const cases: [date: string, frequency: string, first: string][] = [
+    ['2027-01-01', 'monthly', '2027-02-01'],
+    ['2026-12-31', 'weekly', '2027-01-07'],
+    ['2025-06-30', 'quarterly', '2027-03-30'],
+    ['2027-02-15', 'monthly', '2027-03-15'],
+    ['2026-12-01', 'manual', '2027-01-01'],
+  ];
+  for (const [date, frequency, first] of cases) assert.equal(firstDateAfter(date, frequency, '2027-01-01'), first);
 });
 
 test('the document is due by its own offset, or on the date that an older template stores', () => {

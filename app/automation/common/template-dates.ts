@@ -67,6 +67,18 @@ export function calculateNextOccurrence(template: Schedule, currentInvoiceDate: 
   };
 }
 
+/**
+ * When a template begins that was made from a document of that date: with the first date after it that isn't past. That of the
+ * document itself would have it created twice.
+ */
+export function firstDateAfter(documentDate: string, frequency: string, today: string): string {
+  if (frequency === 'manual') return today;
+  for (let occurrences = 1; ; occurrences += 1) {
+    const date = calculateNextDate(documentDate, frequency, occurrences);
+    if (date >= today) return date;
+  }
+}
+
 /** The dates of the next documents, for whoever sets up a template: a day late in the month moves. */
 export function upcomingDates(firstDate: string, frequency: string, endDate: string | null, count = 3): string[] {
   if (!isCalendarDate(firstDate) || !Object.hasOwn(steps, frequency)) return [];

@@ -2,10 +2,12 @@
 import { ask } from '../../../frame/browser/dialogs.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
+import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { publishValue } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { firstDateAfter } from '../../common/template-dates.ts';
 import type { ListedTemplate, TemplateBody } from '../../common/templates.ts';
 import { fillSchedule, followFrequency, readSchedule, scheduleFields, showSchedule } from './schedule-fields.ts';
 import { templatesChanged } from './template-changes.ts';
@@ -40,9 +42,28 @@ mountModal({
   save,
 });
 
-export function openMemorizeDialog(memorized: Memorized, name: string): Promise<boolean> {
+/** The day of the document in the books that is memorized; null for one that was only written into its form. */
+let bookedOn: string | null = null;
+let proposedDate = '';
+
+field('memorizeFrequency').addEventListener('change', () => {
+  if (field('memorizeStartDate').value === proposedDate) proposeDate();
+});
+
+export function openMemorizeDialog(
+  memorized: Memorized,
+  name: string,
+  documentDate: string | null = null,
+): Promise<boolean> {
   currentMemorizeData = memorized;
+  bookedOn = documentDate;
   return openModal(modalId, name);
+}
+
+function proposeDate(): void {
+  const today = todayLocal();
+  proposedDate = bookedOn ? firstDateAfter(bookedOn, field('memorizeFrequency').value, today) : today;
+  field('memorizeStartDate').value = proposedDate;
 }
 
 function fill(name = ''): void {
@@ -53,6 +74,8 @@ function fill(name = ''): void {
   field('memorizeTemplateData').value = JSON.stringify(template_data ?? {});
   field('memorizeTemplateName').value = name;
   fillSchedule(prefix, {}, previewId);
+  proposeDate();
+  updateMemorizeDatePreview();
 }
 
 export function updateMemorizeDatePreview(): void {

@@ -3,6 +3,8 @@ import { test } from 'node:test';
 import { openBooks } from '../../../../tools/testing/books.ts';
 import { openBrowser } from '../../../../tools/testing/browser.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
+import { firstDateAfter } from '../../common/template-dates.ts';
 import type { ListedTemplate } from '../../common/templates.ts';
 
 const owner = await (await startTestServer()).register();
@@ -31,7 +33,12 @@ test('a retainer, a bill, the rent and a recurring entry become templates', asyn
   await page.evaluate((id) => (window as any).openInvoiceDetailModal(id), invoice.body.id);
   await page.getByRole('button', { name: 'Memorize' }).click();
   await opened('memorizeTransactionModal');
-  await page.locator('#memorizeStartDate').fill('2027-01-31');
+  const firstDate = page.locator('#memorizeStartDate');
+  assert.equal(await firstDate.inputValue(), firstDateAfter('2026-03-01', 'monthly', todayLocal()));
+  await page.locator('#memorizeFrequency').selectOption('annually');
+  assert.equal(await firstDate.inputValue(), firstDateAfter('2026-03-01', 'annually', todayLocal()));
+  await page.locator('#memorizeFrequency').selectOption('monthly');
+  await firstDate.fill('2027-01-31');
   await page.locator('#memorizeDaysInAdvance').fill('3');
   assert.equal(await dialog('memorizeFirstProcessingDatePreview').innerText(), '01/28/2027');
   assert.match(await dialog('memorizeDates').innerText(), /01\/31\/2027, 03\/03\/2027, 04\/03\/2027/);

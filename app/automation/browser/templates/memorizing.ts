@@ -44,14 +44,14 @@ export function memorizeInvoice(invoice: Fields): Promise<boolean> {
     entity_id: customerId,
     template_data,
   } as const;
-  return openMemorizeDialog(memorized, `Invoice for Customer #${customerId}`);
+  return openMemorizeDialog(memorized, `Invoice for Customer #${customerId}`, invoice.id ? date : null);
 }
 
 export function memorizeBill(bill: Fields): Promise<boolean> {
   const { vendor_id: vendorId, bill_date: date, bill_number } = bill;
   const template_data = { ...contentOf(bill, date), entity_id: vendorId, bill_number };
   const memorized = { transaction_type: 'bill', entity_type: 'vendor', entity_id: vendorId, template_data } as const;
-  return openMemorizeDialog(memorized, `Bill for Vendor #${vendorId}`);
+  return openMemorizeDialog(memorized, `Bill for Vendor #${vendorId}`, bill.id ? date : null);
 }
 
 function contentOf(document: Fields, date: string | null): TemplateData {
@@ -113,6 +113,7 @@ export async function memorizeGeneralTransaction(): Promise<boolean> {
   return openMemorizeDialog(
     { transaction_type: 'transaction', entity_type: 'none', entity_id: 0, template_data },
     name,
+    entry.id ? entry.transaction_date : null,
   );
 }
 
