@@ -38,8 +38,11 @@ async function renumberColumn(
   await client.query('CLOSE json_with_ids');
 }
 
-/** Answers the id here, null for a record that isn't in the file, and what it was given where the member names none. */
-type Exchange = (member: string, id: unknown) => unknown;
+/**
+ * Answers the id here, null for a record that isn't in the file, and what it was given where the member names none. `type` is
+ * what `entity_type` says beside `entity_id`.
+ */
+type Exchange = (member: string, id: unknown, type: unknown) => unknown;
 
 async function findNewIds(
   client: Runner,
@@ -48,11 +51,10 @@ async function findNewIds(
   rows: readonly { value: unknown }[],
 ): Promise<Exchange> {
   const named = new Map<string, Map<number, number | null>>();
-  const targetOf = (member: string) => catalog.tableCalled(member.replace(/_?ids?$/i, ''));
   exchangeIds(
     rows.map((row) => row.value),
-    (member, id) => {
-      const target = targetOf(member);
+    (member, id, type) => {
+      const target = tableMeant(catalog, member, type);
       if (target) named.set(target, (named.get(target) ?? new Map()).set(Number(id), null));
       return id;
     },
@@ -66,29 +68,33 @@ async function findNewIds(
     );
     for (const row of found.rows) ids.set(Number(row.id), Number(row.new_id));
   }
-  return (member, id) => {
-    const ids = named.get(targetOf(member) ?? '');
+  return (member, id, type) => {
+    const ids = named.get(tableMeant(catalog, member, type) ?? '');
     if (!ids) return id;
     const newId = ids.get(Number(id)) ?? null;
     return typeof id === 'string' && newId !== null ? String(newId) : newId;
   };
 }
 
+/** An `account_id` is an account's whatever `account_type` says; an `entity_id` beside the type 'vendor' is a vendor's. */
+export function tableMeant(
+  { tableCalled }: Pick<Catalog, 'tableCalled'>,
+  member: string,
+  type: unknown,
+): string | null {
+  return tableCalled(member.replace(/_?ids?$/i, '')) ?? (typeof type === 'string' ? tableCalled(type) : null);
+}
+
 /** A copy of the value in which every member called `…_id` or `…Ids` holds what `exchange` answers. */
-export function exchangeIds(value: unknown, exchange: Exchange, member = ''): unknown {
-  if (Array.isArray(value)) return value.map((part) => exchangeIds(part, exchange, member));
+export function exchangeIds(value: unknown, exchange: Exchange, member = '', type?: unknown): unknown {
+  if (Array.isArray(value)) return value.map((part) => exchangeIds(part, exchange, member, type));
   if (typeof value === 'object' && value !== null) {
     const fields = value as Record<string, unknown>;
+    const typeOf = (name: string) => fields[`${name.replace(/_id$/, '')}_type`];
     return Object.fromEntries(
-      Object.entries(fields).map(([name, part]) => [name, exchangeIds(part, exchange, meaningOf(name, fields))]),
+      Object.entries(fields).map(([name, part]) => [name, exchangeIds(part, exchange, name, typeOf(name))]),
     );
   }
   const isId = /(_id|Id)s?$/.test(member) && /^[1-9]\d{0,9}$/.test(String(value));
-  return isId ? exchange(member, value) : value;
-}
-
-/** As in columns: `entity_id` beside `entity_type: 'vendor'` is a `vendor_id`. */
-function meaningOf(member: string, fields: Record<string, unknown>): string {
-  const type = member.endsWith('_id') && fields[`${member.slice(0, -'_id'.length)}_type`];
-  return typeof type === 'string' && type !== '' ? `${type}_id` : member;
+  return isId ? exchange(member, value, type) : value;
 }
