@@ -1,9 +1,11 @@
 // `npm test [-- paths…]`: runs the test files of the whole repository, or those below the given paths, against a
 // PostgreSQL of their own. A run of everything checks the code first. Several runs at once don't disturb each other.
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { globSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { availableParallelism } from 'node:os';
 import { join, relative, resolve } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { run } from 'node:test';
+import { spec } from 'node:test/reporters';
 import { buildPages } from './build.ts';
 import { checkCode } from './check.ts';
 import { startPostgres } from './postgres.ts';
@@ -75,6 +77,8 @@ async function runFiles(files: string[], browser: string | null, everything: boo
       LOG_FOLDER: join(folder, 'logs'),
       BACKUP_FOLDER: join(folder, 'backups'),
       NIGHTLY_BACKUPS: 'off',
+      // Most of a short file's time would go to compiling the same server once more.
+      NODE_COMPILE_CACHE: join(root, 'node_modules', '.cache', 'compiled'),
     };
     const others = files.filter((file) => file !== wholeProgram);
     const hasStarted = others.length === files.length || (await runNodeTests([wholeProgram], settings));
@@ -96,21 +100,23 @@ async function canBuildPages(folder: string): Promise<boolean> {
   }
 }
 
+/** The files begin in this order, one for each core. */
 async function runNodeTests(files: string[], settings: Record<string, string>): Promise<boolean> {
-  const options = [
-    '--test',
-    '--test-reporter=spec',
-    '--test-timeout=300000',
-    '--import=./tools/testing/leftovers.ts',
-    '--import=./tools/testing/own-computer.ts',
-    '--import=./tools/testing/own-folders.ts',
-  ];
-  const runner = spawn(process.execPath, [...options, ...files], {
+  Object.assign(process.env, settings, { NODE_ENV: 'test' });
+  const stop = new AbortController();
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => stop.abort());
+  const events = run({
+    files: files.map((file) => join(root, file)),
     cwd: root,
-    stdio: 'inherit',
-    env: { ...process.env, ...settings, NODE_ENV: 'test' },
+    concurrency: availableParallelism(),
+    timeout: 300_000,
+    execArgv: ['leftovers', 'own-computer', 'own-folders'].map((name) => `--import=./tools/testing/${name}.ts`),
+    signal: stop.signal,
   });
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => runner.kill(signal));
-  const [exitCode] = await once(runner, 'exit');
-  return exitCode === 0;
+  let hasFailed = false;
+  events.on('test:fail', () => {
+    hasFailed = true;
+  });
+  await pipeline(events, new spec(), process.stdout, { end: false });
+  return !hasFailed && !stop.signal.aborted;
 }

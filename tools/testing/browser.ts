@@ -61,7 +61,8 @@ export async function openBrowser({
   return {
     page,
     async signIn({ token, companyId }, address = companyId ? '/?view=accounts' : '/') {
-      await page.goto('/');
+      // The storage belongs to all that the server sends, and the page itself would take a second to load.
+      await page.goto('/icons/logo.svg');
       await page.evaluate(
         ([token, companyId]) => {
           localStorage.clear();

@@ -1,6 +1,6 @@
 // The language model that reads and advises, for all areas. The installation may have a key of its own for it; without one
 // everything else works. The key lies encrypted, and reaches neither log nor page.
-import Anthropic from '@anthropic-ai/sdk';
+import type Anthropic from '@anthropic-ai/sdk';
 import { fieldsOf } from '../common/field-rules.ts';
 import { database } from './database.ts';
 import { decryptOrPlain, encrypt } from './encryption.ts';
@@ -42,7 +42,9 @@ export async function getAnthropicClient(): Promise<Anthropic | null> {
 }
 
 /** Only this key counts, whatever else the environment offers. */
-export function anthropicClient(apiKey: string): Anthropic {
+async function anthropicClient(apiKey: string): Promise<Anthropic> {
+  // A fifth of all that the server would load at its start, and few installations have a key.
+  const { default: Anthropic } = await import('@anthropic-ai/sdk');
   return new Anthropic({ apiKey, authToken: null, timeout: 120_000, maxRetries: 1, logLevel: 'off' });
 }
 
@@ -89,7 +91,8 @@ export async function testAgentConfig(body: unknown): Promise<Record<string, unk
     const model = isAllowedModel(chosen) ? chosen : config.model || DEFAULT_AI_MODEL;
     if (!key)
       return { ok: true, mode: 'included', message: 'No key of your own is needed: the included AI (Haiku) answers.' };
-    await anthropicClient(key).messages.create({ model, max_tokens: 8, messages: [{ role: 'user', content: 'ping' }] });
+    const client = await anthropicClient(key);
+    await client.messages.create({ model, max_tokens: 8, messages: [{ role: 'user', content: 'ping' }] });
     return { ok: true, mode: 'byo', model, message: `Connected — ${model} responded successfully.` };
   } catch (error) {
     const { message } = error as Error;

@@ -15,6 +15,8 @@ writeFileSync(join(folder, 'index.html'), '<title>Books</title>');
 writeFileSync(join(folder, 'page.js'), 'start();');
 writeFileSync(join(folder, 'page.js.gz'), gzipSync('start();'));
 writeFileSync(join(folder, 'icons', 'logo.png'), 'png');
+mkdirSync(join(folder, 'chunks'));
+writeFileSync(join(folder, 'chunks', 'list-5XQ.js'), 'list();');
 
 process.env.ADMIN_PANEL_URL = 'https://support.example/panel';
 const app = fastify();
@@ -45,5 +47,10 @@ test('scripts travel compressed and only when they changed; pictures are kept', 
   assert.match(String(script.headers['content-type']), /javascript/);
   assert.equal((await get('/page.js', { 'if-none-match': script.headers.etag })).statusCode, 304);
   assert.equal((await get('/icons/logo.png')).headers['cache-control'], 'public, max-age=604800');
-  assert.equal((await get('/../package.json')).statusCode, 404);
+  assert.equal((await get('/chunks/list-5XQ.js')).headers['cache-control'], 'public, max-age=31536000, immutable');
+});
+
+test('nothing else is sent', async () => {
+  for (const path of ['/../package.json', '/%2e%2e/package.json', '/..%2fpackage.json', '/icons', '/missing.js'])
+    assert.ok([403, 404].includes((await get(path)).statusCode), path);
 });

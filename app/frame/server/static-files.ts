@@ -1,27 +1,42 @@
 // Sends the pages with their scripts, styles and pictures, as the build left them.
-import { extname } from 'node:path';
+import { extname, relative } from 'node:path';
 import fastifyStatic from '@fastify/static';
 import type { FastifyInstance, FastifyReply } from 'fastify';
 import { supportServiceUrl } from './branding.ts';
 import { paymentOrigins } from './payment-services.ts';
+import { badRequest } from './refusal.ts';
 
-/** The addresses of scripts and styles carry no version, so browsers ask each time whether theirs is still the newest. */
+/** Most addresses carry no version, so browsers ask each time whether theirs is still the newest. */
 const revalidated = new Set(['.html', '.js', '.css']);
 
 export async function serveStaticFiles(app: FastifyInstance, folder: string): Promise<void> {
   await app.register(fastifyStatic, {
     root: folder,
+    // Its own route lists the whole folder for each file, to catch other spellings that go past a guard. None of these
+    // files has one, and a page asks for a hundred of them.
+    serve: false,
     preCompressed: true,
     cacheControl: false,
-    setHeaders: (reply, path) => setFileHeaders(reply, path),
+    setHeaders: (reply, path) => setFileHeaders(reply, path, folder),
+  });
+  app.get<{ Params: { '*': string } }>('/*', (request, reply) => {
+    const path = `/${request.params['*']}`;
+    if (path.includes('\0')) throw badRequest('The request could not be read.');
+    return reply.sendFile(path);
   });
 }
 
-function setFileHeaders(reply: FastifyReply, path: string): void {
+function setFileHeaders(reply: FastifyReply, path: string, folder: string): void {
   const kind = extname(path.replace(/\.(br|gz)$/, ''));
-  reply.header('Cache-Control', revalidated.has(kind) ? 'no-cache, must-revalidate' : 'public, max-age=604800');
+  reply.header('Cache-Control', cacheRule(relative(folder, path), kind));
   reply.header('X-Content-Type-Options', 'nosniff');
   if (kind === '.html') reply.header('Content-Security-Policy', pagePolicy());
+}
+
+/** A chunk's name changes with its content. */
+function cacheRule(path: string, kind: string): string {
+  if (/^chunks[\\/]/.test(path)) return 'public, max-age=31536000, immutable';
+  return revalidated.has(kind) ? 'no-cache, must-revalidate' : 'public, max-age=604800';
 }
 
 /**

@@ -58,7 +58,7 @@ export async function receiveCardPayment(
   const gateway = await requireGateway(caller.companyId, 'stripe', readId(gateway_id));
   const cents = readAmount(payment.payment_amount);
   if (cents === null) throw badRequest('The payment amount must be above 0');
-  const booked = await chargeCard(caller, openGateway(gateway), {
+  const booked = await chargeCard(caller, await openGateway(gateway), {
     requestKey: readChargeKey(request_key),
     paymentMethodId: readCard(payment_method_id),
     cents,
@@ -275,9 +275,9 @@ function moneyOf(gateway: GatewayRow, { cents, currency }: Pick<CardCharge, 'cen
   };
 }
 
-function openGateway(gateway: GatewayRow): StripeGateway {
+async function openGateway(gateway: GatewayRow): Promise<StripeGateway> {
   if (!gateway.api_key_secret) throw badRequest('The Stripe gateway has no secret key');
-  return { gateway, client: getStripeInstance(gateway.api_key_secret) };
+  return { gateway, client: await getStripeInstance(gateway.api_key_secret) };
 }
 
 /** Finds out what became of a card whose request has ended without an answer. */

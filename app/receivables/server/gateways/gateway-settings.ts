@@ -119,7 +119,8 @@ export async function testConnection(body: unknown): Promise<ConnectionTest> {
   if (provider !== 'stripe') throw badRequest(`Gateway '${provider}' not yet supported`);
   const key = secret.trim();
   try {
-    const account = await createStripeClient(key).accounts.retrieveCurrent();
+    const client = await createStripeClient(key);
+    const account = await client.accounts.retrieveCurrent();
     return {
       success: true,
       connected: true,

@@ -1,5 +1,5 @@
 // The one way to Stripe: a client for each company's key, and what is read of charges.
-import Stripe from 'stripe';
+import type Stripe from 'stripe';
 import { centsToNumber, shareCents } from '../../../frame/common/money.ts';
 import { database } from '../../../frame/server/database.ts';
 import { decryptOrPlain } from '../../../frame/server/encryption.ts';
@@ -19,16 +19,18 @@ export const chargeStamp = { corvanta: '1' };
 const clients = new Map<string, Stripe>();
 
 /** The client for a key as `payment_gateway_settings` stores it. */
-export function getStripeInstance(storedKey: string): Stripe {
+export async function getStripeInstance(storedKey: string): Promise<Stripe> {
   const known = clients.get(storedKey);
   if (known) return known;
-  const client = createStripeClient(decryptOrPlain(storedKey)!);
+  const client = await createStripeClient(decryptOrPlain(storedKey)!);
   clients.set(storedKey, client);
   countPaymentClientsWith(() => clients.size);
   return client;
 }
 
-export function createStripeClient(secretKey: string): Stripe {
+export async function createStripeClient(secretKey: string): Promise<Stripe> {
+  // Loaded by the first who takes cards: it would be a good part of what the server loads at its start.
+  const { default: Stripe } = await import('stripe');
   const { protocol, hostname: host, port } = new URL(paymentServices.stripe.apiUrl());
   return tagStripeCharges(
     new Stripe(secretKey, {
@@ -82,7 +84,7 @@ export async function getCompanyStripeGateway(companyId: number): Promise<Stripe
     [companyId],
   );
   const [gateway] = rows;
-  return gateway?.api_key_secret ? { gateway, client: getStripeInstance(gateway.api_key_secret) } : null;
+  return gateway?.api_key_secret ? { gateway, client: await getStripeInstance(gateway.api_key_secret) } : null;
 }
 
 /** What Stripe kept of a payment, as a number in the payment's currency; 0 when that can't be read. */
@@ -131,9 +133,13 @@ export function feeCentsOf(charge: string | Stripe.Charge | null | undefined): n
 
 /** Stripe refused, so nothing was done. Without an answer, or with the same request still under way there, nobody knows. */
 export function isStripeRefusal(error: unknown): error is Stripe.errors.StripeError {
-  if (!(error instanceof Stripe.errors.StripeError) || error.statusCode === undefined) return false;
+  if (!isStripeError(error) || error.statusCode === undefined) return false;
   return error.statusCode < 500 && error.statusCode !== 409;
 }
+
+/** By a field that all of them have: their class is loaded with the first client only. */
+const isStripeError = (error: unknown): error is Stripe.errors.StripeError =>
+  error instanceof Error && 'rawType' in error;
 
 /** For people: Stripe's own sentence, or that it didn't answer. */
 export function stripeRefusal(error: unknown): Refusal {

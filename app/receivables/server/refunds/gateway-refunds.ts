@@ -207,7 +207,7 @@ const unanswered = (provider: GatewayProvider) =>
   );
 
 async function askStripe(gateway: GatewayRow, refund: RefundRow): Promise<GatewayAnswer> {
-  const client = getStripeInstance(gateway.api_key_secret!);
+  const client = await getStripeInstance(gateway.api_key_secret!);
   const { gateway_payment_id: paid, refund_reason: reason } = refund;
   try {
     const place = paid.startsWith('pi_') ? { payment_intent: paid } : { charge: paid };
