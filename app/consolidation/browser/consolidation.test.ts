@@ -60,12 +60,12 @@ test('two companies that bill each other show, after a posted run, only their bu
   await manual.getByRole('button', { name: 'Cancel' }).click();
   await button("Don't save").click();
 
-  for (const left of [4, 3, 2, 1]) {
-    await button(/^Approve$/)
-      .first()
-      .click();
-    await container.getByText(`${5 - left}/4 approved`).waitFor();
-  }
+  await button(/^Approve$/)
+    .first()
+    .click();
+  await container.getByText('1/4 approved').waitFor();
+  await button('Approve all').click();
+  await container.getByText('4/4 approved').waitFor();
   await button('Post run').click();
   await page.locator('#confirmModal').getByRole('button', { name: 'Post' }).click();
   await button('Unpost').waitFor();

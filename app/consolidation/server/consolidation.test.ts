@@ -108,8 +108,9 @@ test('two companies that bill each other show only their business with others', 
     const approved = done(await owner.patch(`${path}/eliminations/${id}`, { is_approved: true }));
     assert.equal(approved.approved_by, owner.userId);
   }
-  // Scanning again leaves what hasn't changed, and so what somebody has approved.
+  // Scanning and generating again leave what hasn't changed, and so what somebody has approved.
   done(await owner.post(`${path}/scan-intercompany`));
+  assert.deepEqual(done(await owner.post(`${path}/generate-eliminations`)), generated);
   const change = async (fields: object) => done(await mill.put(`/api/invoices/${flour}`, fields));
   const { customer_id } = (await mill.get(`/api/invoices/${flour}`)).body;
   const { id: stranger_id } = done(await mill.post('/api/customers', { customerName: 'A stranger' }));

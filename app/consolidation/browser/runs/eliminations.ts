@@ -24,7 +24,12 @@ export function renderEliminationsSection(
   const isOpen = !isClosedRun(run.status);
   const approved = entries.filter((entry) => entry.is_approved).length;
   const count = entries.length > 0 ? ` (${entries.length}) · ${approved}/${entries.length} approved` : '';
-  const tools = html`<button type="button" class="btn btn-quiet" title="Add a manual elimination entry"
+  const waiting = entries.filter((entry) => !entry.is_approved);
+  const tools = html`${
+    waiting.length > 1
+      ? html`<button type="button" class="btn btn-quiet" @click=${() => approveEliminations(run.id, waiting)}>${icon('reconcile')}Approve all</button>`
+      : nothing
+  }<button type="button" class="btn btn-quiet" title="Add a manual elimination entry"
       @click=${() => openManualEliminationModal(run.id)}>${icon('edit')}Add Manual</button>
     <button type="button" class="btn" title="Auto-generate from matched pairs (preserves manual entries)"
       @click=${() => generateEliminations(run.id)}>${icon('repeat')}${entries.length > 0 ? 'Regenerate Auto' : 'Generate'}</button>`;
@@ -90,6 +95,16 @@ export async function toggleEliminationApproval(runId: number, entryId: number, 
   await request('PATCH', `${entriesPath(runId)}/${entryId}`, { is_approved: !isApproved });
   showNotice(isApproved ? 'Entry unapproved' : 'Entry approved', 'success');
   await openConsolidationRunDetail(runId);
+}
+
+/** One after the other, as if each had been approved by itself: a refusal leaves the others as they are. */
+async function approveEliminations(runId: number, entries: readonly EliminationEntry[]): Promise<void> {
+  try {
+    for (const { id } of entries) await request('PATCH', `${entriesPath(runId)}/${id}`, { is_approved: true });
+    showNotice(`${entries.length} entries approved`, 'success');
+  } finally {
+    await openConsolidationRunDetail(runId);
+  }
 }
 
 export async function postConsolidationRun(runId: number): Promise<void> {

@@ -12,14 +12,21 @@ import { holdOpenRun, insertEliminations, type NewElimination, type NewLine } fr
 import { readOpenAmounts } from './open-amounts.ts';
 import { type OwnedRun, readPairs } from './runs.ts';
 
-/** Entries made by hand stay. */
+/** Entries made by hand stay, and so do those that would be written again as they are, with their approval. */
 export function generateEliminations(runId: number, userId: number): Promise<GenerationResult> {
   return transaction(async (client) => {
     const run = await holdOpenRun(client, runId, userId);
     const plans = await planRun(client, run);
-    await client.query('DELETE FROM elimination_entries WHERE run_id = $1 AND pair_id IS NOT NULL', [run.id]);
     const entries = plans.flatMap((plan) => plan.entries);
-    await insertEliminations(client, run.id, entries);
+    const stored = await readGenerated(client, run.id);
+    const planned = new Set(entries.map(contentOf));
+    const outdated = [...stored].flatMap(([content, id]) => (planned.has(content) ? [] : [id]));
+    await client.query('DELETE FROM elimination_entries WHERE id = ANY ($1)', [outdated]);
+    await insertEliminations(
+      client,
+      run.id,
+      entries.filter((entry) => !stored.has(contentOf(entry))),
+    );
     const count = (type: string) => entries.filter((entry) => entry.entry_type === type).length;
     return {
       pairs_processed: plans.length,
@@ -35,23 +42,32 @@ export function generateEliminations(runId: number, userId: number): Promise<Gen
  * has deleted isn't missed.
  */
 export async function refuseOutdated(client: Runner, run: OwnedRun): Promise<void> {
-  const { rows } = await client.query<NewLine & { pair_id: number; entry_type: string; amount: string }>(
-    `SELECT pair_id, entry_type, company_id, account_id, debit - credit AS amount
-     FROM elimination_entries entry JOIN elimination_entry_lines line ON line.entry_id = entry.id
-     WHERE run_id = $1 AND pair_id IS NOT NULL`,
-    [run.id],
-  );
-  const textOf = (pairId: number | null, type: string, { company_id, account_id }: NewLine, cents: number) =>
-    [pairId, type, company_id, account_id, cents].join(' ');
-  const planned = new Set(
-    (await planRun(client, run)).flatMap(({ entries }) =>
-      entries.flatMap((entry) => entry.lines.map((line) => textOf(entry.pair_id, entry.entry_type, line, line.cents))),
-    ),
-  );
-  if (rows.every((line) => planned.has(textOf(line.pair_id, line.entry_type, line, toCents(line.amount)!)))) return;
+  const planned = new Set((await planRun(client, run)).flatMap((plan) => plan.entries.map(contentOf)));
+  const stored = await readGenerated(client, run.id);
+  if ([...stored.keys()].every((content) => planned.has(content))) return;
   throw badRequest(
     'Invoices or bills of this run were changed or paid since its eliminations were generated. Re-scan and generate them again.',
   );
+}
+
+type Content = Pick<NewElimination, 'pair_id' | 'entry_type' | 'lines'>;
+
+/** Entries that say the same are the same one. */
+const contentOf = ({ pair_id, entry_type, lines }: Content): string => {
+  const written = lines.map(({ company_id, account_id, cents }) => `${company_id} ${account_id} ${cents}`);
+  return [pair_id, entry_type, ...written.sort()].join();
+};
+
+/** The ids of the generated entries, by what they say. */
+async function readGenerated(client: Runner, runId: number): Promise<Map<string, number>> {
+  const { rows } = await client.query<Content & { id: number }>(
+    `SELECT entry.id, pair_id, entry_type, json_agg(json_build_object(
+       'company_id', company_id, 'account_id', account_id, 'cents', ((debit - credit) * 100)::bigint)) AS lines
+     FROM elimination_entries entry JOIN elimination_entry_lines line ON line.entry_id = entry.id
+     WHERE run_id = $1 AND pair_id IS NOT NULL GROUP BY entry.id`,
+    [runId],
+  );
+  return new Map(rows.map((row) => [contentOf(row), row.id]));
 }
 
 async function planRun(client: Runner, run: OwnedRun): Promise<Plan[]> {
