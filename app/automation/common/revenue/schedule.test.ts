@@ -56,6 +56,7 @@ test('what is left is planned, whatever has changed', () => {
   const quarter = ['2026-01-31', '2026-02-28', '2026-03-31'].map((date) => ({ date, weight: 1, name: null }));
   const entry = (date: string, cents: number): SettledEntry => ({ date, cents, name: null, isPlanned: true });
   const january = [entry('2026-01-31', 100)];
+  const twoMonths = [...january, entry('2026-02-28', 100)];
   const plan = (change: Partial<ObligationPlan>) =>
     planObligation({
       method: 'ratable',
@@ -112,7 +113,25 @@ test('what is left is planned, whatever has changed', () => {
     [{ settled: quarter.map(({ date }) => entry(date, 100)) }, [['2026-02-10', 300]]],
     [{ ...progress }, []],
     [{ ...progress, treatment: 'cumulative_catchup' }, [['2026-02-10', 150]]],
-    [{ ...progress, allocatedCents: 100 }, [['2026-02-10', -50]]],
+    [{ ...progress, allocatedCents: 100 }, [['2026-01-20', -50]]],
+    // More is revenue than the obligation gets: a modification takes it back at once, a first allocation from where it was.
+    [{ settled: twoMonths, allocatedCents: 50, treatment: 'prospective' }, [['2026-02-10', -150]]],
+    [
+      { settled: twoMonths, allocatedCents: 50 },
+      [
+        ['2026-02-28', -100],
+        ['2026-01-31', -50],
+      ],
+    ],
+    // What was taken back altogether had no turn yet.
+    [
+      { settled: [...january, ...january.map((each) => ({ ...each, cents: -100 }))] },
+      [
+        ['2026-01-31', 200],
+        ['2026-02-28', 200],
+        ['2026-03-31', 200],
+      ],
+    ],
   ];
   for (const [change, planned] of cases) assert.deepEqual(plan(change), planned, JSON.stringify(change));
 });

@@ -62,7 +62,7 @@ export interface PlannedEntry {
   cents: number;
   date: string | null;
   name: string | null;
-  /** False for a correction of what was recognized before. */
+  /** False for a correction of what was recognized before, which no later plan replaces. */
   isPlanned: boolean;
 }
 
@@ -89,7 +89,9 @@ export function planObligation(plan: ObligationPlan): PlannedEntry[] {
   const isOver = stepsOver(plan);
   const left = plan.steps.filter((step) => !isOver(step));
   const entries: PlannedEntry[] = [];
-  if (measuredMethods.includes(plan.method))
+  if (settledCents > allocatedCents && plan.treatment !== 'cumulative_catchup')
+    entries.push(...takeBack(plan, settledCents - allocatedCents));
+  else if (measuredMethods.includes(plan.method))
     entries.push(correction(date, earnedCents(plan, settledCents) - settledCents));
   else if (plan.treatment === 'cumulative_catchup') {
     const shares = spreadOver(allocatedCents, plan.steps);
@@ -103,15 +105,34 @@ export function planObligation(plan: ObligationPlan): PlannedEntry[] {
 
 function stepsOver({ method, settled, treatment, date }: ObligationPlan): (step: Step) => boolean {
   const planned = settled.filter((entry) => entry.isPlanned);
-  const until = planned.reduce(
-    (latest, entry) => (entry.date !== null && entry.date > latest ? entry.date : latest),
-    '',
-  );
+  const days = daysWithRevenue(planned).map(([day]) => day);
   return (step) => {
     if (treatment !== 'anew' && step.date !== null && step.date < date) return true;
     if (method === 'milestone') return planned.some((entry) => entry.name === step.name);
-    return method === 'point_in_time' ? planned.length > 0 : step.date !== null && step.date <= until;
+    return method === 'point_in_time' ? days.length > 0 : step.date !== null && step.date <= (days[0] ?? '');
   };
+}
+
+/** The latest first. */
+function daysWithRevenue(settled: readonly SettledEntry[]): [day: string, cents: number][] {
+  const sums = new Map<string, number>();
+  for (const { date, cents } of settled) sums.set(date ?? '', (sums.get(date ?? '') ?? 0) + cents);
+  return [...sums].filter(([, cents]) => cents !== 0).sort(([day], [other]) => other.localeCompare(day));
+}
+
+/**
+ * Revenue beyond the allocated amount can't wait for the periods to come. A modification takes it back on its own day. Without
+ * one the contract was entered step by step, and other obligations get the same revenue on the same days: so it goes from
+ * there, the latest first.
+ */
+function takeBack({ method, settled, treatment, date }: ObligationPlan, surplusCents: number): PlannedEntry[] {
+  if (treatment !== 'anew') return [correction(date, -surplusCents)];
+  let left = surplusCents;
+  return daysWithRevenue(settled).map(([day, earned]) => {
+    const cents = Math.min(Math.max(earned, 0), left);
+    left -= cents;
+    return { ...correction(day || date, -cents), isPlanned: !measuredMethods.includes(method) };
+  });
 }
 
 /** A new price leaves the progress as it was. Without catching up, the next report of progress brings the difference. */

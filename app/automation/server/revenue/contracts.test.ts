@@ -171,6 +171,31 @@ test('three obligations share the price, and the contract keeps what they leave'
   assert.ok(after.entries.every((entry) => entry.status !== 'pending'));
 });
 
+test('obligations that are entered after the first revenue replace it, and a contract that has ended can be renewed', async () => {
+  const { books, create } = await openContracts();
+  const contract = await create({ contract_value: 1200, start_date: '2026-01-01', end_date: '2026-12-31' });
+  const path = `${root}/contracts/${contract.id}`;
+  await success(books.post(`${root}/post`, { post_all: true }));
+  assert.equal((await read(books, contract.id)).status, 'completed');
+  for (const name of ['Care', 'Training'])
+    await success(books.post(`${path}/obligations`, { name, recognition_method: 'ratable', ssp_amount: 500 }));
+  await success(books.post(`${path}/allocate`, { transaction_price: 1200, allocation_method: 'relative_ssp' }));
+  await success(books.post(`${root}/post`, { post_all: true }));
+  assert.deepEqual(await readBalances(books.companyId), { Sales: 1200, Deferred: -1200 });
+  const first = await success(books.get('/api/reports/income-statement?dateFrom=2026-01-01&dateTo=2026-06-30'));
+  assert.equal(first.totals.totalIncome, 600);
+
+  const renewal = { name: 'Second year', recognition_method: 'point_in_time', delivery_date: '2026-12-31' };
+  const params = { ...renewal, allocated_amount: 300 };
+  const renewed = { modification_type: 'add_obligation', treatment: 'prospective', modification_date: '2026-12-31' };
+  const { id } = await success(books.post(`${path}/modifications`, { ...renewed, params }));
+  await success(books.patch(`${path}/modifications/${id}`, { is_approved: true }));
+  await success(books.post(`${path}/modifications/${id}/apply`));
+  await success(books.post(`${root}/post`, { post_all: true }));
+  const done = await read(books, contract.id);
+  assert.deepEqual([done.status, done.recognized_amount], ['completed', '1500.00']);
+});
+
 test('modifications catch up, look ahead, or end a contract', async () => {
   const { books, create } = await openContracts();
   const contract = await create({ contract_value: 1200, start_date: '2026-01-01', end_date: '2026-12-31' });

@@ -44,7 +44,7 @@ export async function planContract(
   obligationIds: readonly number[],
   { date = todayLocal(), treatment = 'anew', formerCents = new Map() }: PlanChange = {},
 ): Promise<void> {
-  const wasFulfilled = await isFulfilled(client, contractId);
+  const hadEnded = await hasEnded(client, contractId);
   const changedIds = [...obligationIds, ...(await settleRest(client, contractId))];
   await dropPlanned(client, changedIds, treatment === 'anew' ? null : date);
   for (const obligation of await readPlannable(client, changedIds)) {
@@ -62,7 +62,7 @@ export async function planContract(
     await storePlanned(client, obligation, planned);
   }
   await numberEntries(client, contractId);
-  if (wasFulfilled) await reopenContract(client, contractId);
+  if (hadEnded) await reopenContract(client, contractId);
 }
 
 /** The price of a contract: the transaction price of its latest allocation, else its value. */
@@ -77,16 +77,19 @@ export const isFulfilledSql = `NOT EXISTS (
   WHERE obligation.contract_id = contract.id AND ${isLiveSql()} AND allocated_amount <> recognized_amount
 )`;
 
-async function isFulfilled(client: Transaction, contractId: number): Promise<boolean> {
+/** Its last entry has completed it. Somebody who completes a contract earlier leaves entries behind, which stay unposted. */
+async function hasEnded(client: Transaction, contractId: number): Promise<boolean> {
   const { rowCount } = await client.query(
-    `SELECT FROM revenue_contracts contract WHERE id = $1 AND status = 'completed' AND ${isFulfilledSql}`,
+    `SELECT FROM revenue_contracts contract WHERE id = $1 AND status = 'completed' AND NOT EXISTS (
+       SELECT FROM revenue_recognition_entries WHERE contract_id = contract.id AND status = 'pending'
+     )`,
     [contractId],
   );
   return rowCount > 0;
 }
 
 /** A contract that was completed by its last entry goes on when it gets further ones. */
-async function reopenContract(client: Transaction, contractId: number): Promise<void> {
+export async function reopenContract(client: Transaction, contractId: number): Promise<void> {
   await client.query(
     `UPDATE revenue_contracts contract SET status = 'active', updated_at = now() WHERE id = $1 AND NOT ${isFulfilledSql}`,
     [contractId],
