@@ -4,7 +4,6 @@ import { lineTypeOf } from '../../../documents/common/line-types.ts';
 import { parseTemplateData, type TemplateLine, templateLineItems } from '../../../documents/common/template-totals.ts';
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readText } from '../../../frame/common/body-columns.ts';
-import { addDays } from '../../../frame/common/dates.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { priceLine, toCents } from '../../../frame/common/money.ts';
@@ -22,6 +21,7 @@ import {
   calculateMemorizedTransactionDates,
   calculateNextOccurrence,
   runsByItself,
+  type TemplateDates,
 } from '../../common/template-dates.ts';
 import { type CreatedDocument, isFrequency, type TemplateData, withoutCheckNumber } from '../../common/templates.ts';
 import { contentOf, type TemplateRow } from './templates.ts';
@@ -39,7 +39,6 @@ export async function createFromTemplate(
   caller: DocumentCaller,
   template: TemplateRow,
 ): Promise<Created> {
-  if (!isFrequency(template.frequency)) throw badRequest(`Invalid frequency: ${template.frequency}`);
   const { invoiceDate: date } = calculateMemorizedTransactionDates(template);
   await refuseInactiveParty(client, template);
   const { reopenedYears, ...document } = await writers[template.transaction_type](client, caller, template);
@@ -76,18 +75,22 @@ const writers: Record<TemplateRow['transaction_type'], Writer> = {
 
 /** What the form would send. Totals are worked out by whoever writes the document. */
 async function documentBody(client: Runner, template: TemplateRow): Promise<Record<string, any>> {
-  const { entity_id, status, currency, exchange_rate, ...data } = contentOf(template) as Record<string, unknown>;
+  const { entity_id, status, exchange_rate, ...data } = contentOf(template) as Record<string, unknown>;
   const { invoiceDate, dueDate } = calculateMemorizedTransactionDates(template);
-  const code = (readText(data.currency_code) ?? readText(currency) ?? 'USD').toUpperCase();
+  const currency = currencyOf(data);
   return {
     ...data,
     invoice_date: invoiceDate,
     bill_date: invoiceDate,
     due_date: dueDate,
     items: templateLineItems(data).map(exactLine),
-    currency: code,
-    exchange_rate: await findRate(client, code, invoiceDate),
+    currency,
+    exchange_rate: await findRate(client, currency, invoiceDate),
   };
+}
+
+function currencyOf(data: Record<string, unknown>): string {
+  return (readText(data.currency_code) ?? readText(data.currency) ?? 'USD').toUpperCase();
 }
 
 /** A line comes to its amount, also where that is no whole number of cents for each. */
@@ -118,7 +121,7 @@ export async function prepareRates(
   runner: Runner,
   templates: readonly Pick<TemplateRow, 'template_data'>[],
 ): Promise<void> {
-  const needed = new Set(templates.map(({ template_data: data }) => parseTemplateData(data).currency_code || 'USD'));
+  const needed = new Set(templates.map(({ template_data: data }) => currencyOf(parseTemplateData(data))));
   needed.delete('USD');
   if (needed.size === 0) return;
   const { rowCount } = await runner.query(
@@ -200,13 +203,19 @@ export async function noteDocument(
   });
 }
 
+/** Older books may hold frequencies by which nothing can step. */
+function nextOccurrence(template: TemplateRow, documentDate: string): TemplateDates {
+  if (!isFrequency(template.frequency)) throw badRequest(`Invalid frequency: ${template.frequency}`);
+  return calculateNextOccurrence(template, documentDate);
+}
+
 /** Moves the template on from a document of that date. Answers from which day on the next one is due to be made. */
 export async function advanceTemplate(
   client: Transaction,
   template: TemplateRow,
   documentDate: string,
 ): Promise<string> {
-  const { invoiceDate, processingDate } = calculateNextOccurrence(template, documentDate);
+  const { invoiceDate, processingDate } = nextOccurrence(template, documentDate);
   const data = parseTemplateData(template.template_data);
   const isOver = template.end_date !== null && invoiceDate > template.end_date;
   await client.query(
@@ -238,14 +247,14 @@ export async function skipMissed(client: Transaction, template: TemplateRow): Pr
   if (!runsByItself(template)) return template.next_date;
   const today = todayLocal();
   let { invoiceDate, processingDate } = calculateMemorizedTransactionDates(template);
-  while (processingDate < today) ({ invoiceDate, processingDate } = calculateNextOccurrence(template, invoiceDate));
+  while (processingDate < today) ({ invoiceDate, processingDate } = nextOccurrence(template, invoiceDate));
   const data = { ...parseTemplateData(template.template_data), original_invoice_date: invoiceDate };
   await client.query(
     `UPDATE memorized_transactions
      SET next_date = $2, template_data = $3, last_failure = NULL, updated_at = now(),
        status = CASE WHEN end_date < $4 THEN 'ended' ELSE status END
      WHERE id = $1`,
-    [template.id, addDays(invoiceDate, -template.days_in_advance), JSON.stringify(data), invoiceDate],
+    [template.id, processingDate, JSON.stringify(data), invoiceDate],
   );
   return processingDate;
 }

@@ -254,16 +254,18 @@ interface MadeDocument {
   is_there: boolean;
 }
 
-/** What was made for that date of the template. */
+/** What was made for that date of the template. A form has said which document that is, so it may be another company's. */
 async function findMade(client: Transaction, { id }: TemplateRow, date: string): Promise<MadeDocument | null> {
   const { rows } = await client.query<MadeDocument>(
     `SELECT document_type AS type, document_id AS id, created_date AS date,
        COALESCE(invoice_number, bill_number, entry.reference_number) AS number,
        COALESCE(invoice.id, bill.id, entry.id) IS NOT NULL AS is_there
      FROM memorized_transaction_history made
-       LEFT JOIN invoices invoice ON document_type = 'invoice' AND invoice.id = document_id
-       LEFT JOIN bills bill ON document_type = 'bill' AND bill.id = document_id
-       LEFT JOIN transactions entry ON document_type = 'transaction' AND entry.id = document_id
+       LEFT JOIN invoices invoice
+         ON document_type = 'invoice' AND invoice.id = document_id AND invoice.company_id = made.company_id
+       LEFT JOIN bills bill ON document_type = 'bill' AND bill.id = document_id AND bill.company_id = made.company_id
+       LEFT JOIN transactions entry
+         ON document_type = 'transaction' AND entry.id = document_id AND entry.company_id = made.company_id
      WHERE memorized_transaction_id = $1 AND occurrence_date = $2
      ORDER BY is_there DESC, made.id DESC LIMIT 1`,
     [id, date],

@@ -200,17 +200,24 @@ test('whoever saves a form or presses a button after the template has moved on h
   assert.deepEqual([late.status, late.body.existing.id], [409, made.body.id]);
 
   const { calculated_dates: dates } = await read(bill.id);
+  const neighbour = await owner.createCompany();
+  const { id: vendor_id } = (await neighbour.post('/api/vendors', { vendor_name: 'Landlord' })).body;
+  const items = [{ description: 'Secret', unit_price: 7 }];
+  const foreign = await neighbour.post('/api/bills', { vendor_id, bill_date: today, bill_number: 'X-1', items });
   const onTime = {
     transaction_date: addDays(dates.invoice_date, 1),
     expected_date: dates.invoice_date,
-    document_id: 5,
+    document_id: foreign.body.id as number,
   };
+  assert.equal(foreign.status, 201, JSON.stringify(foreign.body));
   const moved = await books.post(`${path}/${bill.id}/advance-next-date`, onTime);
   assert.equal(moved.body.message, 'Next date advanced successfully');
   assert.deepEqual(
     (await books.post(`${path}/${bill.id}/advance-next-date`, onTime)).body.next_date,
     moved.body.next_date,
   );
+  const { body: answer } = await books.post(`${path}/${bill.id}/advance-next-date`, { ...onTime, document_id: 5 });
+  assert.deepEqual(answer, moved.body, "Another company's bill is not named");
 });
 
 test('an edit says when the next document comes; the last one ends the template', async () => {
