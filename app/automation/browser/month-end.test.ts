@@ -85,7 +85,7 @@ test('a year of insurance is spread over its months', async () => {
   await button('Create schedule').click();
   await notice('Accrual schedule created successfully');
 
-  await button('Post').click();
+  await button('Post').dblclick({ delay: 150 });
   await notice('1 entry posted');
   await page.getByText('1 of 12').waitFor();
   await screenshot('accruals');

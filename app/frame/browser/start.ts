@@ -2,6 +2,7 @@
 
 import { fetchAppVersion, loadBranding } from './branding.ts';
 import { hasDesktopOperation } from './desktop-bridge.ts';
+import { watchDoubleClicks } from './double-clicks.ts';
 import { type AreaEntry, addEntries } from './entries.ts';
 import { entry as frameEntry } from './entry.ts';
 import { captureErrors } from './health/error-capture.ts';
@@ -47,6 +48,7 @@ export async function startPage(areas: readonly AreaEntry[]): Promise<void> {
 function startListening(): void {
   patchValueAsDate();
   watchDialogs();
+  watchDoubleClicks();
   watchPageKeys();
   startInputAids();
   startInputRepair({ isDesktop: hasDesktopOperation('autoUnstickTrigger') });

@@ -110,8 +110,10 @@ test('recurring work is planned, done and left to the server', async () => {
   const tile = page.locator('#dashboardTasksWidget');
   await tile.getByText('1 Overdue').waitFor();
   await screenshot('tasks-dashboard');
-  await tile.getByRole('button', { name: 'Complete Reconcile' }).click();
+  await tile.getByRole('button', { name: 'Complete Reconcile' }).dblclick({ delay: 150 });
   await tile.getByText('1 Overdue').waitFor({ state: 'detached' });
+  const { rows: completed } = await query("SELECT FROM task_completions WHERE completion_type = 'manual'");
+  assert.equal(completed.length, 2, 'the second click, where the next task stands by then, completes nothing');
 
   await page.emulateMedia({ colorScheme: 'dark' });
   await screenshot('tasks-dashboard-dark');
