@@ -35,6 +35,8 @@ export interface ContractSnapshot {
     start_date: string | null;
     end_date: string | null;
     status: string;
+    /** When its latest revenue fell due; null without any. */
+    recognized_until: string | null;
   }[];
 }
 

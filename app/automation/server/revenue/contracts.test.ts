@@ -109,6 +109,14 @@ test('milestones and reported progress are due when they are reached', async () 
   assert.deepEqual([pending.pendingCount, pending.totalAmount], [2, 900]);
   await success(books.post(`${root}/post`, { post_all: true }));
   assert.deepEqual(await readBalances(books.companyId), { Sales: 850, Deferred: -850 });
+  // A mistyped year is made good by the next report, and so is work that was not finished after all.
+  await success(report({ date: '2062-04-30', percent: 100 }));
+  await success(report({ date: '2026-04-30', percent: 100 }));
+  await success(books.post(`${root}/post`, { post_all: true }));
+  assert.equal((await read(books, hall.id)).status, 'completed');
+  await success(report({ date: '2026-05-31', percent: 90 }));
+  await success(books.post(`${root}/post`, { post_all: true }));
+  assert.deepEqual(await readBalances(books.companyId), { Sales: 1500, Deferred: -1500 });
   for (const [body, sentence] of [
     [
       { ...terms, recognition_method: 'milestone', start_date: '2026-01-01', milestones: [milestones[0]] },
@@ -256,6 +264,43 @@ test('modifications catch up, look ahead, or end a contract', async () => {
   now = await read(books, contract.id);
   assert.deepEqual([now.status, now.recognized_amount, now.contract_value], ['cancelled', '300.00', '300.00']);
   assert.deepEqual(await readBalances(books.companyId), { Sales: 300, Deferred: -300 });
+});
+
+test('a contract ends with what was earned by then, also when that is known later', async () => {
+  const { books, create } = await openContracts();
+  const end = async (id: number, fields: object) => {
+    const path = `${root}/contracts/${id}/modifications`;
+    const { id: modification, treatment } = await success(books.post(path, { modification_type: 'cancel', ...fields }));
+    await success(books.patch(`${path}/${modification}`, { is_approved: true }));
+    const answer = await books.post(`${path}/${modification}/apply`);
+    const { status, contract_value, recognized_amount } = await read(books, id);
+    return [treatment, answer.status, status, contract_value, recognized_amount];
+  };
+  const year = { contract_value: 1200, start_date: '2026-01-01', end_date: '2026-12-31' };
+  const { id } = await create(year);
+  await success(books.post(`${root}/post`, { post_all: true }));
+  assert.deepEqual(await end(id, { modification_date: '2026-09-30' }), [
+    'cumulative_catchup',
+    200,
+    'cancelled',
+    '900.00',
+    '900.00',
+  ]);
+  assert.deepEqual(await readBalances(books.companyId), { Sales: 900, Deferred: -900 });
+  const autumn = await success(books.get('/api/reports/income-statement?dateFrom=2026-10-01&dateTo=2026-12-31'));
+  assert.equal(autumn.totals.totalIncome, 0);
+  const next = await create(year);
+  const later = { modification_date: addDays(todayLocal(), 1) };
+  assert.deepEqual(await end(next.id, later), ['prospective', 400, 'active', '1200.00', '0.00']);
+  // Nothing gets lost when the contract's own obligation has ended.
+  const path = `${root}/contracts/${next.id}/obligations`;
+  const { id: other } = await success(
+    books.post(path, { name: 'Care', recognition_method: 'ratable', allocated_amount: 400 }),
+  );
+  const [own] = await success<ListedObligation[]>(books.get(path));
+  await success(books.put(`${path}/${own!.id}`, { status: 'cancelled' }));
+  await expectRefusal(books.put(`${path}/${own!.id}`, { allocated_amount: 5 }), 400, /keeps what it has earned/);
+  await expectRefusal(books.put(`${path}/${other}`, { allocated_amount: 300 }), 400, /price of \$400.00/);
 });
 
 test('what can not be posted says why, and the job posts the rest', async () => {

@@ -27,10 +27,12 @@ import { checkTerm, insertContract } from './contracts.ts';
 import { holdObligation, insertObligation } from './obligations.ts';
 import {
   type ContractRow,
+  cancelPending,
   changePrice,
   dropUnrecognized,
   holdContract,
   isLiveSql,
+  numberEntries,
   planContract,
   priceSql,
 } from './planning.ts';
@@ -59,7 +61,7 @@ export function proposeModification(
   return saveOnce(companyId, { ...fields, contractId }, async (client) => {
     await holdContract(client, companyId, contractId);
     const snapshot = await _snapshotContract(client, contractId);
-    const recommendation = _recommendTreatment(type, params, snapshot);
+    const recommendation = _recommendTreatment(type, params, snapshot, date);
     const { treatment, reasoning } = recommendation;
     const usual = `${modificationTypes[type]}: recommended ${treatment.replace('_', ' ')}`;
     const modification = await insertRow<Modification>(client, 'contract_modifications', companyId, {
@@ -108,8 +110,11 @@ export async function _snapshotContract(client: Runner, contractId: number): Pro
   );
   const { rows: obligations } = await client.query<ContractSnapshot['obligations'][number]>(
     `SELECT id, name, recognition_method, allocated_amount, recognized_amount, start_date, end_date,
-       COALESCE(status, 'active') AS status
-     FROM performance_obligations WHERE contract_id = $1 ORDER BY display_order, id`,
+       COALESCE(status, 'active') AS status, (
+         SELECT max(period_end) FROM revenue_recognition_entries
+         WHERE obligation_id = obligation.id AND status = 'recognized'
+       ) AS recognized_until
+     FROM performance_obligations obligation WHERE contract_id = $1 ORDER BY display_order, id`,
     [contractId],
   );
   return { ...rows[0]!, obligations };
@@ -120,7 +125,16 @@ export function _recommendTreatment(
   type: ModificationType,
   params: Record<string, unknown>,
   snapshot: ContractSnapshot,
+  date = todayLocal(),
 ): Recommendation {
+  const obligation = snapshot.obligations.find(({ id }) => id === readId(params.obligation_id));
+  const ended =
+    type === 'cancel' ? snapshot.obligations : type === 'reduce_obligation' && obligation ? [obligation] : [];
+  if (ended.some(({ recognized_until }) => recognized_until !== null && recognized_until > date))
+    return {
+      treatment: 'cumulative_catchup',
+      reasoning: 'Revenue of the time after that day is recognized already. It was not earned, so it is taken back.',
+    };
   if (type === 'cancel')
     return {
       treatment: 'prospective',
@@ -138,7 +152,6 @@ export function _recommendTreatment(
       reasoning: 'The addition is distinct, but its price is not that at which it is sold alone.',
     };
   }
-  const obligation = snapshot.obligations.find(({ id }) => id === readId(params.obligation_id));
   const isOneWhole = obligation && ['percent_complete', 'milestone'].includes(obligation.recognition_method);
   const isDelivered = obligation?.recognition_method === 'point_in_time' && toCents(obligation.recognized_amount) !== 0;
   if (isOneWhole || isDelivered)
@@ -211,10 +224,13 @@ export function applyModification(caller: DocumentCaller, contractId: number, id
     const { modification_type: type, modification_date: date, treatment, after_snapshot } = modification;
     if (treatment === 'separate_contract' && type !== 'add_obligation')
       throw badRequest('Only an added obligation can become a separate contract. Choose another treatment.');
-    // What was due before that day is revenue by the old terms.
-    await postHeldContract(client, caller, contractId, addDays(date, -1));
+    const isEnd = type === 'cancel' || type === 'reduce_obligation';
+    if (isEnd && date > todayLocal())
+      throw badRequest(`Until ${date} revenue is earned as planned, so apply this on that day or later.`);
+    // What was due before that day is revenue by the old terms. People end something with its last day.
+    await postHeldContract(client, caller, contractId, isEnd ? date : addDays(date, -1));
     const contract = await holdContract(client, companyId, contractId);
-    const change = { client, contract, date, treatment, params: after_snapshot.proposed_params };
+    const change = { client, caller, contract, date, treatment, params: after_snapshot.proposed_params };
     const changed = await appliers[type](change);
     if (treatment === 'cumulative_catchup') await postHeldContract(client, caller, contractId, date);
     const after = { ...after_snapshot, applied_at: new Date().toISOString(), changed };
@@ -227,6 +243,7 @@ export function applyModification(caller: DocumentCaller, contractId: number, id
 
 interface Change {
   client: Transaction;
+  caller: DocumentCaller;
   contract: ContractRow;
   date: string;
   treatment: Treatment;
@@ -237,24 +254,61 @@ const appliers: Record<ModificationType, (change: Change) => Promise<string[]>> 
   price_change: changeObligationPrice,
   extend_term: extendTerm,
   add_obligation: addObligation,
-  reduce_obligation: async ({ client, contract, params }) => {
-    const obligation = await holdNamed(client, contract, params);
-    const droppedCents = await dropUnrecognized(client, contract.id, [obligation.id]);
+  reduce_obligation: async (change) => {
+    const obligation = await holdNamed(change.client, change.contract, change.params);
+    const droppedCents = await endObligations(change, [obligation.id]);
     return [`${obligation.name} ends with what is recognized; ${formatMoney(droppedCents)} are dropped`];
   },
-  cancel: async ({ client, contract }) => {
+  cancel: async (change) => {
+    const { client, contract } = change;
     const { rows } = await client.query<{ id: number }>(
       `SELECT id FROM performance_obligations obligation WHERE contract_id = $1 AND ${isLiveSql()}`,
       [contract.id],
     );
-    const ids = rows.map((obligation) => obligation.id);
-    const droppedCents = await dropUnrecognized(client, contract.id, ids);
+    const droppedCents = await endObligations(
+      change,
+      rows.map((obligation) => obligation.id),
+    );
     await client.query("UPDATE revenue_contracts SET status = 'cancelled', updated_at = now() WHERE id = $1", [
       contract.id,
     ]);
     return [`The contract is cancelled; ${formatMoney(droppedCents)} are dropped`];
   },
 };
+
+/** They keep what they have earned; catching up, that is without what was recognized for the time after that day. */
+async function endObligations(change: Change, ids: readonly number[]): Promise<number> {
+  const { client, contract, treatment } = change;
+  if (treatment === 'cumulative_catchup') await takeBackLater(change, ids);
+  return dropUnrecognized(client, contract.id, ids);
+}
+
+/** Each amount goes from the day that got it, so that later periods don't keep revenue which an earlier one lacks. */
+async function takeBackLater({ client, caller, contract, date }: Change, ids: readonly number[]): Promise<void> {
+  await cancelPending(client, ids);
+  const { rows } = await client.query<{ id: number }>(
+    `INSERT INTO revenue_recognition_entries
+       (company_id, contract_id, obligation_id, period_number, period_end, recognition_amount, is_planned)
+     SELECT company_id, contract_id, obligation_id, 0, period_end, -sum(recognition_amount), FALSE
+     FROM revenue_recognition_entries WHERE obligation_id = ANY ($1) AND status = 'recognized' AND period_end > $2
+     GROUP BY company_id, contract_id, obligation_id, period_end HAVING sum(recognition_amount) <> 0 RETURNING id`,
+    [ids, date],
+  );
+  if (rows.length === 0) return;
+  await numberEntries(client, contract.id);
+  await client.query("UPDATE revenue_contracts SET status = 'active' WHERE id = $1 AND status = 'completed'", [
+    contract.id,
+  ]);
+  await postHeldContract(client, caller, contract.id, todayLocal());
+  const { rows: unposted } = await client.query<{ failure_reason: string | null }>(
+    "SELECT failure_reason FROM revenue_recognition_entries WHERE id = ANY ($1) AND status = 'pending'",
+    [rows.map(({ id }) => id)],
+  );
+  if (unposted[0])
+    throw badRequest(
+      `Revenue after ${date} could not be taken back: ${unposted[0].failure_reason ?? 'the contract is not active'}`,
+    );
+}
 
 async function holdNamed(client: Transaction, contract: ContractRow, params: Record<string, unknown>) {
   const id = readId(params.obligation_id);

@@ -24,10 +24,12 @@ import { checkTerm, readReference } from './contracts.ts';
 import {
   type ContractRow,
   dropUnrecognized,
+  hasEnded,
   holdContract,
   isLiveSql,
   numberEntries,
   planContract,
+  reopenContract,
 } from './planning.ts';
 
 type ObligationRow = Omit<Obligation, 'updated_at'> & { updated_at: Date };
@@ -153,7 +155,7 @@ export async function changeObligation(
     const contract = await holdContract(client, companyId, contractId);
     const stored = await holdObligation(client, contract, id, fields.updated_at);
     await checkObligation(client, companyId, { ...stored, ...columns });
-    refuseShareOfRest(stored, columns);
+    refuseAmount(stored, columns);
     const changed = await changeColumns(client, stored, columns);
     if (changed.status === 'cancelled' && stored.status !== 'cancelled')
       await dropUnrecognized(client, contractId, [id]);
@@ -179,11 +181,14 @@ async function changeColumns(client: Transaction, stored: ObligationRow, columns
   return (await updateRow<ObligationRow>(client, 'performance_obligations', stored.company_id, stored.id, values))!;
 }
 
-function refuseShareOfRest(stored: ObligationRow, { allocated_amount: asked }: Partial<Obligation>): void {
-  if (!stored.holds_rest || asked === undefined || toCents(asked) === toCents(stored.allocated_amount)) return;
-  throw badRequest(
-    `"${stored.name}" gets what the other obligations leave of the contract's price. Change theirs, or allocate the price anew.`,
-  );
+/** Some amounts follow from others. */
+function refuseAmount(stored: ObligationRow, { allocated_amount: asked, status = stored.status }: Partial<Obligation>) {
+  if (asked === undefined || toCents(asked) === toCents(stored.allocated_amount)) return;
+  if (status === 'cancelled') throw badRequest(`"${stored.name}" is cancelled and keeps what it has earned.`);
+  if (stored.holds_rest)
+    throw badRequest(
+      `"${stored.name}" gets what the other obligations leave of the contract's price. Change theirs, or allocate the price anew.`,
+    );
 }
 
 export async function holdObligation(
@@ -338,6 +343,11 @@ export function reportProgress(
     if (!measuredMethods.includes(obligation.recognition_method) || obligation.status === 'cancelled')
       throw badRequest(`"${name}" is not recognized by reported progress`);
     const earnedCents = readEarned(toCents(obligation.allocated_amount)!, percent, amount);
+    // Nobody knows the progress of days to come: such a date was mistyped, and would refuse every later report.
+    await client.query(
+      `DELETE FROM revenue_recognition_entries WHERE obligation_id = $1 AND status = 'pending' AND period_end > $2`,
+      [id, todayLocal()],
+    );
     const { rows } = await client.query<{ earned: string; latest: string | null }>(
       `SELECT COALESCE(sum(recognition_amount), 0) AS earned, max(period_end) AS latest
        FROM revenue_recognition_entries WHERE obligation_id = $1 AND status <> 'cancelled'`,
@@ -350,6 +360,7 @@ export function reportProgress(
       );
     const difference = earnedCents - toCents(earned)!;
     if (difference === 0) return { id: null, message: 'Nothing has changed since the last report', entry: null };
+    const hadEnded = await hasEnded(client, contractId);
     const entry = await insertRow<RecognitionEntry>(client, 'revenue_recognition_entries', companyId, {
       contract_id: contractId,
       obligation_id: id,
@@ -359,6 +370,7 @@ export function reportProgress(
       is_planned: false,
     });
     await numberEntries(client, contractId);
+    if (hadEnded) await reopenContract(client, contractId);
     const summary = `Progress of ${contract.contract_name}, ${name}: ${formatMoney(earnedCents)} earned by ${date}`;
     auditChange(client, companyId, actor, 'revenue_contract', contractId, 'update', summary);
     const message = `${formatMoney(earnedCents)} earned by ${date}; ${formatMoney(difference)} of it is new`;

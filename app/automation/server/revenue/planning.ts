@@ -78,7 +78,7 @@ export const isFulfilledSql = `NOT EXISTS (
 )`;
 
 /** Its last entry has completed it. Somebody who completes a contract earlier leaves entries behind, which stay unposted. */
-async function hasEnded(client: Transaction, contractId: number): Promise<boolean> {
+export async function hasEnded(client: Transaction, contractId: number): Promise<boolean> {
   const { rowCount } = await client.query(
     `SELECT FROM revenue_contracts contract WHERE id = $1 AND status = 'completed' AND NOT EXISTS (
        SELECT FROM revenue_recognition_entries WHERE contract_id = contract.id AND status = 'pending'
@@ -91,15 +91,24 @@ async function hasEnded(client: Transaction, contractId: number): Promise<boolea
 /** A contract that was completed by its last entry goes on when it gets further ones. */
 export async function reopenContract(client: Transaction, contractId: number): Promise<void> {
   await client.query(
-    `UPDATE revenue_contracts contract SET status = 'active', updated_at = now() WHERE id = $1 AND NOT ${isFulfilledSql}`,
+    `UPDATE revenue_contracts contract SET status = 'active', updated_at = now() WHERE id = $1 AND (
+       NOT ${isFulfilledSql} OR EXISTS (
+         SELECT FROM revenue_recognition_entries WHERE contract_id = contract.id AND status = 'pending'
+       )
+     )`,
     [contractId],
   );
 }
 
+interface OwnObligation extends Record<'name' | 'allocated_amount' | 'price' | 'rest', string> {
+  id: number;
+  is_live: boolean;
+}
+
 /** Gives the contract's own obligation what the others leave of the price. Answers it if that has changed. */
 async function settleRest(client: Transaction, contractId: number): Promise<number[]> {
-  const { rows } = await client.query<{ id: number; allocated_amount: string; price: string; rest: string }>(
-    `SELECT own.id, own.allocated_amount, ${priceSql()} AS price, ${priceSql()} - (
+  const { rows } = await client.query<OwnObligation>(
+    `SELECT own.id, name, ${isLiveSql('own')} AS is_live, own.allocated_amount, ${priceSql()} AS price, ${priceSql()} - (
        SELECT COALESCE(sum(allocated_amount), 0) FROM performance_obligations other
        WHERE other.contract_id = contract.id AND other.id <> own.id
      ) AS rest
@@ -109,11 +118,15 @@ async function settleRest(client: Transaction, contractId: number): Promise<numb
   );
   const [own] = rows;
   if (!own || own.rest === own.allocated_amount) return [];
-  const restCents = toCents(own.rest)!;
-  if (restCents < 0) {
-    const [surplus, price] = [formatMoney(-restCents), formatMoney(toCents(own.price)!)];
-    throw badRequest(`The obligations come to ${surplus} more than the contract's price of ${price}`);
-  }
+  const price = formatMoney(toCents(own.price)!);
+  // A cancelled one keeps what it has earned.
+  const surplusCents = (own.is_live ? 0 : toCents(own.allocated_amount)!) - toCents(own.rest)!;
+  if (surplusCents > 0)
+    throw badRequest(`The obligations come to ${formatMoney(surplusCents)} more than the contract's price of ${price}`);
+  if (!own.is_live)
+    throw badRequest(
+      `The obligations have to come to the contract's price of ${price}, since "${own.name}" is cancelled and takes no rest. Record a modification of the price instead.`,
+    );
   await client.query('UPDATE performance_obligations SET allocated_amount = $2, updated_at = now() WHERE id = $1', [
     own.id,
     own.rest,
@@ -136,10 +149,7 @@ export async function dropUnrecognized(
   contractId: number,
   obligationIds: readonly number[],
 ): Promise<number> {
-  await client.query(
-    "UPDATE revenue_recognition_entries SET status = 'cancelled' WHERE obligation_id = ANY ($1) AND status = 'pending'",
-    [obligationIds],
-  );
+  await cancelPending(client, obligationIds);
   const { rows } = await client.query<{ dropped: string }>(
     `SELECT COALESCE(sum(allocated_amount - recognized_amount), 0) AS dropped FROM performance_obligations
      WHERE id = ANY ($1)`,
@@ -151,7 +161,18 @@ export async function dropUnrecognized(
   );
   const droppedCents = toCents(rows[0]!.dropped)!;
   await changePrice(client, contractId, -droppedCents);
+  await client.query(
+    `UPDATE revenue_contracts contract SET status = 'completed' WHERE id = $1 AND status = 'active' AND ${isFulfilledSql}`,
+    [contractId],
+  );
   return droppedCents;
+}
+
+export async function cancelPending(client: Transaction, obligationIds: readonly number[]): Promise<void> {
+  await client.query(
+    "UPDATE revenue_recognition_entries SET status = 'cancelled' WHERE obligation_id = ANY ($1) AND status = 'pending'",
+    [obligationIds],
+  );
 }
 
 /** The allocated amounts of all obligations, cancelled ones too, always come to the price. */
