@@ -52,9 +52,11 @@ test('an accountant connects the accounts, reads a worksheet that balances, and 
 
   // In the list, an account that is connected goes and leaves the next ones where they are.
   for (const name of ['Rent', 'Utilities']) await books.patch(`/api/accounts/${ids[name]}`, { tax_line: null });
-  await page.getByRole('button', { name: 'List', exact: true }).click();
-  await page.selectOption('#taxMapFilter', 'unmapped');
   const line = (name: string) => page.getByLabel(`Tax line of ${name}`);
+  await page.getByRole('button', { name: 'List', exact: true }).click();
+  // The list comes with filters of its own.
+  await line('Rent').waitFor();
+  await page.selectOption('#taxMapFilter', 'unmapped');
   await line('Rent').focus();
   await page.route('**/api/accounts/*', (route) => route.fulfill({ status: 400, json: { error: 'No' } }), {
     times: 1,
