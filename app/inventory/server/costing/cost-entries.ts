@@ -132,25 +132,23 @@ export async function redateCorrections(client: Transaction, document: StockDocu
 }
 
 /**
- * Goods left at an average, then a part of what it was made of is deleted, and nothing is left to bear the difference:
- * the product does.
+ * An average moves value between goods that came in on different accounts. When a part of what it was made of is deleted,
+ * and nothing is left to bear the difference, the product does.
  */
 async function settleAverages(
   client: Transaction,
   { companyId, date }: StockDocument,
   shelves: readonly OpenShelf[],
 ): Promise<CostEntry[]> {
-  const unsettled = shelves.filter(({ shelf }) => shelf.unborneCents !== 0);
+  const unsettled = shelves.filter(({ shelf }) => shelf.revalued.values().some((cents) => cents !== 0));
   if (unsettled.length === 0) return [];
   const productIds = unsettled.map(({ productId }) => productId);
   const goods = await readGoods(client, companyId, productIds, productIds);
   return unsettled.map(({ productId, shelf }) => {
-    const { name, inventoryAccountId, cogsAccountId } = goods.get(productId)!;
+    const { name, cogsAccountId } = goods.get(productId)!;
     const owner = { type: 'product', id: productId };
-    const amounts = new Map([
-      [inventoryAccountId, shelf.unborneCents],
-      [cogsAccountId, -shelf.unborneCents],
-    ]);
+    const amounts = new Map(shelf.revalued);
+    addTo(amounts, cogsAccountId, -shelf.unborneCents);
     return { header: { transaction_date: date, description: `Cost of goods sold: ${name}`, owner }, amounts };
   });
 }

@@ -158,6 +158,22 @@ test('what comes back is worth its standard cost; exchanged goods do not move', 
   assert.deepEqual([await stock(), await costOfGoods()], [{ Mug: [10, 100] }, 0]);
 });
 
+test('an average leaves every inventory account with what its own goods are worth', async () => {
+  const { companyId, products, buy, sell, stock } = await openShop('AVERAGE');
+  await buy(1, [['Mug', 10, 10]]);
+  await query(
+    `WITH account AS (
+       INSERT INTO accounts (company_id, account_name, account_type) VALUES ($1, 'Mugs', 'Inventory') RETURNING id
+     ) UPDATE products SET asset_account_id = account.id FROM account WHERE products.id = $2`,
+    [companyId, products.Mug],
+  );
+  await buy(2, [['Mug', 10, 30]]);
+  await sell(1, [['Mug', 5]]);
+  assert.deepEqual(await stock(), { Mug: [15, 30] });
+  const { Inventory: before, Mugs: since } = await readBalances(companyId);
+  assert.deepEqual([before, since], [10, 20]);
+});
+
 test('a bill keeps the lines whose goods were sold meanwhile', async () => {
   const { buy, sell, stock } = await openShop();
   await buy(1, [

@@ -54,6 +54,8 @@ export class Shelf {
   readonly corrections: CostCorrection[] = [];
   /** What removed goods had cost beyond what the rest of the shelf is worth. */
   unborneCents = 0;
+  /** By asset account: value that averages have moved there from layers on other accounts, or away below 0. */
+  readonly revalued = new Map<number, number>();
   private readonly method: CostingMethod;
   private layers: Layer[];
   private readonly uses: LayerUse[];
@@ -124,6 +126,7 @@ export class Shelf {
     const borneCents = quantity === 0 ? 0 : Math.min(movedCents, worth);
     if (borneCents !== 0) this.spread(worth - borneCents);
     this.unborneCents += movedCents - borneCents;
+    this.revalue(layer.assetAccountId, movedCents);
   }
 
   private nextLayer(): Layer | undefined {
@@ -150,8 +153,14 @@ export class Shelf {
       given.quantity += layer.quantity;
       const share = shareCents(cents, given.quantity, whole) - given.cents;
       given.cents += share;
-      if (layer.cents !== share) this.changedLayers.add(Object.assign(layer, { cents: share }));
+      if (layer.cents === share) continue;
+      this.revalue(layer.assetAccountId, share - layer.cents);
+      this.changedLayers.add(Object.assign(layer, { cents: share }));
     }
+  }
+
+  private revalue(assetAccountId: number, cents: number): void {
+    this.revalued.set(assetAccountId, (this.revalued.get(assetAccountId) ?? 0) + cents);
   }
 
   private shortUses(): LayerUse[] {
