@@ -146,8 +146,6 @@ const months = new Map([
   ['yearly', 12],
 ]);
 
-export const scheduleTypes = ['weekly', 'biweekly', ...months.keys()];
-
 export const isWeekly = (scheduleType: string): boolean => scheduleType === 'weekly' || scheduleType === 'biweekly';
 
 /** Counted from today, whenever the task was due last: what was missed is not made up for. It is always a later day. */

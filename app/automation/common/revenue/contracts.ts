@@ -4,8 +4,6 @@
 export const contractMethods = ['straight_line', 'milestone', 'percentage_of_completion', 'usage_based'] as const;
 export type ContractMethod = (typeof contractMethods)[number];
 
-export const contractStatuses = ['draft', 'active', 'completed', 'paused', 'cancelled'] as const;
-
 export const frequencies = ['weekly', 'monthly', 'quarterly', 'annually'] as const;
 export type Frequency = (typeof frequencies)[number];
 
@@ -29,7 +27,7 @@ export interface RevenueContract {
   end_date: string | null;
   deferred_revenue_account_id: number | null;
   revenue_account_id: number | null;
-  /** One of `contractStatuses`. */
+  /** 'draft', 'active', 'completed', 'paused' or 'cancelled'. */
   status: string;
   recognized_amount: string;
   periods_recognized: number;

@@ -27,26 +27,10 @@ export function createEstimate(companyId: number, contractId: number, body: unkn
   const fields = fieldsOf(body);
   return saveOnce(companyId, { ...fields, contractId }, async (client) => {
     await holdContract(client, companyId, contractId);
-    const type = readType(fields.consideration_type);
-    const method = readMethod(fields.estimation_method);
-    const cents = readCents(fields.estimated_amount);
-    if (cents === null) throw badRequest('estimated_amount is required');
-    const percent = readPercent(fields.constraint_pct) ?? (await usualPercent(client, companyId));
-    const obligationId = await readObligationId(client, contractId, fields.obligation_id);
     const { rows } = await client.query<VariableConsideration>(
-      `INSERT INTO variable_consideration (contract_id, obligation_id, consideration_type, estimation_method,
-         estimated_amount, constraint_pct, constraint_amount, notes)
-       VALUES ($1, $2, $3, $4, $5, $6, $7, $8) RETURNING *`,
-      [
-        contractId,
-        obligationId,
-        type,
-        method,
-        centsToDecimal(cents),
-        percent,
-        constrain(cents, percent),
-        readText(fields.notes),
-      ],
+      `INSERT INTO variable_consideration (contract_id, ${estimateColumns}) VALUES ($1, $2, $3, $4, $5, $6, $7, $8)
+       RETURNING *`,
+      [contractId, ...(await readEstimate(client, companyId, contractId, fields))],
     );
     return rows[0]!;
   });
@@ -59,7 +43,7 @@ export function changeEstimate(
   id: number,
   body: unknown,
 ): Promise<VariableConsideration> {
-  const fields = fieldsOf(body);
+  const given = Object.entries(fieldsOf(body)).filter(([, value]) => !isEmptyField(value));
   return transaction(async (client) => {
     await holdContract(client, companyId, contractId);
     const { rows: stored } = await client.query<VariableConsideration>(
@@ -67,31 +51,34 @@ export function changeEstimate(
       [id, contractId],
     );
     if (!stored[0]) throw notFound(noEstimate);
-    const type = isEmptyField(fields.consideration_type) ? null : readType(fields.consideration_type);
-    const method = readMethod(fields.estimation_method);
-    const asked = isEmptyField(fields.estimated_amount) ? stored[0].estimated_amount : fields.estimated_amount;
-    const cents = readCents(asked);
-    if (cents === null) throw badRequest('estimated_amount is required');
-    const percent = readPercent(fields.constraint_pct) ?? stored[0].constraint_pct;
-    const obligationId = await readObligationId(client, contractId, fields.obligation_id);
+    const fields = { ...stored[0], ...Object.fromEntries(given) };
     const { rows } = await client.query<VariableConsideration>(
-      `UPDATE variable_consideration SET obligation_id = COALESCE($2, obligation_id),
-         consideration_type = COALESCE($3, consideration_type), estimation_method = COALESCE($4, estimation_method),
-         estimated_amount = $5, constraint_pct = $6, constraint_amount = $7, notes = COALESCE($8, notes), updated_at = now()
+      `UPDATE variable_consideration SET (${estimateColumns}, updated_at) = ($2, $3, $4, $5, $6, $7, $8, now())
        WHERE id = $1 RETURNING *`,
-      [
-        id,
-        obligationId,
-        type,
-        method,
-        centsToDecimal(cents),
-        percent,
-        constrain(cents, percent),
-        readText(fields.notes),
-      ],
+      [id, ...(await readEstimate(client, companyId, contractId, fields))],
     );
     return rows[0]!;
   });
+}
+
+const estimateColumns =
+  'obligation_id, consideration_type, estimation_method, estimated_amount, constraint_pct, constraint_amount, notes';
+
+/** The values of these columns. */
+async function readEstimate(
+  client: Transaction,
+  companyId: number,
+  contractId: number,
+  fields: Record<string, unknown>,
+): Promise<unknown[]> {
+  const type = readType(fields.consideration_type);
+  const method = readMethod(fields.estimation_method);
+  const cents = readCents(fields.estimated_amount);
+  if (cents === null) throw badRequest('estimated_amount is required');
+  const percent = readPercent(fields.constraint_pct) ?? (await usualPercent(client, companyId));
+  const obligationId = await readObligationId(client, contractId, fields.obligation_id);
+  const notes = readText(fields.notes);
+  return [obligationId, type, method, centsToDecimal(cents), percent, constrain(cents, percent), notes];
 }
 
 export async function deleteEstimate(client: Runner, contractId: number, id: number): Promise<void> {
