@@ -56,9 +56,8 @@ export function memorizeBill(bill: Fields): Promise<boolean> {
 
 function contentOf(document: Fields, date: string | null): TemplateData {
   const number = (name: string) => Number(document[name]) || 0;
-  const kept = keptColumns.filter((name) => document[name] !== undefined).map((name) => [name, document[name]]);
   return {
-    ...Object.fromEntries(kept),
+    ...knownOf(document, keptColumns),
     due_date_offset: date && document.due_date ? daysBetween(date, document.due_date) : 0,
     subtotal: number('subtotal'),
     tax_rate: number('tax_rate'),
@@ -69,6 +68,9 @@ function contentOf(document: Fields, date: string | null): TemplateData {
     items: document.items ?? [],
   };
 }
+
+const knownOf = (record: Fields, names: readonly string[]): Fields =>
+  Object.fromEntries(names.filter((name) => record[name] !== undefined).map((name) => [name, record[name]]));
 
 export function daysBetween(from: string, to: string): number {
   const [start, end] = [from, to].map((date) => Temporal.PlainDate.from(date.slice(0, 10)));
@@ -126,9 +128,8 @@ export function contentOfEntry(entry: Fields): TemplateData {
     reference: entry.reference_number ?? entry.reference ?? null,
     payee_address: payee_address || undefined,
     party: entity_id ? { entity_type, entity_id } : undefined,
-    class_id: entry.class_id,
-    location_id: entry.location_id,
-    tracking_assignments: entry.tracking_assignments,
+    // Forms say nothing of tags that they don't show, and the template keeps them.
+    ...knownOf(entry, ['class_id', 'location_id', 'tracking_assignments']),
     entries: ((entry.entries ?? []) as Fields[]).map(readLine),
   };
 }

@@ -58,10 +58,12 @@ test('the rent, three retainers and a check stand in the books once', async () =
         notes: 'Thank you',
       },
     });
+  const { id: class_id } = (await books.post('/api/classes', { name: 'Bakery' })).body;
   await memorize({
     transaction_type: 'transaction',
     template_name: 'Check - Rent',
     template_data: {
+      class_id,
       original_type: 'Check',
       reference: '1001',
       description: 'Rent',
@@ -113,6 +115,7 @@ test('the rent, three retainers and a check stand in the books once', async () =
   await notice('Memorized transaction updated successfully');
   await closed('writeCheckModal');
   const rent = await find('Check - Rent');
+  assert.equal(rent.template_data.class_id, class_id, 'The form shows no classes here, and leaves them alone');
   assert.deepEqual(
     rent.template_data.entries!.map(({ debit, credit, memo }) => [debit, credit, memo]),
     [
