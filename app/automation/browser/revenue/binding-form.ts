@@ -36,6 +36,7 @@ async function fill(): Promise<void> {
     const { id, invoice_number: number, invoice_date: date, total_amount: total } = invoice;
     const choice = new Option(`${number}, ${formatDateDisplay(date)}, ${formatCurrency(total)}`, String(id));
     choice.dataset.remaining = centsToDecimal(toCents(total)! - toCents(invoice.already_bound)!);
+    choice.dataset.tax = invoice.sales_tax;
     return choice;
   });
   const none = invoices.length > 0 ? 'Select invoice...' : 'This customer has no invoice yet';
@@ -46,13 +47,18 @@ async function fill(): Promise<void> {
   onBindInvoiceChange();
 }
 
-/** Proposes what isn't bound yet. Where nothing is left, the amount stays as it was. */
+/** Proposes what isn't bound yet, without the sales tax. Where nothing is left, the amount stays as it was. */
 function onBindInvoiceChange(): void {
-  const chosen = (document.getElementById('bindInvoice') as HTMLSelectElement).selectedOptions[0];
-  const remaining = toCents(chosen?.dataset.remaining) ?? 0;
+  const { remaining, tax } = (document.getElementById('bindInvoice') as HTMLSelectElement).selectedOptions[0]!.dataset;
+  const [unboundCents, taxCents] = [toCents(remaining) ?? 0, toCents(tax) ?? 0];
+  const proposedCents = unboundCents - taxCents;
+  const proposal =
+    taxCents > 0
+      ? `, $${centsToDecimal(taxCents)} of it sales tax. Defaults to the rest, since tax is no revenue.`
+      : '. Defaults to full balance.';
   document.getElementById('bindAmountHint')!.textContent =
-    remaining > 0 ? `Unbound balance on this invoice: $${centsToDecimal(remaining)}. Defaults to full balance.` : '';
-  if (remaining > 0) writeAmountField(field('bindAmount'), remaining);
+    proposedCents > 0 ? `Unbound balance on this invoice: $${centsToDecimal(unboundCents)}${proposal}` : '';
+  if (proposedCents > 0) writeAmountField(field('bindAmount'), proposedCents);
 }
 
 async function save(request_key: string): Promise<boolean> {

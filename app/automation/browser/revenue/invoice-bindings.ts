@@ -7,6 +7,7 @@ import { icon } from '../../../frame/browser/icons.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { toCents } from '../../../frame/common/money.ts';
 import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { ContractReconciliation, IncomeLine, ListedInvoiceLink } from '../../common/revenue/disclosures.ts';
@@ -39,7 +40,7 @@ function bindingsTemplate(links: readonly ListedInvoiceLink[], sums: ContractRec
           ? figure('Earned and not billed', leadingAmount(sums.contract_asset))
           : figure('Billed and not earned', leadingAmount(sums.contract_liability))
       }</dl>
-    ${incomeWarning(links)}
+    ${incomeWarning(links)}${discountWarning(links)}
     <div class="table-wrap"><table class="table two-lines">
       <thead><tr><th class="col-number">Invoice</th><th class="col-date roomy">Date</th><th class="roomy">Obligation</th>
         <th class="col-amount amount roomy">Total</th><th class="col-amount amount">Bound</th><th><span class="visually-hidden">Actions</span></th></tr></thead>
@@ -55,10 +56,24 @@ function bindingRow(link: ListedInvoiceLink): TemplateResult {
       @click=${() => deleteRevRecBinding(link.id)}>${icon('delete')}</button></td></tr>`;
 }
 
-/** An invoice that is bound to several obligations has its lines once. */
+/** An invoice that is bound to several obligations has its lines and its discount once. */
+const invoicesOf = (links: readonly ListedInvoiceLink[]): ListedInvoiceLink[] => [
+  ...new Map(links.map((link) => [link.invoice_id, link])).values(),
+];
+
+function discountWarning(links: readonly ListedInvoiceLink[]): TemplateResult[] {
+  return invoicesOf(links)
+    .filter((link) => toCents(link.invoice_discount) !== 0)
+    .map(
+      (
+        link,
+      ) => html`<p class="message message-warning">The discount of ${formatCurrency(link.invoice_discount)} on ${link.invoice_number}
+        lowers income beside the contract. Take it off the prices of the lines instead.</p>`,
+    );
+}
+
 function incomeWarning(links: readonly ListedInvoiceLink[]): Content {
-  const invoices = [...new Map(links.map((link) => [link.invoice_id, link])).values()];
-  const lines = invoices.flatMap(({ invoice_number, income_lines }) =>
+  const lines = invoicesOf(links).flatMap(({ invoice_number, income_lines }) =>
     income_lines.map((line) => ({ ...line, invoice_number })),
   );
   const account = links[0]!.deferred_revenue_account_id;

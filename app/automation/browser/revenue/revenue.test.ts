@@ -105,6 +105,7 @@ test('a contract with three obligations becomes revenue, is billed and modified,
     customer_id: customer.id ?? customer.customer?.id,
     invoice_date: todayLocal(),
     status: 'sent',
+    tax_rate: 8,
     items: [{ description: 'First installment', quantity: 1, unit_price: 5000, account_id: accounts.Sales }],
   });
   assert.equal(invoice.status, 201, JSON.stringify(invoice.body));
@@ -115,7 +116,8 @@ test('a contract with three obligations becomes revenue, is billed and modified,
   await button('Bind an Invoice').click();
   await ready('revRecBindingFormModal');
   await page.locator('#bindInvoice').selectOption({ index: 1 });
-  await page.getByText('Unbound balance on this invoice: $5000.00.').waitFor();
+  await page.getByText('Unbound balance on this invoice: $5400.00, $400.00 of it sales tax.').waitFor();
+  assert.equal(await page.locator('#bindAmount').inputValue(), '5000.00');
   await screenshot('revenue-binding-form');
   await inDialog('revRecBindingFormModal', 'Bind').click();
   await notice('Invoice bound to contract');
@@ -123,7 +125,12 @@ test('a contract with three obligations becomes revenue, is billed and modified,
   await screenshot('revenue-bindings');
   await button('Move First installment to deferred revenue').click();
   await notice('Line moved to deferred revenue');
-  assert.deepEqual(await readBalances(owner.companyId), { Receivable: 5000, Sales: 4650, Deferred: 350 });
+  assert.deepEqual(await readBalances(owner.companyId), {
+    Receivable: 5400,
+    Sales: 4650,
+    Deferred: 350,
+    'Sales Tax Payable': 400,
+  });
   await inDialog('revRecBindingsModal', 'Close').click();
 
   await button('Modifications').click();

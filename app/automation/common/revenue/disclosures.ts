@@ -7,6 +7,8 @@ export interface EligibleInvoice {
   invoice_date: string;
   /** In US dollars, as contracts are. */
   total_amount: string;
+  /** The part of the total that is never revenue. */
+  sales_tax: string;
   status: string;
   /** What is bound of it already, to any contract. */
   already_bound: string;
@@ -42,6 +44,8 @@ export interface ListedInvoiceLink extends BoundInvoice {
   invoice_number: string;
   invoice_date: string;
   invoice_total: string;
+  /** Off the whole invoice: it lowers income, wherever the lines go. */
+  invoice_discount: string;
   invoice_status: string;
   obligation_name: string | null;
 }

@@ -21,12 +21,15 @@ import { _getOwnedContractOrFail } from './contracts.ts';
 import { readObligationId } from './estimates.ts';
 
 const totalSql = 'COALESCE(invoice.base_currency_total, invoice.total_amount)';
+const inDollarsSql = (column: string) =>
+  `COALESCE(ROUND(invoice.${column} * ${totalSql} / NULLIF(invoice.total_amount, 0), 2), 0)`;
 const boundSql = `(SELECT COALESCE(sum(amount), 0) FROM contract_invoice_links WHERE invoice_id = invoice.id)`;
 
 /** The customer's, whatever is still unbound of them. */
 export async function listEligibleInvoices(client: Runner, contract: ListedContract): Promise<EligibleInvoice[]> {
   const { rows } = await client.query<EligibleInvoice>(
-    `SELECT id, invoice_number, invoice_date, ${totalSql} AS total_amount, status, ${boundSql} AS already_bound
+    `SELECT id, invoice_number, invoice_date, ${totalSql} AS total_amount, ${inDollarsSql('tax_amount')} AS sales_tax,
+       status, ${boundSql} AS already_bound
      FROM invoices invoice
      WHERE company_id = $1 AND customer_id = $2 AND lower(COALESCE(status, 'draft')) NOT IN ('void', 'voided')
      ORDER BY invoice_date DESC, id DESC`,
@@ -37,7 +40,8 @@ export async function listEligibleInvoices(client: Runner, contract: ListedContr
 
 export async function listLinks(client: Runner, contract: ListedContract): Promise<ListedInvoiceLink[]> {
   const { rows } = await client.query<ListedInvoiceLink>(
-    `SELECT link.*, invoice_number, invoice_date, ${totalSql} AS invoice_total, invoice.status AS invoice_status,
+    `SELECT link.*, invoice_number, invoice_date, ${totalSql} AS invoice_total,
+       ${inDollarsSql('discount_amount')} AS invoice_discount, invoice.status AS invoice_status,
        obligation.name AS obligation_name
      FROM contract_invoice_links link JOIN invoices invoice ON invoice.id = link.invoice_id
        LEFT JOIN performance_obligations obligation ON obligation.id = link.obligation_id
