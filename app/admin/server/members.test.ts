@@ -64,6 +64,15 @@ test('a company keeps an administrator, even when the last two step down at once
   assert.deepEqual(answers.map(({ status }) => status).toSorted(), [200, 400]);
 });
 
+test('a company keeps an administrator when two remove each other at once', async () => {
+  const firm = await (await server.register()).createCompany('Two rivals');
+  const rival = await firm.addMember('admin');
+  const remove = (caller: typeof firm, { userId }: typeof firm) =>
+    caller.delete(`/api/companies/${firm.companyId}/users/${userId}`);
+  const answers = await Promise.all([remove(firm, rival), remove(rival, firm)]);
+  assert.equal(answers.filter(({ status }) => status === 200).length, 1);
+});
+
 test('adding, changing and removing a member, with every refusal on the way', async () => {
   const newcomer = await server.register('newcomer');
   const add = (roleId?: unknown) =>

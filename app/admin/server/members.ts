@@ -135,6 +135,7 @@ async function requireOtherAdministrator(client: Transaction, companyId: number,
 
 export async function removeMember(companyId: number, userId: number, actor: Actor): Promise<void> {
   await transaction(async (client) => {
+    await requireOtherAdministrator(client, companyId, userId);
     const { rowCount } = await client.query('DELETE FROM company_users WHERE company_id = $1 AND user_id = $2', [
       companyId,
       userId,

@@ -76,6 +76,8 @@ function refuseChange(stored: DocumentRow, fields: Record<string, unknown>): voi
     throw badRequest(`A ${stored.status} invoice cannot be changed`);
   if (fields.status === 'draft' && stored.status !== 'draft')
     throw badRequest('This invoice is in the books already and cannot become a draft again');
+  if (fields.status !== stored.status && unissuedStatuses.slice(1).includes(String(fields.status).toLowerCase()))
+    throw badRequest('Invoices are not voided. Please delete this one, or write a credit memo.');
   if (Number(stored.amount_paid) === 0) return;
   const customerId = readId(fields.customer_id);
   const currency = readText(fields.currency ?? fields.currency_code)?.toUpperCase();

@@ -65,7 +65,7 @@ test('a draft posts nothing until it is finalized, and never becomes one again',
   assert.equal((await books.post(`${path}/send`, {})).body.status, 'sent');
   assert.equal((await books.post(`${path}/send`, {})).status, 200);
   assert.deepEqual(await readBalances(books.companyId), { 'Accounts Receivable': 80, 'Sales Revenue': 80 });
-  assert.equal((await books.put(path, { status: 'draft' })).status, 400);
+  for (const status of ['draft', 'void']) assert.equal((await books.put(path, { status })).status, 400);
 
   const income = (await books.get('/api/accounts')).body.find((each: any) => each.account_type === 'Income');
   const { items } = (await books.get(path)).body;
