@@ -10,6 +10,9 @@ export const SECRET_NAME = 'payroll_encryption_key';
 /** Vector and cipher text in hexadecimal, the cipher text in whole blocks. */
 const storedForm = /^[0-9a-f]{32}:([0-9a-f]{32})+$/;
 
+/** Whether a column holds an encrypted value, and not one in plain text. */
+export const isEncryptedSql = (column: string) => `${column} ~ '${storedForm.source}'`;
+
 /** The key as text; only its first 64 hexadecimal digits are used. */
 let ENCRYPTION_KEY = '';
 

@@ -2,7 +2,7 @@
 // programs get '***-**-1234', and only tax forms that are filed carry them in full.
 import { readText } from '../../frame/common/body-columns.ts';
 import type { Runner } from '../../frame/server/database.ts';
-import { decryptOrPlain, encrypt, renewEncryptionKey } from '../../frame/server/encryption.ts';
+import { decryptOrPlain, encrypt, isEncryptedSql, renewEncryptionKey } from '../../frame/server/encryption.ts';
 import { isMask, maskOf } from '../../frame/server/identity-numbers.ts';
 import type { Columns } from '../../frame/server/rows.ts';
 import type { SchemaSection } from '../../frame/server/schema.ts';
@@ -32,7 +32,7 @@ export const taxNumberEncryption: SchemaSection = {
   name: 'taxpayer numbers of vendors',
   run: async (client) => {
     const { rows } = await client.query<{ id: number; tax_id: string }>(
-      `SELECT id, tax_id FROM vendors WHERE tax_id !~ '^[0-9a-f]{32}:[0-9a-f]+$'`,
+      `SELECT id, tax_id FROM vendors WHERE NOT ${isEncryptedSql('tax_id')}`,
     );
     if (rows.length === 0) return;
     // A backup brings its own key along.

@@ -3,7 +3,7 @@
 import { existsSync } from 'node:fs';
 import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
-import { encrypt, encryptionKeyDigest } from '../../../frame/server/encryption.ts';
+import { encrypt, encryptionKeyDigest, isEncryptedSql } from '../../../frame/server/encryption.ts';
 import { emitImportProgress, notifyDataReplaced } from '../../../frame/server/events.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
 import { recalculateAllAccountBalances } from '../../../ledger/server/journal/balances.ts';
@@ -189,7 +189,7 @@ async function emptySecrets(client: Runner, { metadata, tables }: Incoming): Pro
     for (const column of columns.filter((each) => each.isEncrypted)) {
       const { rowCount } = await client.query(
         `UPDATE ${incomingName(name)} SET ${column.name} = ${column.isRequired ? "''" : 'NULL'}
-         WHERE ${column.name} ~ '^[0-9a-f]{32}:[0-9a-f]+$'`,
+         WHERE ${isEncryptedSql(column.name)}`,
       );
       if (rowCount > 0) emptied.push(`${name}.${column.name}`);
     }
@@ -203,7 +203,7 @@ async function encryptPlainValues(client: Runner, { tables }: Incoming): Promise
     for (const column of columns.filter((each) => each.isEncrypted)) {
       const { rows } = await client.query<{ plain: string }>(
         `SELECT DISTINCT ${column.name} AS plain FROM ${incomingName(name)}
-         WHERE ${column.name} <> '' AND ${column.name} !~ '^[0-9a-f]{32}:[0-9a-f]+$'`,
+         WHERE ${column.name} <> '' AND NOT ${isEncryptedSql(column.name)}`,
       );
       if (rows.length === 0) continue;
       const values = rows.map(({ plain }) => plain);

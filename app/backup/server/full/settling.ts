@@ -3,7 +3,13 @@
 // tables as they were before. Older backups lack some of the tables and columns.
 import pg from 'pg';
 import { query } from '../../../frame/server/database.ts';
-import { decrypt, encrypt, exportEncryptionKey, SECRET_NAME } from '../../../frame/server/encryption.ts';
+import {
+  decrypt,
+  encrypt,
+  exportEncryptionKey,
+  isEncryptedSql,
+  SECRET_NAME,
+} from '../../../frame/server/encryption.ts';
 import { announceReplacedData } from '../../../frame/server/pause.ts';
 import { Refusal } from '../../../frame/server/refusal.ts';
 import { tellsMaker } from '../company/people.ts';
@@ -149,7 +155,7 @@ async function settleFieldKey(kept: readonly CatalogTable[], newKey: string): Pr
   for (const { name, columns } of kept) {
     for (const column of columns.filter((each) => each.isEncrypted)) {
       const { rows } = await query<{ id: number; value: string }>(
-        `SELECT id, ${column.name} AS value FROM ${name} WHERE ${column.name} ~ '^[0-9a-f]{32}:[0-9a-f]+$'`,
+        `SELECT id, ${column.name} AS value FROM ${name} WHERE ${isEncryptedSql(column.name)}`,
       );
       for (const { id, value } of rows) {
         const rewritten = encrypt(decrypt(value), Buffer.from(newKey, 'hex'));
