@@ -113,4 +113,8 @@ test('an accountant connects the accounts, reads a worksheet that balances, and 
   await page.locator('#confirmModal').getByRole('button', { name: 'Withdraw' }).click();
   await page.getByText('Withdrawn', { exact: true }).waitFor();
   assert.ok(link!.isWithdrawn);
+
+  await page.getByRole('tab', { name: 'Dashboard' }).click();
+  await page.getByRole('button', { name: 'Open 1099 Center' }).click();
+  await page.getByText(`No contractors in ${year}`).waitFor();
 });

@@ -64,6 +64,8 @@ export interface ContractorSummary {
 
 export interface ContractorList extends Threshold {
   summary: ContractorSummary;
+  /** Contractors for whom a form is due, and who are missing in the list because they were put aside. */
+  inactive_due: string[];
   vendors: ContractorRow[];
   pagination?: Pagination;
 }

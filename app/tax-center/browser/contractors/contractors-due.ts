@@ -78,11 +78,15 @@ export async function showContractors(place: HTMLElement): Promise<void> {
 const nameOf = ({ vendor_name: name, linked_names: others }: ContractorRow) =>
   others.length > 0 ? `${name} (also ${others.join(', ')})` : name;
 
-function thresholdNote({ threshold: amount, threshold_year: year }: ContractorList): string {
-  const rule = `A 1099-NEC is due from ${dollars(amount)} a year on, without what was paid by card.`;
-  return year === center.taxYear
-    ? rule
-    : `${rule} This is the amount for ${year}: that for ${center.taxYear} is not known here yet.`;
+function thresholdNote({ threshold: amount, threshold_year: year, inactive_due: inactive }: ContractorList): string {
+  const sentences = [`A 1099-NEC is due from ${dollars(amount)} a year on, without what was paid by card.`];
+  if (year !== center.taxYear)
+    sentences.push(`This is the amount for ${year}: that for ${center.taxYear} is not known here yet.`);
+  if (inactive.length > 0)
+    sentences.push(
+      `Inactive vendors are not listed. A form is due for ${inactive.join(', ')}: make them active first.`,
+    );
+  return sentences.join(' ');
 }
 
 function dueStatus({ total_paid: paid, tin }: ContractorRow): TemplateResult {

@@ -8,7 +8,7 @@ import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { BalanceCheck, ReturnWorksheet, TaxTrialBalance } from '../../common/returns/tax-year.ts';
 import { downloadReturnWorksheetCsv, downloadTaxTrialBalance, exportTXF, openReturnWorksheet } from './return-files.ts';
 import { showTaxTab } from './tax-center.ts';
-import { shown, shownForm } from './tax-year.ts';
+import { shown, shownForm, shownYear } from './tax-year.ts';
 
 export async function showDashboard(container: HTMLElement, isWanted: () => boolean): Promise<void> {
   const worksheet = await request<ReturnWorksheet>('GET', `/api/tax/return-worksheet?taxYear=${shown.taxYear}`);
@@ -52,7 +52,7 @@ function dashboard({ checks, formName, basis, sections, unconnected }: ReturnWor
       </div>
       <div class="setting">
         <div><strong>1099 forms</strong><p>What contractors were paid in the year, and their forms.</p></div>
-        <button type="button" class="btn" @click=${() => showContent('1099-center')}>Open 1099 Center</button>
+        <button type="button" class="btn" @click=${() => showContent('1099-center', 'dashboard', shownYear())}>Open 1099 Center</button>
       </div>
     </div>`;
 }

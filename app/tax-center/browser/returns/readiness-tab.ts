@@ -8,7 +8,7 @@ import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import { openAccountRegister } from '../../../ledger/browser/register/register.ts';
 import type { ReadinessItem, ReadinessKind, TaxReadiness } from '../../common/returns/tax-year.ts';
 import { showTaxTab } from './tax-center.ts';
-import { shown } from './tax-year.ts';
+import { shown, shownYear } from './tax-year.ts';
 
 interface Check {
   title: string;
@@ -39,7 +39,7 @@ const checks: Record<ReadinessKind, Check> = {
   contractors: {
     title: 'Tax numbers of contractors who get a 1099',
     text: 'Ask them for a Form W-9: their form needs the number.',
-    way: { text: 'Open 1099 Center', open: () => showContent('1099-center') },
+    way: { text: 'Open 1099 Center', open: () => showContent('1099-center', 'vendors', shownYear()) },
   },
 };
 

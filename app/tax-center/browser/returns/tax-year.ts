@@ -12,6 +12,9 @@ export const thisYear = (): number => Number(todayLocal().slice(0, 4));
 export const shown = { taxYear: thisYear(), form: likelyForm(null, null) };
 publishValue('currentTaxYear', () => shown.taxYear);
 
+/** For views that have a year of their own. */
+export const shownYear = () => ({ year: String(shown.taxYear) });
+
 /** The chosen return as the year's forms print it. */
 export const shownForm = (): TaxForm => taxLineCatalogue(shown.taxYear).FORMS[shown.form];
 

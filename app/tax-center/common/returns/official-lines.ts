@@ -72,7 +72,8 @@ export const officialForms: Record<ReturnForm, OfficialForm> = {
           ['line22', '22', 'Supplies'],
           ['line23', '23', 'Taxes and licenses'],
           ['line24a', '24a', 'Travel'],
-          ['line24b', '24b', 'Deductible meals'],
+          // The books have the whole cost, and so has the worksheet.
+          ['line24b', '24b', 'Deductible meals (usually half of the cost)'],
           ['line25', '25', 'Utilities'],
           ['line26', '26', 'Wages'],
           ['line27b', { 2023: '27b', 2024: '27a' }, 'Energy efficient commercial buildings deduction'],

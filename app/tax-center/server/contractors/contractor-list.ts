@@ -110,6 +110,11 @@ export async function listContractors(
       due_count: due.length,
       unnumbered_count: due.filter((row) => !row.tin).length,
     },
+    inactive_due: [...new Set(recipients.values())]
+      .filter(
+        ({ vendor, isEligible, paidCents }) => !vendor.is_active && isEligible && paidCents >= limits.threshold * 100,
+      )
+      .map(({ vendor }) => vendor.vendor_name),
     vendors: page.map((row) => ({ ...row, tin: row.tin && maskOf(row.tin) })),
     ...(paging && { pagination: paginationOf(paging, found.length) }),
   };

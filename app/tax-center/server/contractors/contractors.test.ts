@@ -200,6 +200,11 @@ test('what counts is money that left the bank for the contractor', async () => {
     [page.vendors.map((each: any) => each.vendor_name), page.pagination.totalCount],
     [['Ann Lee', 'Lee, Ann'], 2],
   );
+  await pay(toAnn!, [Rent, 900], [Checking, -900]);
+  await books.patch(`/api/vendors/${ann}/status`, { isActive: false });
+  const { vendors, inactive_due: inactive } = (await books.get('/api/1099/summary?taxYear=2026')).body;
+  assert.deepEqual([vendors, inactive], [[], ['Ann Lee']], 'Who was put aside still gets a form');
+  await books.patch(`/api/vendors/${ann}/status`, { isActive: true });
   await setUp(ann, { is_1099_eligible: false });
   assert.deepEqual(await listed(), []);
 });

@@ -44,14 +44,18 @@ export async function readPackageReports(
   return found;
 }
 
+/** Beside statements on the cash basis, the accountant must know that these show what was posted. */
+const asPosted = (table: ReportTable): ReportTable => ({ ...table, basis: 'accrual' });
+
 const whole = (...tables: ReportTable[]): PackagePart[] => tables.map((table) => ({ table, parts: [] }));
 
 const readers: Record<PackageReport, (request: PackageRequest) => Promise<PackagePart[]>> = {
   incomeStatement: async (request) =>
     whole(incomeStatementTable(await run(request, 'income-statement'), contextOf(request))),
   balanceSheet: async (request) => whole(balanceSheetTable(await run(request, 'balance-sheet'), contextOf(request))),
-  trialBalance: async (request) => whole(trialBalanceTable(await run(request, 'trial-balance'), contextOf(request))),
-  cashFlow: async (request) => whole(cashFlowTable(await run(request, 'cash-flow'), contextOf(request))),
+  trialBalance: async (request) =>
+    whole(asPosted(trialBalanceTable(await run(request, 'trial-balance'), contextOf(request)))),
+  cashFlow: async (request) => whole(asPosted(cashFlowTable(await run(request, 'cash-flow'), contextOf(request)))),
   generalLedger: readLedger,
   expenseBreakdown: async (request) =>
     whole(expenseBreakdownTable(await run(request, 'income-statement'), request.company)),
@@ -90,6 +94,6 @@ function readLedger({ companyId, company, taxYear }: PackageRequest): Promise<Pa
         );
       parts.push(JSON.stringify(rows));
     }
-    return [{ table: ledger.table, parts }];
+    return [{ table: asPosted(ledger.table), parts }];
   });
 }

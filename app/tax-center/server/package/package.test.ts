@@ -30,6 +30,7 @@ async function newBooks(name: string) {
 
 test('the package holds the chosen reports of the tax year', async () => {
   const books = await newBooks('Oak & Pine, LLC');
+  await query("UPDATE companies SET accounting_method = 'cash' WHERE id = $1", [books.companyId]);
   const build = (reports: readonly string[], packageFormat: string) =>
     fetch(`${server.url}/api/tax/package/build`, {
       method: 'POST',
@@ -52,6 +53,8 @@ test('the package holds the chosen reports of the tax year', async () => {
     '75.0%',
     'Chart of Accounts',
     'Page 1 of 10',
+    'December 31, 2025, cash basis',
+    'December 31, 2025, accrual basis',
   ])
     assert.ok(text.includes(expected), expected);
   const csv = await (await build(['trialBalance', 'expenseBreakdown'], 'csv')).text();
