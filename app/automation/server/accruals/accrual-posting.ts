@@ -15,7 +15,7 @@ import { readRole, submitForApproval } from '../../../ledger/server/transactions
 import { type AccrualSchedule, debitsTarget } from '../../common/accruals.ts';
 import { dayOfPeriod } from '../../common/periods.ts';
 import { holdDue } from '../due.ts';
-import { describePosting, isDueSql, isLiveSql, missingSchedule } from './accruals.ts';
+import { describePosting, isDueSql, isLiveSql, missingSchedule, passCountedPeriods } from './accruals.ts';
 
 const entryType = 'Adjusting Entry';
 
@@ -30,10 +30,11 @@ export interface PostedAccruals {
  * Posts the next period of the schedules that `scheduleIds` names, or of all that are due. What can't be posted doesn't keep
  * the others back; where nothing could, the first refusal is the answer.
  */
-export function postAccruals(caller: DocumentCaller, body: unknown): Promise<PostedAccruals> {
+export async function postAccruals(caller: DocumentCaller, body: unknown): Promise<PostedAccruals> {
   const { companyId } = caller;
   const { scheduleIds } = fieldsOf(body);
   const named = Array.isArray(scheduleIds) ? scheduleIds.map(readId).filter((id) => id !== null) : null;
+  await passCountedPeriods(companyId);
   return postOnce(companyId, body, async (client) => {
     const isDue = isDueSql(todayLocal());
     const ids = named ?? (await findDue(client, companyId, isDue));

@@ -94,6 +94,17 @@ test('periods whose entries were voided fall due again with the one before them'
   assert.equal((await schedules())[0]!.remaining_amount, '0.01');
 });
 
+test('a period counts again when the entry that took it back goes', async () => {
+  const { books, create, schedules, post } = await openAccruals();
+  const { id } = await create();
+  for (let period = 1; period <= 2; period++) await post();
+  const reversal = await books.post(`/api/accrual-schedules/${id}/reverse`, {});
+  await books.post(`/api/transactions/${reversal.body.transaction_id}/void`);
+  assert.equal((await post()).status, 200);
+  assert.deepEqual(await readBalances(books.companyId), { Receivable: -999.99, Rent: 999.99 });
+  assert.equal((await schedules())[0]!.periods_posted, 3);
+});
+
 test('each type debits its own side', async () => {
   const { books, accounts, create, post } = await openAccruals();
   const revenue = { source_account_id: accounts.Card, target_account_id: accounts.Sales, periods: 1 };

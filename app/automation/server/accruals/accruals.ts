@@ -20,7 +20,7 @@ import {
   isAccrualType,
   type ListedAccrual,
 } from '../../common/accruals.ts';
-import { frequencies, isFrequency } from '../../common/periods.ts';
+import { dayOfPeriod, frequencies, isFrequency } from '../../common/periods.ts';
 
 export const missingSchedule = 'Schedule not found';
 
@@ -35,7 +35,33 @@ export const isLiveSql = `NOT entry.is_voided AND NOT EXISTS (
 export const isDueSql = (day: string) =>
   `is_active AND periods_posted < periods_total AND next_accrual_date <= '${day}'`;
 
+/**
+ * Whoever voids or deletes the entry that has taken a period back lets its posting count again: then it isn't due once more.
+ * Comes before everything that asks what is due.
+ */
+export async function passCountedPeriods(companyId: number): Promise<void> {
+  const { rows } = await database.query<AccrualSchedule & { period: number }>(
+    `SELECT schedule.*, max(period) AS period
+     FROM accrual_schedules schedule
+       JOIN accrual_postings posting ON accrual_schedule_id = schedule.id AND period > periods_posted
+       JOIN transactions entry ON entry.id = transaction_id
+     WHERE schedule.company_id = $1 AND ${isLiveSql} GROUP BY schedule.id`,
+    [companyId],
+  );
+  if (rows.length === 0) return;
+  const counted = rows.map(({ id, periods_posted: former, period, start_date, frequency }) => {
+    return { id, former, period, next_date: dayOfPeriod(start_date, frequency, period) };
+  });
+  await database.query(
+    `UPDATE accrual_schedules schedule SET periods_posted = period, next_accrual_date = next_date, updated_at = now()
+     FROM json_to_recordset($1) AS counted (id integer, former integer, period integer, next_date date)
+     WHERE schedule.id = counted.id AND periods_posted = former`,
+    [JSON.stringify(counted)],
+  );
+}
+
 export async function listSchedules(companyId: number): Promise<ListedAccrual[]> {
+  await passCountedPeriods(companyId);
   const { rows } = await database.query<ListedAccrual>(
     `SELECT schedule.*, source.account_name AS source_account_name, source.account_number AS source_account_number,
        target.account_name AS target_account_name, target.account_number AS target_account_number,
@@ -144,6 +170,7 @@ export async function deleteSchedule(companyId: number, id: number): Promise<voi
 
 /** The next period of each schedule that is due on that day, even where several are overdue. */
 export async function previewPostings(companyId: number, asOfDate: string): Promise<AccrualPreview> {
+  await passCountedPeriods(companyId);
   const { rows } = await database.query<AccrualSchedule & { source_account: string; target_account: string }>(
     `SELECT schedule.*, source.account_name AS source_account, target.account_name AS target_account
      FROM accrual_schedules schedule
