@@ -68,6 +68,12 @@ test('a company leaves as a file, and arrives as a new one', async () => {
   await button('Copy Path').click();
   await button('Copied').waitFor();
   await screenshot('company-exported');
+  const [download] = await Promise.all([
+    page.waitForEvent('download'),
+    page.getByRole('button', { name: 'Download', exact: true }).click(),
+  ]);
+  const carried = join(makeTestFolder(), download.suggestedFilename());
+  await download.saveAs(carried);
   await button('Close').click();
   await screenshot('company-files');
   await addCustomer('Came later');
@@ -78,7 +84,8 @@ test('a company leaves as a file, and arrives as a new one', async () => {
   await page.waitForEvent('load');
 
   await button('Import a file').click();
-  await page.getByLabel('File of a company').setInputFiles(path);
+  await page.getByLabel('File of a company').setInputFiles(carried);
+  assert.equal(await page.getByLabel('Name of the new company').inputValue(), 'Harbour Hotel');
   await page.getByLabel('Name of the new company').fill('Harbour Copy');
   await screenshot('company-import');
   await page.getByRole('button', { name: 'Import', exact: true }).click();

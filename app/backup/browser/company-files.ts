@@ -2,14 +2,15 @@
 import { copyText } from '../../frame/browser/clipboard.ts';
 import { askDesktop, hasDesktopOperation } from '../../frame/browser/desktop-bridge.ts';
 import { confirmDialog, showModal } from '../../frame/browser/dialogs.ts';
+import { saveFile } from '../../frame/browser/downloads.ts';
 import { draw, html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
 import { icon } from '../../frame/browser/icons.ts';
 import { formatMoment } from '../../frame/browser/local-dates.ts';
 import { openModal } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice, showProgress } from '../../frame/browser/notice.ts';
-import { request } from '../../frame/browser/request.ts';
+import { request, requestFile } from '../../frame/browser/request.ts';
 import { state } from '../../frame/browser/state.ts';
-import { importCompany, tellEmptiedFields } from './import-company.ts';
+import { importCompany, tellWhatIsLeft } from './import-company.ts';
 import { loadPageAnew, withReason } from './refused-work.ts';
 
 interface ExportFile {
@@ -72,7 +73,9 @@ function fileRow({ path, company_name: name, export_date: date, total_records: r
       <button type="button" class="btn btn-small" aria-label="Restore ${name} of ${moment}"
         @click=${() => selectBackupForImport(path, name)}>Restore</button>
       <button type="button" class="btn btn-small btn-quiet" aria-label="New company from ${name} of ${moment}"
-        @click=${() => openModal('companyImportModal', { path, name })}>New company</button></div></td>
+        @click=${() => openModal('companyImportModal', { path, name })}>New company</button>
+      <button type="button" class="btn btn-small btn-quiet" title="Download" aria-label="Download ${name} of ${moment}"
+        @click=${() => downloadFile(path)}>${icon('download')}</button></div></td>
   </tr>`;
 }
 
@@ -102,6 +105,16 @@ export async function exportCurrentCompany(): Promise<void> {
   }
 }
 
+/** Onto the computer that the browser runs on. */
+async function downloadFile(path: string): Promise<void> {
+  try {
+    const file = requestFile('GET', `/api/companies/backups/download?${new URLSearchParams({ path })}`);
+    saveFile(await showProgress('Downloading the file...', file));
+  } catch (error) {
+    showFailure(error, 'Failed to download the file: ');
+  }
+}
+
 /** Stays open, so that the path can be read and copied. */
 function showBackupExportSuccessModal({ filePath, folderPath, fileName, totalRecords }: ExportSummary): void {
   showModal(
@@ -114,7 +127,8 @@ function showBackupExportSuccessModal({ filePath, folderPath, fileName, totalRec
       </dl>
       <input class="form-input" id="exportedFilePath" readonly aria-label="Path of the file" value=${filePath}>
       <div class="toolbar">
-        <button type="button" class="btn btn-primary" @click=${(event: Event) => copyPath(event, filePath)}>Copy Path</button>
+        <button type="button" class="btn btn-primary" @click=${() => downloadFile(filePath)}>${icon('download')}Download</button>
+        <button type="button" class="btn" @click=${(event: Event) => copyPath(event, filePath)}>Copy Path</button>
         ${
           hasDesktopOperation('showItemInFolder')
             ? html`<button type="button" class="btn" @click=${() => openFolder(filePath)}>Open Folder</button>`
@@ -151,7 +165,7 @@ export async function selectBackupForImport(filePath: string, backupCompanyName:
   if (!(await confirmReplacement(company.name, backupCompanyName))) return;
   try {
     const result = await importCompany(company.id, { path: filePath });
-    await tellEmptiedFields(result);
+    await tellWhatIsLeft(result);
     loadPageAnew(`Company imported successfully! (${result.records_imported} records)`);
   } catch (error) {
     showFailure(error, 'Failed to import company: ');

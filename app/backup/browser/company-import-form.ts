@@ -7,7 +7,7 @@ import { showNotice } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
 import { state } from '../../frame/browser/state.ts';
 import { confirmReplacement } from './company-files.ts';
-import { importCompany, type Source, tellEmptiedFields } from './import-company.ts';
+import { importCompany, type Source, tellWhatIsLeft } from './import-company.ts';
 import { loadPageAnew } from './refused-work.ts';
 
 interface ListedFile {
@@ -44,7 +44,7 @@ const modal = mountModal({
     if (!(await confirmReplacement(state.company!.name, listed?.name ?? file!.name))) return false;
     const result = await importCompany(state.companyId!, source);
     finish = async () => {
-      await tellEmptiedFields(result);
+      await tellWhatIsLeft(result);
       loadPageAnew(successOf(result.records_imported));
     };
   },
@@ -81,14 +81,12 @@ function followDestination(): void {
   field('importedCompanyName').disabled = readForm(modal).destination !== 'new';
 }
 
-/** Files are named after their company. */
-function suggestName({ target }: Event): void {
-  const name = (target as HTMLInputElement).files?.[0]?.name ?? '';
+/** The file begins with what it says of itself. Its own name lacks what no file may be called. */
+async function suggestName({ target }: Event): Promise<void> {
+  const file = (target as HTMLInputElement).files?.[0];
+  const name = /"company_name":("(?:[^"\\]|\\.)*")/.exec((await file?.slice(0, 2000).text()) ?? '')?.[1];
   const field = document.getElementById('importedCompanyName') as HTMLInputElement;
-  field.value ||= name
-    .replace(/\.json$/i, '')
-    .replace(/[ _-]?\d{4}-\d\d-\d\d.*$/, '')
-    .replaceAll('_', ' ');
+  if (name) field.value ||= JSON.parse(name);
 }
 
 async function importAsNew(name: string, source: Source, request_key: string): Promise<void> {
@@ -101,7 +99,7 @@ async function importAsNew(name: string, source: Source, request_key: string): P
   const result = await importCompany(companyId, source);
   emptyCompanyId = null;
   finish = async () => {
-    await tellEmptiedFields(result);
+    await tellWhatIsLeft(result);
     if (await selectCompany(companyId, name)) showNotice(successOf(result.records_imported), 'success');
   };
 }

@@ -1,6 +1,6 @@
 // Brings a company's file into a company, and says how far that is.
 import { messageDialog } from '../../frame/browser/dialogs.ts';
-import { html } from '../../frame/browser/draw.ts';
+import { html, nothing } from '../../frame/browser/draw.ts';
 import { tellProgress } from '../../frame/browser/loading.ts';
 import { request } from '../../frame/browser/request.ts';
 import { eventSocket } from '../../frame/browser/requests/event-socket.ts';
@@ -12,6 +12,7 @@ export type Source = { path: string } | { file: File };
 export interface ImportResult {
   records_imported: number;
   emptied_fields: string[];
+  paused: string[];
 }
 
 const sentence = 'Importing company data...';
@@ -39,13 +40,32 @@ function send(companyId: number, source: Source): Promise<{ result: ImportResult
   return request('POST', `${address}-data`, form);
 }
 
-/** Secrets that another installation has encrypted can't be read here. */
-export async function tellEmptiedFields({ emptied_fields: fields }: ImportResult): Promise<void> {
-  if (fields.length === 0) return;
-  const names = fields.map((field) => field.replace('.', ': ').replaceAll('_', ' '));
+/** Where people find what the tables hold, if they are called otherwise there. */
+const titles: Record<string, string> = {
+  companies: 'payment reminders',
+  customer_subscriptions: 'subscriptions',
+  payment_gateway_settings: 'payment gateways',
+  webhook_endpoints: 'webhooks',
+};
+
+/** Secrets that another installation has encrypted can't be read here, and a copy does nothing by itself. */
+export async function tellWhatIsLeft({ emptied_fields: fields, paused }: ImportResult): Promise<void> {
+  if (fields.length + paused.length === 0) return;
+  const list = (names: readonly string[]) =>
+    html`<ul class="bullets">${names.map((name) => html`<li>${name.replaceAll('_', ' ')}</li>`)}</ul>`;
   await messageDialog(
-    'To be entered again',
-    html`<p>Only the computer that the file comes from can read these fields. Please fill them in again:</p>
-      <ul class="bullets">${names.map((name) => html`<li>${name}</li>`)}</ul>`,
+    'What is left to do',
+    html`${
+      paused.length > 0
+        ? html`<p>The company may still be at work where the file comes from. So that nothing happens twice, these are
+            switched off here until you switch them on:</p>${list(paused.map((table) => titles[table] ?? table))}`
+        : nothing
+    }
+    ${
+      fields.length > 0
+        ? html`<p>Only the computer that the file comes from can read these fields. Please fill them in again:</p>
+            ${list(fields.map((field) => field.replace('.', ': ')))}`
+        : nothing
+    }`,
   );
 }

@@ -1,14 +1,19 @@
 // Files that the server makes or keeps, answered for the browser to save, and pages that it prints.
+import type { Readable } from 'node:stream';
 import type { Call } from './routes.ts';
 
-export interface ServedFile {
+/** The content is a stream where the file may be larger than what fits into memory. */
+export interface ServedFile<Content extends Buffer | Readable = Buffer> {
   name: string;
   type: string;
-  content: Buffer;
+  content: Content;
 }
 
 /** The file's content, with the headers that make the browser save it under its name and never show it as a page. */
-export function answerFile({ reply }: Call, { name, type, content }: ServedFile): Buffer {
+export function answerFile<Content extends Buffer | Readable>(
+  { reply }: Call,
+  { name, type, content }: ServedFile<Content>,
+): Content {
   const plain = name.replace(/[^\x20-\x7e]|["\\%]/g, '_');
   const encoded = encodeURIComponent(name).replace(/['()*]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`);
   reply

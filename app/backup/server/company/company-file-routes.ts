@@ -1,10 +1,12 @@
 // A company's books as a file: out of this installation, and into one of its companies.
-import { resolve } from 'node:path';
+import { createReadStream } from 'node:fs';
+import { basename, resolve } from 'node:path';
 import { fieldsOf, textOrNull } from '../../../frame/common/field-rules.ts';
 import { actorOf } from '../../../frame/server/audit.ts';
 import { isConnectionError } from '../../../frame/server/database.ts';
+import { answerFile } from '../../../frame/server/downloads.ts';
 import { badRequest, forbidden, Refusal } from '../../../frame/server/refusal.ts';
-import type { CompanyCall, Route } from '../../../frame/server/routes.ts';
+import type { CompanyCall, Route, SignedInCall } from '../../../frame/server/routes.ts';
 import { openBooks, readMetadata } from '../books-file/read-books.ts';
 import { exportCompanyData } from './company-export.ts';
 import { type ImportResult, importCompanyData, importCompanyDataFromJson } from './company-import.ts';
@@ -30,7 +32,7 @@ export const companyFileRoutes: Route[] = [
     handle: async (call) => {
       requireAdmin(call, 'import');
       const { filePath, overwriteExisting, newCompanyName } = fieldsOf(call.body);
-      const path = filePath ? await findListed(String(filePath), call.user.id) : null;
+      const path = filePath ? await findListed(String(filePath), call) : null;
       if (!path) throw badRequest('File path is required');
       const options = { overwriteExisting: overwriteExisting === true, newCompanyName: textOrNull(newCompanyName) };
       return imported(() => importCompanyData(path, { ...destinationOf(call), ...options }));
@@ -63,8 +65,19 @@ export const companyFileRoutes: Route[] = [
     access: 'signedIn',
     handle: async (call) => ({
       success: true,
-      backups: await explain('Failed to list company backups', () => listExportFiles(call.user.id)),
+      backups: await explain('Failed to list company backups', () => listExportFiles(call)),
     }),
+  },
+  {
+    // For whoever works on another computer than the server, and can't get at its folders.
+    method: 'GET',
+    path: '/api/companies/backups/download',
+    access: 'signedIn',
+    failure: 'Failed to read the file of the company',
+    handle: async (call) => {
+      const path = await findListed(call.query.path ?? '', call);
+      return answerFile(call, { name: basename(path), type: 'application/json', content: createReadStream(path) });
+    },
   },
 ];
 
@@ -76,9 +89,9 @@ async function imported(work: () => Promise<ImportResult>) {
 }
 
 /** Any other path could be a file of somebody else. */
-async function findListed(asked: string, userId: number): Promise<string> {
+async function findListed(asked: string, call: SignedInCall): Promise<string> {
   const isAsked = (path: string) => resolve(path).toLowerCase() === resolve(asked).toLowerCase();
-  const file = (await listExportFiles(userId)).find(({ path }) => isAsked(path));
+  const file = (await listExportFiles(call)).find(({ path }) => isAsked(path));
   if (!file) throw forbidden('That file is not one of the company backups available to you.');
   return file.path;
 }

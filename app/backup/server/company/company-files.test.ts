@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { readBalances } from '../../../../tools/testing/books.ts';
+import { openBooks, readBalances } from '../../../../tools/testing/books.ts';
 import { makeTestFolder } from '../../../../tools/testing/folder.ts';
 import { plantNeighbour } from '../../../../tools/testing/neighbour.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
+import { addDays } from '../../../frame/common/dates.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { database, query } from '../../../frame/server/database.ts';
 import { encrypt } from '../../../frame/server/encryption.ts';
 import { ofCompany, readCatalog, refersTo, transferableTables } from '../tables/catalog.ts';
@@ -92,6 +94,26 @@ test('values of every type arrive as they were', async () => {
   assert.equal(rows.length, 2);
   assert.equal(rows[0].exact, '0.1234567890123456789012');
   assert.deepEqual(rows[1], rows[0]);
+});
+
+test('a template that is for nobody arrives switched off, and whoever imports is told', async () => {
+  const [original, copy] = [await owner.createCompany(), await owner.createCompany()];
+  const { accounts } = await openBooks(original.companyId);
+  const entries = [
+    { account_id: accounts.Rent, debit: 900, credit: 0 },
+    { account_id: accounts.Checking, debit: 0, credit: 900 },
+  ];
+  const memorized = await original.post('/api/memorized-transactions', {
+    ...{ transaction_type: 'transaction', template_name: 'Rent', entity_type: 'none', entity_id: 0 },
+    ...{ frequency: 'monthly', start_date: addDays(todayLocal(), 30), auto_create: true },
+    template_data: { description: 'Rent', entries },
+  });
+  assert.equal(memorized.status, 201, JSON.stringify(memorized.body));
+  const { file_path } = await exportCompanyData(original.companyId, null, join(folder, 'rent.json'));
+  const options = { targetCompanyId: copy.companyId, actor, overwriteExisting: true };
+  assert.deepEqual((await importCompanyData(file_path, options)).paused, ['memorized_transactions']);
+  const [arrived] = (await copy.get('/api/memorized-transactions')).body;
+  assert.deepEqual([arrived.template_name, arrived.entity_id, arrived.status], ['Rent', 0, 'ended']);
 });
 
 test('a company moves: its books go on elsewhere, and act on nobody before somebody wants it', async () => {

@@ -174,13 +174,19 @@ test('a company of a group moves, and knows its sister again in its own file', a
     assert.deepEqual(await readBalances(books.companyId), balances);
     const { rows } = await query(
       `SELECT intercompany_partner_company_id AS partner FROM invoices WHERE company_id = $1
-       UNION ALL SELECT intercompany_partner_company_id FROM transactions WHERE company_id = $1 AND owner_type = $2`,
-      [books.companyId, 'intercompany transfer'],
+       UNION ALL SELECT intercompany_partner_company_id FROM transactions WHERE company_id = $1 AND transaction_type = $2`,
+      [books.companyId, 'Intercompany Transfer'],
     );
     return rows.map((row) => row.partner);
   };
   const balances = await readBalances(mill.companyId);
   assert.deepEqual(await partnersAfterImport(copy), [null, null]);
+  // The transfer itself stays where both companies are, and so owns no entry here.
+  const { rows } = await query(
+    "SELECT id FROM transactions WHERE company_id = $1 AND transaction_type LIKE 'Interc%'",
+    [copy.companyId],
+  );
+  done(await copy.post(`/api/transactions/${rows[0].id}/void`));
   assert.deepEqual(await partnersAfterImport(mill), [bakery.companyId, bakery.companyId]);
 });
 
@@ -257,11 +263,14 @@ test('administrators of the company alone take its file out or bring one in', as
   for (const user of [await server.register(), await books.addMember('contractor')]) {
     const own = await user.createCompany();
     assert.deepEqual((await own.get('/api/companies/backups/list')).body.backups, []);
-    const refused = await own.post(`/api/companies/${own.companyId}/backup/import`, { filePath });
-    assert.deepEqual(
-      [refused.status, refused.body],
-      [403, { error: 'That file is not one of the company backups available to you.', permissionDenied: true }],
-    );
+    for (const refused of [
+      await own.post(`/api/companies/${own.companyId}/backup/import`, { filePath }),
+      await own.get(`/api/companies/backups/download?path=${encodeURIComponent(filePath)}`),
+    ])
+      assert.deepEqual(
+        [refused.status, refused.body],
+        [403, { error: 'That file is not one of the company backups available to you.', permissionDenied: true }],
+      );
   }
   assert.equal((await books.post(`${base}/import`, {})).body.error, 'File path is required');
 });

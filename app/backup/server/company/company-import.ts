@@ -34,6 +34,8 @@ export interface ImportResult {
   records_known: number;
   /** Encrypted fields that only the installation of the file can read, such as "payment_gateway_settings.api_key_secret". */
   emptied_fields: string[];
+  /** Tables with rows that were switched off, since the original may go on with the same work. */
+  paused: string[];
 }
 
 export async function importCompanyData(filePath: string, options: ImportOptions): Promise<ImportResult> {
@@ -109,7 +111,7 @@ export async function importCompanyCore(
   const emptied_fields = await emptySecrets(client, incoming);
   await encryptPlainValues(client, incoming);
   if (isOwnFile) incoming.tables.delete(auditLog);
-  else await calmCopy(client, incoming);
+  const paused = isOwnFile ? [] : await calmCopy(client, incoming);
   await refuseUnbalanced(client, incoming);
   let records_known = 0;
   if (overwriteExisting) {
@@ -132,7 +134,7 @@ export async function importCompanyCore(
   const summary = `${what} the file of ${source}, ${records_imported} records`;
   auditChange(client, companyId, actor, 'company', companyId, 'import', summary);
   client.afterCommit(() => notifyDataReplaced(companyId, actor.id));
-  return { company_name: rows[0]!.name, records_imported, records_known, emptied_fields };
+  return { company_name: rows[0]!.name, records_imported, records_known, emptied_fields, paused };
 }
 
 /**
@@ -216,12 +218,25 @@ async function encryptPlainValues(client: Runner, { tables }: Incoming): Promise
   }
 }
 
-/** The original goes on billing and reminding the same customers. */
-async function calmCopy(client: Runner, { tables }: Incoming): Promise<void> {
+/** The original goes on billing and reminding the same customers. Answers the tables in which that has switched something off. */
+async function calmCopy(client: Runner, { tables }: Incoming): Promise<string[]> {
+  const paused: string[] = [];
   for (const { name, facts } of tables.values()) {
-    const changes = Object.entries(facts.inCopies ?? {}).map(([column, sql]) => `${column} = ${sql}`);
-    if (changes.length > 0) await client.query(`UPDATE ${incomingName(name)} SET ${changes.join(', ')}`);
+    const changes = Object.entries(facts.inCopies ?? {});
+    if (changes.length === 0) continue;
+    // What is only emptied, such as the address of a page for customers, is made anew when somebody needs it.
+    const switched = changes
+      .filter(([, sql]) => sql !== 'NULL')
+      .map(([column, sql]) => `${column} IS DISTINCT FROM ${sql}`);
+    const { rows } = await client.query<{ is_paused: boolean }>(
+      `SELECT EXISTS (SELECT FROM ${incomingName(name)} WHERE ${switched.join(' OR ') || 'false'}) AS is_paused`,
+    );
+    if (rows[0]!.is_paused) paused.push(name);
+    await client.query(
+      `UPDATE ${incomingName(name)} SET ${changes.map(([column, sql]) => `${column} = ${sql}`).join(', ')}`,
+    );
   }
+  return paused;
 }
 
 /** What the company is to this installation, whatever the file says. */

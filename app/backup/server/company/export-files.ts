@@ -2,6 +2,7 @@
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { query } from '../../../frame/server/database.ts';
+import type { SignedInCall } from '../../../frame/server/routes.ts';
 import { openBooks, readMetadata } from '../books-file/read-books.ts';
 import { companyBackupsBases } from './company-folders.ts';
 
@@ -18,15 +19,15 @@ export interface ExportFile {
 /**
  * The newest first. Other members see none: imported into a company of their own, a file would show them pay and bank
  * details. A file counts as its company's only when that was registered at the same moment: on another computer
- * the same id is somebody else's.
+ * the same id is somebody else's. An API key and an accountant's grant see those of their one company.
  */
-export async function listExportFiles(userId: number): Promise<ExportFile[]> {
+export async function listExportFiles({ user, boundCompanyId }: SignedInCall): Promise<ExportFile[]> {
   const { rows } = await query<{ id: number; created_at: string }>(
     `SELECT company.id, to_json(company.created_at) AS created_at
      FROM companies company JOIN company_users member ON member.company_id = company.id
        JOIN user_roles role ON role.id = role_id AND role_name = 'admin'
-     WHERE member.user_id = $1`,
-    [userId],
+     WHERE member.user_id = $1 AND company.id = COALESCE($2, company.id)`,
+    [user.id, boundCompanyId],
   );
   const own = new Map(rows.map((company) => [company.id, company.created_at]));
   const files = (await Promise.all((await companyBackupsBases()).map(filesBelow))).flat();

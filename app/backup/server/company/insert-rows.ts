@@ -82,6 +82,13 @@ export async function translate(
     const id = `entry.${name}`;
     if (name === 'id') return 'entry.new_id';
     if (name === 'company_id') return param(companyId, 'integer');
+    if (name === 'owner_type') {
+      // An entry is a plain one when its owner stays behind, such as a transfer to a company that isn't there.
+      const arrived = (await wordsIn(client, table, name)).filter((word) => {
+        return incoming.tables.has(catalog.tableCalled(word) ?? '');
+      });
+      return `CASE WHEN ${id} = ANY (${param(arrived, 'text[]')}) THEN ${id} END`;
+    }
     if (!ids || typeof ids === 'string') return id;
     if ('typeColumn' in ids) {
       const words = await wordsIn(client, table, ids.typeColumn);
@@ -89,7 +96,9 @@ export async function translate(
       const values = [...byTarget].map(([target, called]) =>
         target ? newId(target, id, () => `AND entry.${ids.typeColumn} = ANY (${param(called, 'text[]')})`) : 'NULL',
       );
-      return `COALESCE(${[...values, 'NULL::integer'].join(', ')})`;
+      // Such as the 0 of a template that is for nobody.
+      const none = column.isRequired && column.usual ? column.usual : 'NULL::integer';
+      return `COALESCE(${[...values, none].join(', ')})`;
     }
     // Such as 'session_12'; one without an id means nothing here.
     if (column.type === 'text') {
