@@ -4,6 +4,7 @@ import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { addDays } from '../../../frame/common/dates.ts';
 import { markTemplate } from '../../../ledger/browser/journal/template-origin.ts';
+import { getTaxCodeById, loadTaxCodes } from '../../../tax/browser/tax-codes.ts';
 import type { ListedTemplate } from '../../common/templates.ts';
 import { memorizedManualDateUsesToday } from './date-preference.ts';
 import { findOwnForm, readMemorizedEntry } from './memorized-entry.ts';
@@ -22,21 +23,24 @@ async function openForm(template: ListedTemplate, date: string): Promise<string 
   if (kind === 'invoice') {
     const { openPreparedInvoice } = await import('../../../sales/browser/invoices/invoice-form.ts');
     const customer = { customer_id: template.entity_id, customer_name: template.entity_name ?? undefined };
-    const invoice = { ...documentOf(template, date), ...customer, invoice_date: date };
+    const invoice = { ...(await documentOf(template, date)), ...customer, invoice_date: date };
     return (await openPreparedInvoice(invoice)) ? 'newInvoiceModal' : null;
   }
   if (kind === 'bill') {
     const { openPreparedBill } = await import('../../../purchases/browser/bills/bill-form.ts');
     const vendor = { vendor_id: template.entity_id, vendor_name: template.entity_name ?? undefined };
-    const bill = { ...documentOf(template, date), ...vendor, bill_date: date };
+    const bill = { ...(await documentOf(template, date)), ...vendor, bill_date: date };
     return (await openPreparedBill(bill)) ? 'newBillModal' : null;
   }
   return openEntryForm(template, date);
 }
 
-function documentOf({ template_data: data, calculated_dates: next }: ListedTemplate, date: string) {
+async function documentOf({ template_data: data, calculated_dates: next }: ListedTemplate, date: string) {
+  if (data.tax_code_id) await loadTaxCodes();
   return {
     ...(data as object),
+    // As it is now, not as it was when the document was memorized.
+    tax_rate: String(getTaxCodeById(data.tax_code_id)?.total_rate ?? data.tax_rate ?? ''),
     currency: data.currency_code || 'USD',
     due_date: addDays(date, daysBetween(next.invoice_date, next.due_date)),
     items: templateLineItems(data),

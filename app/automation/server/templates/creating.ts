@@ -80,6 +80,8 @@ async function documentBody(client: Runner, template: TemplateRow): Promise<Reco
   const currency = currencyOf(data);
   return {
     ...data,
+    // The code says what is due today: its rate may have changed since the document was memorized.
+    tax_rate: data.tax_code_id ? null : data.tax_rate,
     invoice_date: invoiceDate,
     bill_date: invoiceDate,
     due_date: dueDate,

@@ -102,6 +102,16 @@ test('a weekly retainer that was missed for two weeks is billed on each of its d
   await checkReceivables(books.companyId);
 });
 
+test('a retainer is taxed by what its tax code says on the day', async () => {
+  const code = { code: 'ST', name: 'Sales tax' };
+  const tax_code_id = await add('/api/tax-codes', { ...code, components: [{ name: 'State', rate: 8 }] });
+  const { items } = retainer().template_data;
+  const template = await memorize(retainer({ template_data: { items, tax_code_id, tax_rate: 8, tax_amount: 8 } }));
+  await books.put(`/api/tax-codes/${tax_code_id}`, { ...code, components: [{ name: 'State', rate: 10 }] });
+  await processNow();
+  assert.equal((await invoicesOf(template.id))[0]!.total_amount, '110.00');
+});
+
 test('a check waits to be printed without its old number', async () => {
   const template = await memorize(rent());
   await processNow();
