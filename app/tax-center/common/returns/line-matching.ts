@@ -208,6 +208,7 @@ const crosswalks: Partial<Record<ReturnForm, Crosswalk>> = {
     ],
     lines: {
       line1: 'viii2',
+      line2: 'viii2',
       line4: 'viii10b',
       line6: 'viii11',
       line8: 'ix12',

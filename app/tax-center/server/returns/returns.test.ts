@@ -58,6 +58,8 @@ const amountsOf = ({ sections }: ReturnWorksheet, column: 'amount' | 'begin' = '
 
 test('the default chart finds its place on every return', async () => {
   const books = await owner.createCompany();
+  // Comes with the first discount.
+  await books.post('/api/accounts', { accountName: 'Sales Discounts', accountType: 'Income' });
   const accounts = Object.values(await readCategories(books)).flat();
   const names = new Map(accounts.map((account) => [account.id, account.account_name]));
   const lines = async (form: ReturnForm) =>
