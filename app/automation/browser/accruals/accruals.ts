@@ -85,7 +85,7 @@ function scheduleCard(schedule: ListedAccrual): TemplateResult {
       <div><dt>Next</dt><dd>${next}</dd></div>
     </dl>
     <div class="toolbar">
-      <button type="button" class="btn btn-small writes" ?disabled=${!isDue} @click=${once(() => postSingleAccrual(id))}>Post</button>
+      <button type="button" class="btn btn-small writes" ?disabled=${!isDue} @click=${byFirstClick(() => postSingleAccrual(id))}>Post</button>
       <button type="button" class="btn btn-small writes" @click=${() => toggleAccrualActive(id, !isActive)}>${isActive ? 'Pause' : 'Resume'}</button>
       <button type="button" class="btn btn-small" @click=${() => viewAccrualHistory(id, name)}>History</button>
       <span class="spacer"></span>
@@ -118,7 +118,7 @@ function pendingTable({ pendingCount, totalAmount, entries }: AccrualPreview): T
           <td class="clip spare">${entry.source_account}</td><td class="clip spare">${entry.target_account}</td>${amountCell(entry.amount)}</tr>`,
       )}</tbody>
     </table></div>
-    <div><button type="button" class="btn writes" id="postAllAccrualsBtn" @click=${once(postAllPendingAccruals)}>Post All Entries</button></div>`;
+    <div><button type="button" class="btn writes" id="postAllAccrualsBtn" @click=${byFirstClick(postAllPendingAccruals)}>Post All Entries</button></div>`;
 }
 
 async function loadAccrualGuide(): Promise<void> {
@@ -154,7 +154,7 @@ export async function deleteAccrualSchedule(id: number): Promise<void> {
 }
 
 /** A double click means one period, also where the next one is due as well. */
-const once = (work: () => Promise<void>) => (event: MouseEvent) => (event.detail > 1 ? undefined : work());
+const byFirstClick = (work: () => Promise<void>) => (event: MouseEvent) => (event.detail > 1 ? undefined : work());
 
 export async function postSingleAccrual(id: number): Promise<void> {
   await post({ scheduleIds: [id] });

@@ -29,7 +29,8 @@ const idIn = (panel: Panel, id: string) => (panel ? panel + id.charAt(0).toUpper
 
 /** As they were shown: a decision is about what the reviewer has seen. */
 const shownEntries = new Map<number, PendingEntry>();
-let rules: ApprovalRules = { require_je_approval: false, je_approval_min_role: 'manager' };
+const usualRules: ApprovalRules = { require_je_approval: false, je_approval_min_role: 'manager' };
+let rules = usualRules;
 
 mountView(view, {
   actions: html`<button type="button" class="btn" @click=${toggleApprovalSettings}>${icon('settings')}Settings</button>`,
@@ -72,8 +73,9 @@ export async function loadApprovalSettings(
   try {
     rules = await request<ApprovalRules>('GET', '/api/approval-settings');
   } catch (error) {
-    if (error instanceof RequestError) return;
-    throw error;
+    if (!(error instanceof RequestError)) throw error;
+    // Those of the company before say nothing of this one.
+    rules = usualRules;
   }
   showRules(isRequiredId, roleId);
 }
