@@ -304,6 +304,9 @@ test('documents and entries keep the company that they are with', async () => {
     id: customer_id,
     intercompany_partner_company_id: bakery.companyId,
   });
+  assert.equal(await partnerOf('invoices', id), bakery.companyId, 'What was written before belongs to it, too');
+  done(await link(null));
+  assert.equal(await partnerOf('invoices', id), bakery.companyId, 'What it was written with, it keeps');
 
   const entry = {
     transaction_date: '2026-08-01',

@@ -2,12 +2,25 @@
 // spans companies, so none of this moves with one of them.
 import type { SchemaSection } from '../../frame/server/schema.ts';
 
-/** Of documents that were written before they kept the partner of their customer or vendor. */
+/**
+ * Documents keep the partner of their customer or vendor from the day on which they are written. Those that were there
+ * before their party had one get it now, and from here on with it: whoever makes a group has billed each other before.
+ */
 const stampDocuments = (table: string, party: string): string => `
   UPDATE ${table} document SET intercompany_partner_company_id = party.intercompany_partner_company_id
   FROM ${party}s party
   WHERE party.id = document.${party}_id AND party.intercompany_partner_company_id IS NOT NULL
-    AND document.intercompany_partner_company_id IS NULL;`;
+    AND document.intercompany_partner_company_id IS NULL;
+
+  CREATE OR REPLACE FUNCTION ${table}_take_partner() RETURNS trigger LANGUAGE plpgsql AS $$
+  BEGIN
+    UPDATE ${table} SET intercompany_partner_company_id = NEW.intercompany_partner_company_id
+    WHERE ${party}_id = NEW.id AND intercompany_partner_company_id IS NULL;
+    RETURN NULL;
+  END $$;
+  CREATE OR REPLACE TRIGGER ${table}_take_partner AFTER UPDATE OF intercompany_partner_company_id ON ${party}s
+    FOR EACH ROW WHEN (OLD.intercompany_partner_company_id IS NULL AND NEW.intercompany_partner_company_id IS NOT NULL)
+    EXECUTE FUNCTION ${table}_take_partner();`;
 
 export const schema: SchemaSection[] = [
   {

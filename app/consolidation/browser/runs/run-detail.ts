@@ -55,12 +55,16 @@ function renderRun(run: RunDetail, eliminations: readonly EliminationEntry[]): S
         ${figure('Discrepancies', discrepancies, discrepancies > 0 ? 'text-danger' : '')}
         ${figure('Unmatched', unmatched, unmatched > 0 ? 'text-danger' : '')}
       </dl>
+      ${pairs.length + unmatched > 0 ? nothing : nothingBilled}
       ${renderEliminationsSection(eliminations, run, pairs.length)}
       ${pairs.length > 0 ? pairsTemplate(pairs) : nothing}
       ${renderUnmatchedSection('Unmatched invoices', unmatched_a, 'invoice')}
       ${renderUnmatchedSection('Unmatched bills', unmatched_b, 'bill')}`,
   };
 }
+
+const nothingBilled = html`<p class="message">These companies have billed each other nothing in this period, as far as their books
+  tell. A customer or vendor that is one of your companies has to say so in its form, under “Stands for my company”.</p>`;
 
 function pairsTemplate(pairs: readonly MatchPair[]): TemplateResult {
   return html`<section><h2>Matched pairs (${pairs.length})</h2><div class="table-wrap"><table class="table">
