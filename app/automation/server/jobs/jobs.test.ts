@@ -90,6 +90,12 @@ test('what is due runs once: books and statements lie as files in the folder of 
   const { company_backup: backup, monthly_reports: reports } = await jobsOf(books);
   for (const job of [backup!, reports!]) await books.post(`${path}/${job.id}/toggle`);
   await query('UPDATE automated_jobs SET next_run_at = now() WHERE company_id = $1 AND is_enabled', [books.companyId]);
+  const setActive = (isActive: boolean) =>
+    query('UPDATE companies SET is_active = $2 WHERE id = $1', [books.companyId, isActive]);
+  await setActive(false);
+  await runDueJobs();
+  await setActive(true);
+  assert.equal((await jobsOf(books)).company_backup!.run_count, 0, 'nobody can open a deactivated company');
   await Promise.all([runDueJobs(), runDueJobs()]);
   await runDueJobs();
   const folder = join(home, 'Documents');

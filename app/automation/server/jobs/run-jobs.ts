@@ -51,11 +51,12 @@ export async function checkAndRunDueJobs(): Promise<void> {
 
 type DueJob = AutomatedJob & { company_name: string };
 
+/** Those of a deactivated company wait: nobody can open it to disable them. */
 async function readDueJobs(id: number | null = null): Promise<DueJob[]> {
   const { rows } = await database.query<DueJob>(
     `SELECT job.*, company.name AS company_name
      FROM automated_jobs job JOIN companies company ON company.id = company_id
-     WHERE is_enabled AND next_run_at <= now() AND ($1::integer IS NULL OR job.id = $1)
+     WHERE is_enabled AND company.is_active AND next_run_at <= now() AND ($1::integer IS NULL OR job.id = $1)
      ORDER BY next_run_at, job.id`,
     [id],
   );
