@@ -5,7 +5,12 @@ import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/mone
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { holdRecord } from '../../../frame/server/rows.ts';
-import type { Milestone, Obligation, RevenueContract } from '../../common/revenue/contracts.ts';
+import {
+  type Milestone,
+  measuredMethods,
+  type Obligation,
+  type RevenueContract,
+} from '../../common/revenue/contracts.ts';
 import {
   type ObligationPlan,
   type PlannedEntry,
@@ -134,12 +139,15 @@ async function settleRest(client: Transaction, contractId: number): Promise<numb
   return [own.id];
 }
 
-/** What was planned before the day of a modification stays due. */
+/** What was planned before the day of a modification stays due. Nobody can have reported the progress of days to come. */
 async function dropPlanned(client: Transaction, obligationIds: readonly number[], from: string | null): Promise<void> {
   await client.query(
-    `DELETE FROM revenue_recognition_entries WHERE obligation_id = ANY ($1) AND status = 'pending' AND is_planned
-       AND ($2::date IS NULL OR period_end IS NULL OR period_end >= $2)`,
-    [obligationIds, from],
+    `DELETE FROM revenue_recognition_entries entry USING performance_obligations obligation
+     WHERE obligation.id = obligation_id AND obligation_id = ANY ($1) AND entry.status = 'pending' AND (
+       is_planned AND ($2::date IS NULL OR period_end IS NULL OR period_end >= $2)
+       OR recognition_method = ANY ($3) AND period_end > $4
+     )`,
+    [obligationIds, from, measuredMethods, todayLocal()],
   );
 }
 
