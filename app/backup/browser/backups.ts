@@ -72,7 +72,8 @@ function displayBackups(backups: readonly ListedBackup[]): void {
     element('backupsList'),
     backups.length === 0
       ? html`<div class="empty-state"><strong>No backups yet</strong>
-          <p>The first one is made tonight. “Back up now” makes one at once.</p></div>`
+          <p>The first one is made tonight. “Back up now” makes one at once.</p>
+          <p>To restore one of another computer, copy it into the folder above.</p></div>`
       : html`<div class="table-wrap"><table class="table">
           <thead><tr><th>Made</th><th class="spare">File</th><th class="amount roomy">Companies</th>
             <th class="amount roomy">Users</th><th class="amount">Size</th><th><span class="visually-hidden">Actions</span></th></tr></thead>

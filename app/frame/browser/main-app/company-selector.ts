@@ -6,8 +6,10 @@ import { closeModal, mountModal, openModal } from '../modal.ts';
 import { showFailure, showNotice } from '../notice.ts';
 import { newRequestKey, request } from '../request.ts';
 import { withBusyButton } from '../requests/open-request.ts';
-import { logout } from '../requests/session.ts';
-import { showMessage, showScreen } from '../screens.ts';
+import { logout, startSessionKeeping } from '../requests/session.ts';
+import { isScreenShown, showMessage, showScreen } from '../screens.ts';
+import { state } from '../state.ts';
+import { showContent } from '../view.ts';
 import {
   type CompanyEntry,
   companyListTemplate,
@@ -17,6 +19,7 @@ import {
 } from './company-list.ts';
 import { selectCompany } from './company-switch.ts';
 import { findDeactivatedCompanies } from './deactivated-companies.ts';
+import { showMainApp } from './main-app.ts';
 import { updateBadge } from './update-badge.ts';
 
 /** A list that comes sooner needs no "Loading…", after which the dialog would jump. */
@@ -43,6 +46,7 @@ const modal = mountModal({
   footer: html`<button type="button" class="btn btn-quiet" id="companySignOut" @click=${logout}>Sign out</button>
     <span class="spacer"></span>
     ${updateBadge('companyManager')}
+    <button type="button" class="btn" id="restoreInstead" @click=${openBackups}>Restore a backup</button>
     <button type="button" class="btn" id="revealCreateCompany" @click=${revealCreateCompanyForm}>New company</button>
     <button type="button" class="btn" id="cancelCompanySelection" data-close>Cancel</button>`,
   mayClose: () => {
@@ -109,6 +113,7 @@ export async function loadAvailableCompanies(): Promise<void> {
     const { companies } = await request<{ companies: CompanyEntry[] }>('GET', '/api/companies');
     showCompanies(companies, companies.length === 0 ? await findDeactivatedCompanies() : []);
     if (companies.length === 0) revealCreateCompanyForm();
+    offerBackups(companies.length === 0);
   } catch (error) {
     tellInList('Error connecting to server.');
     if (!isServiceUnreachableError(error)) showFailure(error);
@@ -124,7 +129,24 @@ function arrange({ title, subtitle, shows }: { title: string; subtitle: string; 
   for (const control of modal.querySelectorAll('.modal-close, #cancelCompanySelection'))
     control.classList.toggle('hidden', reasonToStay !== null);
   document.getElementById('companySignOut')!.classList.toggle('hidden', reasonToStay === null);
+  offerBackups(shows === 'form');
   updateCompanyModalLayout();
+}
+
+/** On a new computer the companies are in a backup, and none has to be created to get at them. */
+function offerBackups(hasNoCompany: boolean): void {
+  const isOffered = hasNoCompany && state.user?.isPrimaryAdmin === true;
+  document.getElementById('restoreInstead')!.classList.toggle('hidden', !isOffered);
+}
+
+async function openBackups(): Promise<void> {
+  reasonToStay = null;
+  if (!(await closeModal('companyModal'))) return;
+  if (!isScreenShown('mainApp')) {
+    showMainApp();
+    startSessionKeeping();
+  }
+  await showContent('systemadmin', 'backuprestore');
 }
 
 let requestKey = newRequestKey();

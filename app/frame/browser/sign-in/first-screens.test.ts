@@ -45,7 +45,13 @@ test('the first user registers, creates a company and finds it again after signi
   await page.getByText('To get started, please create your first company below.').waitFor();
   await page.keyboard.press('Escape');
   await page.getByText('You must create a company to continue').waitFor();
-  await page.keyboard.type("Quill <b>& Daughter's</b>");
+  await page.keyboard.type('Quill');
+  assert.equal(await page.locator('#newCompanyName').inputValue(), 'Quill');
+  // On a new computer the companies may be in a backup.
+  await page.getByRole('button', { name: 'Restore a backup' }).click();
+  await page.getByText('No backups yet').waitFor();
+  await page.getByRole('button', { name: 'Switch company' }).click();
+  await page.locator('#newCompanyName').fill("Quill <b>& Daughter's</b>");
   await page.keyboard.press('Enter');
   await isOpen("Quill <b>& Daughter's</b>");
   assert.equal(await page.locator('#roleBadgeHeader').isVisible(), false);
