@@ -70,12 +70,26 @@ test('the dashboard says how the firm stands, and what needs somebody', async ()
   assert.deepEqual(bankAccounts, [{ id: accounts.Checking, accountName: 'Checking', balance: 7300 }]);
   assert.deepEqual([months.length, months.at(-2)!.expenses, cashHistory.at(-1)!.balance], [6, 2400, 7300]);
 
+  await query(
+    `INSERT INTO memorized_transactions (company_id, transaction_type, template_name, frequency, next_date, template_data,
+       auto_create, last_failure)
+     VALUES ($1, 'bill', 'Rent', 'monthly', $2, '{}', TRUE, 'The vendor Acme is inactive'),
+       ($1, 'bill', 'Phone', 'monthly', $3, '{}', TRUE, NULL), ($1, 'bill', 'By hand', 'monthly', $2, '{}', FALSE, NULL)`,
+    [companyId, addDays(today, -3), today],
+  );
+  await query(
+    `UPDATE transactions SET approval_status = 'pending'
+     WHERE id = (SELECT max(id) FROM transactions WHERE company_id = $1)`,
+    [companyId],
+  );
   const { insights } = (await books.get('/api/dashboard/ai-insights')).body as { insights: Insight[] };
   assert.deepEqual(
     insights.map((insight) => `${insight.type}: ${insight.title}`),
     [
+      'alert: Rent was not created',
+      'info: 1 journal entry waits for approval',
       'alert: 1 invoice is overdue',
-      `alert: 1 bill is due by ${insights[1]!.title.split(' by ')[1]}`,
+      `alert: 1 bill is due by ${insights[3]!.title.split(' by ')[1]}`,
       'warning: Travel cost more than usual',
       'info: Checking was never reconciled',
     ],

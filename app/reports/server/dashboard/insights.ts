@@ -24,12 +24,58 @@ export function insightsHandler(call: ReportCall): Promise<{ insights: Insight[]
   const today = todayLocal();
   return reportSnapshot(async (client) => ({
     insights: [
+      ...(await findMissingDocuments(client, call.companyId, today)),
+      ...(await findPendingEntries(client, call.companyId)),
       ...(await findOverdueInvoices(client, plain, today)),
       ...(await findDueBills(client, plain, scope, today)),
       ...(await findUnusualExpenses(client, scope, today)),
       ...(await findUnreconciled(client, call.companyId, today)),
     ],
   }));
+}
+
+/** What should have been created by itself, and was not: people who rely on it don't look at the list of templates. */
+async function findMissingDocuments(client: Runner, companyId: number, today: string): Promise<Insight[]> {
+  const { rows } = await client.query<{ name: string; since: string; reason: string | null }>(
+    `SELECT template_name AS name, next_date AS since, last_failure AS reason FROM memorized_transactions
+     WHERE company_id = $1 AND is_active AND status = 'active' AND auto_create
+       AND (next_date < $2 OR last_failure IS NOT NULL)
+     ORDER BY next_date, id`,
+    [companyId, today],
+  );
+  const [first] = rows;
+  if (!first) return [];
+  const { name, since, reason } = first;
+  return [
+    {
+      id: `missing-documents-${rows.length}-${since}`,
+      type: 'alert',
+      icon: 'repeat',
+      title: rows.length === 1 ? `${name} was not created` : `${rows.length} recurring transactions were not created`,
+      message: `${name} has been due since ${formatDateOnPaper(since)}${reason ? `: ${reason}` : '.'}`,
+      action: { view: 'memorized-transactions', label: 'Show the memorized list' },
+    },
+  ];
+}
+
+async function findPendingEntries(client: Runner, companyId: number): Promise<Insight[]> {
+  const { rows } = await client.query<{ count: number; latest: number | null }>(
+    `SELECT count(*)::integer, max(id) AS latest FROM transactions
+     WHERE company_id = $1 AND approval_status = 'pending' AND NOT is_voided`,
+    [companyId],
+  );
+  const { count, latest } = rows[0]!;
+  if (count === 0) return [];
+  return [
+    {
+      id: `pending-entries-${count}-${latest}`,
+      type: 'info',
+      icon: 'complete',
+      title: count === 1 ? '1 journal entry waits for approval' : `${count} journal entries wait for approval`,
+      message: 'They count in the books meanwhile.',
+      action: { view: 'je-approvals', label: 'Show entries' },
+    },
+  ];
 }
 
 async function findOverdueInvoices(client: Runner, call: ReportCall, today: string): Promise<Insight[]> {
