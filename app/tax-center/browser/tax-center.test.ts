@@ -45,7 +45,9 @@ test('an accountant connects the accounts, reads a worksheet that balances, and 
   await accountTile('Rent').dragTo(page.locator('.map-tile[data-line="f1120s:line20"]'));
   await notice('Rent → Line 20: Other deductions');
   await accountTile('Rent').press('Enter');
+  assert.equal(await page.locator(':focus').getAttribute('data-line'), 'f1120s:line20');
   await page.locator('.map-tile[data-line="f1120s:line11"]').press('Enter');
+  assert.equal(await page.locator(':focus').getAttribute('data-account'), String(ids.Rent));
   await notice('Rent → Line 11: Rents');
   await page.locator(`.connection[data-account="${ids.Rent}"]`).waitFor({ state: 'attached' });
   await screenshot('tax-mapper');

@@ -30,14 +30,29 @@ function accountTile(account: TaxCategory): TemplateResult {
     mapping.selectedId = isSelected ? null : id;
     repaintMapping();
   };
+  // From the keyboard the lines would be a hundred steps away.
+  const selectByKey = () => {
+    select();
+    if (mapping.selectedId === id) focusTile('line', likelyLine(account));
+  };
   return html`<div class="map-item" role="listitem">
     <div class="map-tile" role="button" tabindex="0" data-account=${id} draggable=${mayWrite()} aria-pressed=${isSelected}
-      @click=${select} @keydown=${onPress(select)} @dragstart=${(event: DragEvent) => startDrag(event, id)}>
+      @click=${select} @keydown=${onPress(selectByKey)} @dragstart=${(event: DragEvent) => startDrag(event, id)}>
       <span class="account-number roomy">${number}</span><span class="map-name">${name}<small>${line?.label ?? 'Not connected'}</small></span>
       <span class="amount roomy ${amount ? '' : 'zero'}">${amount ? formatMoney(toCents(amount)!, '') : '–'}</span>
     </div>
     ${line ? html`<button type="button" class="row-button writes" title="Disconnect" aria-label="Disconnect ${name}" @click=${() => saveConnection(id, '')}>${icon('close')}</button>` : nothing}
   </div>`;
+}
+
+const focusTile = (kind: 'account' | 'line', key: string | number | undefined) =>
+  document.querySelector<HTMLElement>(`.map-tile[data-${kind}="${key}"]`)?.focus();
+
+/** Its own line, the suggested one, or the first that it may have. */
+function likelyLine(account: TaxCategory): string | undefined {
+  const suggestion = mapping.suggestions.find((each) => each.account_id === account.id);
+  const first = shownForm().lines.find((line) => suitsLine(account.account_type, line));
+  return lineOf(account)?.key ?? suggestion?.tax_line ?? first?.key;
 }
 
 function lineTile(line: TaxLine, connected: readonly TaxCategory[]): TemplateResult {
@@ -47,9 +62,14 @@ function lineTile(line: TaxLine, connected: readonly TaxCategory[]): TemplateRes
   const connect = () => {
     if (mapping.selectedId !== null) connectTo(line, mapping.selectedId);
   };
+  const connectByKey = () => {
+    const accountId = mapping.selectedId;
+    connect();
+    if (accountId !== null && mapping.selectedId === null) focusTile('account', accountId);
+  };
   return html`<div class="map-item" role="listitem">
     <div class="map-tile" role="button" tabindex="0" data-line=${line.key} aria-disabled=${isOutOfPlace}
-      @click=${connect} @keydown=${onPress(connect)} @dragover=${onDragOver} @dragleave=${endDragOver}
+      @click=${connect} @keydown=${onPress(connectByKey)} @dragover=${onDragOver} @dragleave=${endDragOver}
       @drop=${(event: DragEvent) => drop(event, line)}>
       <span class="account-number">${line.line}</span><span class="map-name">${line.caption}</span>
       <span class="amount roomy ${cents === 0 ? 'zero' : ''}">${cents !== 0 ? formatMoney(cents, '') : connected.length > 0 ? '–' : ''}</span>

@@ -223,6 +223,8 @@ test('a draft follows the books until it leaves, and what it reported is reporte
   ]);
   assert.deepEqual((await submit()).body.unsent, ['Bob Lee is not marked as a 1099 contractor.']);
   assert.equal(service.records.at(-1)!.amount, 5100.5);
+  await books.patch(`/api/vendors/${bob}/1099`, { is_1099_eligible: true, tin: '987654321' });
+  await expectRefusal(submit(), 400, 'Bob Lee has no kind of taxpayer number (SSN or EIN).');
   await pay(ann, 1);
   assert.equal((await amounts())[0][1], '5100.50', 'What was submitted stays');
 

@@ -217,8 +217,11 @@ function reasonToWait(form: StoredForm, recipient: Recipient): string | null {
 }
 
 function missingIn({ recipient }: StoredForm): string | null {
+  const isWhole = digitsOf(recipient.tin).length === 9;
   const missing = [
-    digitsOf(recipient.tin).length !== 9 && 'taxpayer number of nine digits',
+    !isWhole && 'taxpayer number of nine digits',
+    // Filed as the wrong kind, it would belong to somebody else.
+    isWhole && !tinTypeOf(recipient.tin, recipient.tin_type) && 'kind of taxpayer number (SSN or EIN)',
     !recipient.address && 'address',
     !recipient.city && 'city',
     !recipient.state && 'state',
@@ -227,8 +230,11 @@ function missingIn({ recipient }: StoredForm): string | null {
   return missing.length > 0 ? missing.join(', ') : null;
 }
 
-export const tinTypeOf = (tin: string | null, chosen: TinType | null): TinType =>
-  chosen ?? (isEin(tin) ? 'EIN' : 'SSN');
+/** Null where neither somebody has said it nor the hyphens tell. */
+function tinTypeOf(tin: string | null, chosen: TinType | null): TinType | null {
+  if (chosen) return chosen;
+  return isEin(tin) ? 'EIN' : /^\s*\d{3}-\d{2}-\d{4}\s*$/.test(tin ?? '') ? 'SSN' : null;
+}
 
 function recordOf(
   { recipient, nonemployee_compensation: amount }: StoredForm,
