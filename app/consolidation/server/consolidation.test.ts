@@ -171,6 +171,46 @@ test('two companies that bill each other show only their business with others', 
   await readBalances(mill.companyId);
 });
 
+test('what one company credits the other is no business with others, either', async () => {
+  for (const [charged, credited] of [
+    [1000, 200],
+    [300, 300],
+  ] as const) {
+    const invoice_id = await mill.sell(bakery, '2024-03-10', charged);
+    const { customer_id } = done(await mill.get(`/api/invoices/${invoice_id}`));
+    const credit = { credit_amount: credited, credit_date: '2024-04-01', reason: 'Damp flour' };
+    done(await mill.post(`/api/customers/${customer_id}/credits`, { ...credit, invoice_id }));
+    const bill_id = await bakery.buy(mill, '2024-03-10', charged, 'Office Expenses');
+    const { vendor_id } = done(await bakery.get(`/api/bills/${bill_id}`));
+    const { id } = done(await bakery.post('/api/vendor-credits', { ...credit, vendor_id, amount: credited }));
+    const application = { bill_id, amount: credited, application_date: '2024-04-01' };
+    done(await bakery.post(`/api/vendor-credits/${id}/apply`, application));
+  }
+  const members = [{ company_id: bakery.companyId }];
+  const group = { name: 'With credits', parent_company_id: mill.companyId, members };
+  const { id: group_id } = done(await owner.post('/api/consolidation-groups', group));
+  const period = { period_start: '2024-01-01', period_end: '2024-12-31' };
+  const path = `/api/consolidation-runs/${done(await owner.post('/api/consolidation-runs', { group_id, ...period })).id}`;
+  done(await owner.post(`${path}/scan-intercompany`));
+  const generated = { pairs_processed: 2, pl_entries_created: 2, bs_entries_created: 1, skipped_for_missing_data: 0 };
+  assert.deepEqual(done(await owner.post(`${path}/generate-eliminations`)), generated);
+  for (const { id } of done(await owner.get(`${path}/eliminations`)))
+    done(await owner.patch(`${path}/eliminations/${id}`, { is_approved: true }));
+  const eliminations = done(await owner.get(`${path}/eliminations-by-account`));
+  const read = async (report: string) => {
+    const dates = { startDate: '2024-01-01', endDate: '2024-12-31', asOfDate: '2024-12-31' };
+    return done(await owner.post(`/api/reports/consolidated/${report}`, { companyIds, ...dates }));
+  };
+  const left = {
+    ...ends(consolidatedIncomeTable(await read('income-statement'), eliminations), 1),
+    ...ends(consolidatedBalanceTable(await read('balance-sheet'), eliminations), 1),
+  };
+  assert.deepEqual(
+    Object.entries(left).filter(([, [amount]]) => amount !== 0),
+    [],
+  );
+});
+
 test('an elimination by hand balances, over accounts of the group', async () => {
   const group = done(
     await owner.post('/api/consolidation-groups', { name: 'By hand', parent_company_id: mill.companyId }),

@@ -72,7 +72,7 @@ async function readGenerated(client: Runner, runId: number): Promise<Map<string,
 
 async function planRun(client: Runner, run: OwnedRun): Promise<Plan[]> {
   const pairs = (await readPairs(client, run.id)).reverse();
-  const posted = await readPostedLines(client, run.id);
+  const posted = await readPostedLines(client, run);
   const open = await readOpenAmounts(client, pairs, run.period_end);
   return pairs.map((pair) =>
     planPair(pair, posted.get(pair.id) ?? [], open.get(pair.a_source_id) ?? 0, run.period_start),
@@ -87,30 +87,47 @@ interface PostedLine extends NewLine {
   is_open_item: boolean;
 }
 
-/** Documents that have another day or party by now are no pair any more, until the next scan finds them one. */
-async function readPostedLines(client: Runner, runId: number): Promise<Map<number, PostedLine[]>> {
+/**
+ * Documents that have another day or party by now are no pair any more, until the next scan finds them one. Credits of the
+ * period that are applied to a document take back their part of it.
+ */
+async function readPostedLines(client: Runner, run: OwnedRun): Promise<Map<number, PostedLine[]>> {
   const { rows } = await client.query<Omit<PostedLine, 'cents'> & { pair_id: number; amount: string }>(
-    `SELECT pair_id, side, account.company_id, account.id AS account_id, account_type,
-       COALESCE(account_type = open_type OR system_account_type = open_tag, FALSE) AS is_open_item,
-       sum(debit - credit) AS amount
-     FROM (
-       SELECT pair.id AS pair_id, 'a' AS side, transaction_id, 'Accounts Receivable' AS open_type,
-         'accounts_receivable' AS open_tag
+    `WITH sold AS (
+       SELECT pair.id AS pair_id, invoices.id, transaction_id
        FROM consolidation_match_pairs pair JOIN invoices ON invoices.id = a_source_id
          AND invoice_date = date_a AND intercompany_partner_company_id = b_company_id
        WHERE run_id = $1
-       UNION ALL
-       SELECT pair.id, 'b', transaction_id, 'Accounts Payable', 'accounts_payable'
+     ), bought AS (
+       SELECT pair.id AS pair_id, bills.id, transaction_id
        FROM consolidation_match_pairs pair JOIN bills ON bills.id = b_source_id
          AND bill_date = date_b AND intercompany_partner_company_id = a_company_id
        WHERE run_id = $1
-     ) document
-     JOIN transaction_entries line ON line.transaction_id = document.transaction_id
+     ), posted AS (
+       SELECT pair_id, 'a' AS side, transaction_id, 1 AS share FROM sold
+       UNION ALL
+       SELECT pair_id, 'a', credit.transaction_id, application.base_currency_amount / credit_amount
+       FROM sold JOIN customer_credit_applications application ON invoice_id = sold.id AND NOT is_reversed
+       JOIN customer_credits credit ON credit.id = credit_id AND credit_date BETWEEN $2 AND $3
+       UNION ALL
+       SELECT pair_id, 'b', transaction_id, 1 FROM bought
+       UNION ALL
+       SELECT pair_id, 'b', entry.id, 1
+       FROM bought JOIN vendor_credit_applications application ON bill_id = bought.id
+       JOIN transactions entry ON entry.id = application.transaction_id AND transaction_date BETWEEN $2 AND $3
+     )
+     SELECT pair_id, side, account.company_id, account.id AS account_id, account_type,
+       COALESCE(account_type = open_type OR system_account_type = open_tag, FALSE) AS is_open_item,
+       round(sum((debit - credit) * share), 2) AS amount
+     FROM posted
+     JOIN (VALUES ('a', 'Accounts Receivable', 'accounts_receivable'), ('b', 'Accounts Payable', 'accounts_payable'))
+       AS open_item (of_side, open_type, open_tag) ON of_side = side
+     JOIN transaction_entries line ON line.transaction_id = posted.transaction_id
      JOIN accounts account ON account.id = line.account_id
      WHERE side = 'a' OR line.memo IS NULL OR NOT ${isPurchaseTaxSql}
      GROUP BY pair_id, side, account.id, open_type, open_tag
      ORDER BY pair_id, side, account.id`,
-    [runId],
+    [run.id, run.period_start, run.period_end],
   );
   const lines = rows.map(({ amount, pair_id, ...line }) => ({ pair_id, line: { ...line, cents: toCents(amount)! } }));
   return new Map(
@@ -137,7 +154,9 @@ function planPair(pair: MatchPair, lines: readonly PostedLine[], openCents: numb
   const expense = of('b', (line) => isIncomeStatementType(line.account_type));
   // What was earned and spent before the period isn't in its income. Of one side alone nothing can be taken.
   const cents = earlier > 0 ? 0 : Math.min(-sumOf(income), sumOf(expense));
-  if (cents > 0)
+  // Credited in full, each side cancels itself.
+  const isCredited = earlier === 0 && [income, expense].every((side) => side.length > 0 && sumOf(side) === 0);
+  if (cents > 0 || isCredited)
     add('profit_and_loss', 'income and expense', [...takeBack(income, cents), ...takeBack(expense, cents)]);
 
   const [receivable] = of('a', (line) => line.is_open_item);
@@ -149,7 +168,7 @@ function planPair(pair: MatchPair, lines: readonly PostedLine[], openCents: numb
     ]);
 
   const isUnspent = of('b', (line) => !line.is_open_item && !isIncomeStatementType(line.account_type)).length > 0;
-  const keepsIncome = earlier < 2 && (cents <= 0 || isUnspent);
+  const keepsIncome = earlier < 2 && ((cents <= 0 && !isCredited) || isUnspent);
   return { entries, isIncomplete: keepsIncome || !receivable || !payable };
 }
 
@@ -161,7 +180,7 @@ function takeBack(lines: readonly PostedLine[], cents: number): NewLine[] {
   const sign = Math.sign(total);
   const taken = lines.map(({ company_id, account_id, cents: posted }) => ({
     ...{ company_id, account_id },
-    cents: -shareCents(posted, cents, Math.abs(total)),
+    cents: total === 0 ? -posted : -shareCents(posted, cents, Math.abs(total)),
   }));
   const largest = taken.reduce((found, line) => (Math.abs(line.cents) > Math.abs(found.cents) ? line : found));
   largest.cents += -sign * cents - sumOf(taken);
