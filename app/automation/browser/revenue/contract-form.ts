@@ -146,7 +146,7 @@ function showPlan(): void {
 function calculateRevRecPerPeriod(): void {
   const cents = readAmountField(field('revRecContractValue')) ?? 0;
   const [start, end] = [field('revRecStartDate').value, field('revRecEndDate').value];
-  const isKnown = field('revRecMethod').value === 'straight_line' && cents > 0 && start !== '' && end !== '';
+  const isKnown = field('revRecMethod').value === 'straight_line' && cents > 0 && start !== '' && end >= start;
   document.getElementById('revRecPerPeriodDisplay')!.classList.toggle('hidden', !isKnown);
   if (!isKnown) return;
   const months = countMonths(start, end);
@@ -190,6 +190,9 @@ async function save(request_key: string): Promise<boolean> {
     const value = field('revRecContractValue');
     const cents = readAmountField(value) ?? 0;
     if (cents <= 0) return complainAbout(value, 'Enter what the customer pays');
+    const { deferred_revenue_account_id: deferred, revenue_account_id: revenue } = pickers;
+    if (deferred.value === revenue.value)
+      return complainAbout(revenue, 'Choose two accounts: revenue moves from the first to the second');
     const method = field('revRecMethod').value;
     await request('POST', `${revenuePath}/contracts`, {
       ...texts,

@@ -64,9 +64,9 @@ async function read(id: number): Promise<void> {
   modal.querySelector('.modal-subtitle')!.textContent = contract.customer_name;
   drawInPlace(
     area,
-    html`${figuresTemplate(contract)}${obligationTable(obligations)}
+    html`${figuresTemplate(contract)}${obligationTable(obligations, contract)}
       ${contract.milestones.length > 0 ? milestoneTable(contract.milestones) : nothing}
-      ${obligations.length > 1 ? allocationPanel(contract, obligations) : nothing}
+      ${obligations.length > 1 && contract.status !== 'cancelled' ? allocationPanel(contract, obligations) : nothing}
       <details><summary>Schedule, ${entries.length} entries</summary>${scheduleTable(entries, obligations)}</details>`,
   );
 }
@@ -78,19 +78,23 @@ function figuresTemplate(contract: ContractDetail): TemplateResult {
     ${figure('Method', methodTemplate(contract.recognition_method))}${figure('Status', contractStatus(contract.status))}</dl>`;
 }
 
-function obligationTable(obligations: readonly ListedObligation[]): TemplateResult {
+function obligationTable(obligations: readonly ListedObligation[], { status }: ContractDetail): TemplateResult {
   return html`<div class="table-wrap"><table class="table two-lines">
       <thead><tr><th>Obligation</th><th class="roomy">Method</th><th class="col-amount amount roomy">Standalone price</th>
         <th class="col-amount amount">Allocated</th><th class="col-amount amount roomy">Recognized</th>
         <th><span class="visually-hidden">Actions</span></th></tr></thead>
-      <tbody>${obligations.map(obligationRow)}</tbody>
+      <tbody>${obligations.map((obligation) => obligationRow(obligation, status !== 'cancelled'))}</tbody>
     </table></div>
-    <div><button type="button" class="btn writes" @click=${() => openForm()}>${icon('add')}Add obligation</button></div>`;
+    ${
+      status === 'cancelled'
+        ? nothing
+        : html`<div><button type="button" class="btn writes" @click=${() => openForm()}>${icon('add')}Add obligation</button></div>`
+    }`;
 }
 
 const openForm = async (id?: number) => (await import('./obligation-form.ts')).openRevRecObligationModal(id);
 
-function obligationRow(obligation: ListedObligation): TemplateResult {
+function obligationRow(obligation: ListedObligation, isOpen: boolean): TemplateResult {
   const { id, name, description, status, recognition_method: method } = obligation;
   const isLive = status !== 'cancelled';
   return html`<tr><td class="obligation-name"><strong>${name}</strong>
@@ -99,7 +103,7 @@ function obligationRow(obligation: ListedObligation): TemplateResult {
     <td class="roomy">${obligationMethodNames[method] ?? method}</td>${amountCell(obligation.ssp_amount, 'roomy')}
     ${amountCell(obligation.allocated_amount, 'leads col-amount')}${amountCell(obligation.recognized_amount, 'text-success roomy')}
     <td><div class="toolbar row-tools">${
-      measuredMethods.includes(method) && isLive
+      measuredMethods.includes(method) && isLive && isOpen
         ? html`<button type="button" class="btn btn-small writes" aria-label="Report progress of ${name}"
             @click=${() => openProgressForm(obligation)}>Progress</button>`
         : nothing
@@ -134,12 +138,25 @@ function allocationPanel(contract: ContractDetail, obligations: readonly ListedO
       <label class="field hidden" id="allocResidualField"><span>Gets what is left</span><select class="form-select" id="allocResidualOblig">
         <option value="">Select obligation...</option>${live.map(({ id, name }) => html`<option value=${id}>${name}</option>`)}</select></label>
     </div>
+    ${unpricedHint(live)}
     <div><button type="button" class="btn" @click=${runRevRecAllocation}>Allocate</button></div></section>`;
+}
+
+/** The contract's own obligation needs no price once the others have taken everything. */
+function unpricedHint(live: readonly ListedObligation[]): Content {
+  const unpriced = live.filter(
+    ({ ssp_amount, allocated_amount, holds_rest }) =>
+      !toCents(ssp_amount) && !(holds_rest && !toCents(allocated_amount)),
+  );
+  if (unpriced.length === 0) return null;
+  const names = unpriced.map(({ name }) => `"${name}"`).join(', ');
+  return html`<p class="field-hint" id="allocUnpriced">Without a standalone selling price, and so without a share: ${names}.</p>`;
 }
 
 function showResidual(): void {
   const isResidual = field('allocMethod').value === 'residual';
   document.getElementById('allocResidualField')!.classList.toggle('hidden', !isResidual);
+  document.getElementById('allocUnpriced')?.classList.toggle('hidden', isResidual);
 }
 
 export async function runRevRecAllocation(): Promise<void> {

@@ -37,7 +37,7 @@ const progressModal = mountModal({
     document.getElementById('progressSoFar')!.textContent = `${earned} of ${allocated} are earned so far.`;
     field('progressPercent').value = '';
     writeAmountField(field('progressAmount'), null);
-    field('progressDate').value = todayLocal();
+    field('progressDate').value = field('progressDate').max = todayLocal();
   },
   async save(request_key) {
     const percent = field('progressPercent');
@@ -67,7 +67,7 @@ const milestoneModal = mountModal({
   onOpen: (milestone: Milestone) => {
     completed = milestone;
     milestoneModal.querySelector('.modal-subtitle')!.textContent = milestone.milestone_name;
-    field('milestoneDate').value = todayLocal();
+    field('milestoneDate').value = field('milestoneDate').max = todayLocal();
   },
   async save() {
     const body = { completed_date: field('milestoneDate').value };

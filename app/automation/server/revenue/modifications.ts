@@ -272,7 +272,19 @@ const appliers: Record<ModificationType, (change: Change) => Promise<string[]>> 
     await client.query("UPDATE revenue_contracts SET status = 'cancelled', updated_at = now() WHERE id = $1", [
       contract.id,
     ]);
-    return [`The contract is cancelled; ${formatMoney(droppedCents)} are dropped`];
+    const { rows: sums } = await client.query<{ unearned: string }>(
+      `SELECT COALESCE(sum(amount), 0) - recognized_amount AS unearned
+       FROM revenue_contracts contract LEFT JOIN contract_invoice_links ON contract_id = contract.id
+       WHERE contract.id = $1 GROUP BY contract.id`,
+      [contract.id],
+    );
+    const unearnedCents = toCents(sums[0]!.unearned)!;
+    return [
+      `The contract is cancelled; ${formatMoney(droppedCents)} are dropped`,
+      ...(unearnedCents > 0
+        ? [`${formatMoney(unearnedCents)} of what was billed is not earned: credit or refund it`]
+        : []),
+    ];
   },
 };
 
