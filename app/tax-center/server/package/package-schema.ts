@@ -24,6 +24,7 @@ export const packageSchema: SchemaSection = {
       download_count INTEGER NOT NULL DEFAULT 0,
       created_at TIMESTAMPTZ NOT NULL DEFAULT now()
     );
+    ALTER TABLE tax_package_sends ADD COLUMN IF NOT EXISTS mailed_at TIMESTAMPTZ; -- when the mail server took the e-mail
     CREATE INDEX IF NOT EXISTS tax_package_sends_by_company ON tax_package_sends (company_id, created_at DESC);`,
   tables: { tax_package_sends: { encrypted: ['access_token'], inCopies: { access_token: 'NULL' } } },
 };

@@ -141,7 +141,10 @@ export async function sendPackage(sender: Sender, body: unknown): Promise<{ succ
   const { subject, html, text } = buildTaxPackageEmail({ ...mail, packageUrl: url });
   const message = { to: recipient, subject: oneLine(ownSubject) || subject, html, text };
   const result = await sendCompanyMail(sender.companyId, message, mail.companyName);
-  if (result.sent) return { success: true, id };
+  if (result.sent) {
+    await query('UPDATE tax_package_sends SET mailed_at = now() WHERE id = $1', [id]);
+    return { success: true, id };
+  }
   const isWithdrawn = await withdrawPackage(token);
   if (isWithdrawn) await markWithdrawn(sender, id);
   const outcome = isWithdrawn
@@ -151,11 +154,16 @@ export async function sendPackage(sender: Sender, body: unknown): Promise<{ succ
 }
 
 async function repeatedAnswer(companyId: number, id: number): Promise<{ success: true; id: number }> {
-  const { rows } = await query<{ status: string }>(
-    'SELECT status FROM tax_package_sends WHERE id = $1 AND company_id = $2',
+  const { rows } = await query<{ status: string; mailed_at: string | null }>(
+    'SELECT status, mailed_at FROM tax_package_sends WHERE id = $1 AND company_id = $2',
     [id, companyId],
   );
-  if (rows[0]?.status === 'sent') return { success: true, id };
+  if (rows[0]?.mailed_at) return { success: true, id };
+  // The first request is still mailing, or ended with the server.
+  if (rows[0]?.status === 'sent')
+    throw badRequest(
+      'The documents are published, but it is not known whether the e-mail has left. If your accountant has none in a few minutes, withdraw this package and send it again.',
+    );
   throw badRequest('The e-mail was not sent, and its documents were taken down again. Please try again.');
 }
 
