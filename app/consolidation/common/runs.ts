@@ -66,7 +66,12 @@ export interface RunDetail extends ConsolidationRun {
   pairs: MatchPair[];
   unmatched_a: UnmatchedInvoice[];
   unmatched_b: UnmatchedBill[];
+  /** The run is posted, and its documents are others by now. */
+  is_outdated: boolean;
 }
+
+export const outdatedSentence =
+  'Invoices or bills of this run were changed since it was posted. Unpost it, re-scan it and generate its eliminations again.';
 
 export interface ScanResult {
   matched: number;

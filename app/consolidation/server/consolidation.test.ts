@@ -124,6 +124,11 @@ test('two companies that bill each other show only their business with others', 
     await change(former);
   }
   assert.equal(done(await owner.post(`${path}/post`)).status, 'posted');
+  const isOutdated = async () => done(await owner.get(path)).is_outdated;
+  assert.equal(await isOutdated(), false);
+  await change({ items: [{ unit_price: 999 }] });
+  assert.equal(await isOutdated(), true);
+  await change({ items: [{ unit_price: 1000 }] });
   await expectRefusal(owner.post(`${path}/scan-intercompany`), 400, 'Cannot scan a posted or locked run.');
   await expectRefusal(owner.post(`${path}/generate-eliminations`), 400, /posted or locked run/);
   await expectRefusal(owner.delete(path), 400, /Cannot delete a posted or locked run/);

@@ -22,7 +22,7 @@ import {
   joinTables,
 } from '../../common/consolidated-tables.ts';
 import type { ConsolidationGroup } from '../../common/groups.ts';
-import type { AccountElimination, ListedRun } from '../../common/runs.ts';
+import { type AccountElimination, type ListedRun, outdatedSentence, type RunDetail } from '../../common/runs.ts';
 import { periodOf } from '../runs/run-words.ts';
 import styles from './report-screen.css' with { type: 'text' };
 
@@ -269,9 +269,15 @@ export function onConsolidatedRunPick(): void {
     fillPeriod('consolidatedPreset', 'custom');
     field('consolidatedStartDate').value = start;
     field('consolidatedEndDate').value = end;
+    void warnOfOutdated(chosenRun().value).catch(showFailure);
   }
   tickCompaniesOfRun();
   reload();
+}
+
+async function warnOfOutdated(runId: string): Promise<void> {
+  const run = await request<RunDetail>('GET', `/api/consolidation-runs/${runId}`);
+  if (run.is_outdated) showNotice(outdatedSentence, 'warning');
 }
 
 /** The companies of its group are ticked, and no others can be. */

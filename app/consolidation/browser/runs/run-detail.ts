@@ -10,6 +10,7 @@ import {
   type EliminationEntry,
   isClosedRun,
   type MatchPair,
+  outdatedSentence,
   type RunDetail,
   type ScanResult,
   type UnmatchedBill,
@@ -55,6 +56,7 @@ function renderRun(run: RunDetail, eliminations: readonly EliminationEntry[]): S
         ${figure('Discrepancies', discrepancies, discrepancies > 0 ? 'text-danger' : '')}
         ${figure('Unmatched', unmatched, unmatched > 0 ? 'text-danger' : '')}
       </dl>
+      ${run.is_outdated ? html`<p class="message message-warning">${outdatedSentence}</p>` : nothing}
       ${pairs.length + unmatched > 0 ? nothing : nothingBilled}
       ${renderEliminationsSection(eliminations, run, pairs.length)}
       ${pairs.length > 0 ? pairsTemplate(pairs) : nothing}

@@ -4,7 +4,6 @@
 
 import { shareCents, toCents } from '../../../frame/common/money.ts';
 import { type Runner, transaction } from '../../../frame/server/database.ts';
-import { badRequest } from '../../../frame/server/refusal.ts';
 import { isIncomeStatementType } from '../../../ledger/common/account-types.ts';
 import { isPurchaseTaxSql } from '../../../tax/server/tax-split.ts';
 import type { GenerationResult, MatchPair } from '../../common/runs.ts';
@@ -38,16 +37,13 @@ export function generateEliminations(runId: number, userId: number): Promise<Gen
 }
 
 /**
- * Refuses generated entries that would be others by now: a document was changed, or paid within the period. What somebody
- * has deleted isn't missed.
+ * Whether generated entries would be others by now: a document was changed, or paid within the period. What somebody has
+ * deleted isn't missed.
  */
-export async function refuseOutdated(client: Runner, run: OwnedRun): Promise<void> {
+export async function isOutdated(client: Runner, run: OwnedRun): Promise<boolean> {
   const planned = new Set((await planRun(client, run)).flatMap((plan) => plan.entries.map(contentOf)));
   const stored = await readGenerated(client, run.id);
-  if ([...stored.keys()].every((content) => planned.has(content))) return;
-  throw badRequest(
-    'Invoices or bills of this run were changed or paid since its eliminations were generated. Re-scan and generate them again.',
-  );
+  return stored.keys().some((content) => !planned.has(content));
 }
 
 type Content = Pick<NewElimination, 'pair_id' | 'entry_type' | 'lines'>;

@@ -15,7 +15,7 @@ import {
   readManualEntry,
   sumEliminations,
 } from './eliminations.ts';
-import { generateEliminations, refuseOutdated } from './generation.ts';
+import { generateEliminations, isOutdated } from './generation.ts';
 import {
   _computeUnmatchedForRun,
   _getOwnedRunOrFail,
@@ -74,7 +74,12 @@ export const runRoutes: Route[] = [
     handle: async (call) => created(await createRun(call)),
   },
   runRoute('GET', '', 'Failed to fetch run', async (run): Promise<RunDetail> => {
-    return { ...run, pairs: await readPairs(database, run.id), ...(await _computeUnmatchedForRun(run)) };
+    return {
+      ...run,
+      pairs: await readPairs(database, run.id),
+      ...(await _computeUnmatchedForRun(run)),
+      is_outdated: isClosedRun(run.status) && (await isOutdated(database, run)),
+    };
   }),
   runRoute('DELETE', '', 'Failed to delete run', ({ id }, { user }) =>
     transaction(async (client) => {
@@ -125,7 +130,10 @@ export const runRoutes: Route[] = [
       if (run.status === 'posted') throw badRequest('Run is already posted.');
       if (run.status === 'locked') throw badRequest('Run is locked and cannot be re-posted.');
       await requireApproved(client, id);
-      await refuseOutdated(client, run);
+      if (await isOutdated(client, run))
+        throw badRequest(
+          'Invoices or bills of this run were changed or paid since its eliminations were generated. Re-scan and generate them again.',
+        );
       return setStatus(client, id, 'posted', user.id);
     }),
   ),

@@ -16,7 +16,7 @@ import { type BilledDocument, type DocumentPair, pairDocuments } from './matchin
 import { readOpenAmounts } from './open-amounts.ts';
 
 /** A run with what its group says of it. */
-export type OwnedRun = Omit<RunDetail, 'pairs' | 'unmatched_a' | 'unmatched_b'>;
+export type OwnedRun = Omit<RunDetail, 'pairs' | 'unmatched_a' | 'unmatched_b' | 'is_outdated'>;
 
 /** A run of somebody else's group is as good as none. */
 export async function _getOwnedRunOrFail(
