@@ -24,7 +24,7 @@ import {
   type TemplateDates,
 } from '../../common/template-dates.ts';
 import { type CreatedDocument, isFrequency, type TemplateData, withoutCheckNumber } from '../../common/templates.ts';
-import { contentOf, type TemplateRow } from './templates.ts';
+import { contentOf, type TemplateRow, withoutDeletedTags } from './templates.ts';
 
 export interface Created {
   document: CreatedDocument;
@@ -37,8 +37,10 @@ export interface Created {
 export async function createFromTemplate(
   client: Transaction,
   caller: DocumentCaller,
-  template: TemplateRow,
+  stored: TemplateRow,
 ): Promise<Created> {
+  const content = parseTemplateData(stored.template_data) as TemplateData;
+  const template = { ...stored, template_data: await withoutDeletedTags(client, stored.company_id, content) };
   const { invoiceDate: date } = calculateMemorizedTransactionDates(template);
   await refuseInactiveParty(client, template);
   const { reopenedYears, ...document } = await writers[template.transaction_type](client, caller, template);

@@ -112,6 +112,19 @@ test('a retainer is taxed by what its tax code says on the day', async () => {
   assert.equal((await invoicesOf(template.id))[0]!.total_amount, '110.00');
 });
 
+test('a retainer is billed on after its class and its sales rep were deleted', async () => {
+  const { id: class_id } = (await books.post('/api/classes', { name: 'West' })).body;
+  const sales_rep_id = await add('/api/sales-reps', { name: 'Ann' });
+  const items = [{ ...retainer().template_data.items[0], class_id }];
+  const template = await memorize(retainer({ template_data: { items, class_id, sales_rep_id } }));
+  for (const place of [`/api/classes/${class_id}`, `/api/sales-reps/${sales_rep_id}`])
+    assert.equal((await books.delete(place)).status, 200);
+  assert.deepEqual((await processNow()).failed, []);
+  assert.equal((await invoicesOf(template.id)).length, 1);
+  const { class_id: tag, sales_rep_id: rep, items: lines } = (await read(template.id)).template_data;
+  assert.deepEqual([tag, rep, lines![0]!.class_id], [null, null, null]);
+});
+
 test('a check waits to be printed without its old number', async () => {
   const template = await memorize(rent());
   await processNow();

@@ -243,7 +243,7 @@ async function readTemplateFields(
       await requireOwn(client, companyId, [{ [`${party}_id`]: columns.entity_id }], { [`${party}_id`]: `${party}s` });
   }
   if (fields.template_data !== undefined) {
-    const data = withoutOrigin(parseTemplateData(fields.template_data));
+    const data = await withoutDeletedTags(client, companyId, withoutOrigin(parseTemplateData(fields.template_data)));
     await requireOwnRecords(client, companyId, data);
     columns.template_data = data;
   }
@@ -253,13 +253,39 @@ async function readTemplateFields(
 /** What ties a line to the document that it was memorized from. */
 const ties = new Set(['id', 'invoice_id', 'bill_id', 'transaction_id', 'time_entry_id', 'estimate_item_id']);
 
-function withoutOrigin(data: TemplateData): TemplateData {
-  const untied = (lines: unknown) =>
-    Array.isArray(lines)
-      ? lines.map((line) => Object.fromEntries(Object.entries(fieldsOf(line)).filter(([name]) => !ties.has(name))))
-      : lines;
-  const lists = ['items', 'line_items', 'entries'].filter((name) => data[name] !== undefined);
-  return { ...data, ...Object.fromEntries(lists.map((name) => [name, untied(data[name])])) };
+const withoutOrigin = (data: TemplateData): TemplateData =>
+  changeLines(data, (line) => Object.fromEntries(Object.entries(line).filter(([name]) => !ties.has(name))));
+
+/** Changes the lines of a template, whichever kind it has. */
+function changeLines(data: TemplateData, change: (line: Columns) => Columns): TemplateData {
+  const lists = ['items', 'line_items', 'entries'].flatMap((name) => {
+    const lines = data[name];
+    return Array.isArray(lines) ? [[name, lines.map((line) => change(fieldsOf(line)))]] : [];
+  });
+  return { ...data, ...Object.fromEntries(lists) };
+}
+
+const linesOf = (data: TemplateData): Columns[] =>
+  [data.items, data.line_items, data.entries].flatMap((list) => (Array.isArray(list) ? list.map(fieldsOf) : []));
+
+const tags = { class_id: 'classes', location_id: 'tracking_locations', sales_rep_id: 'sales_reps' };
+
+/** A class that was deleted, or a sales rep who has left, keeps no template from going on without them. */
+export async function withoutDeletedTags(client: Runner, companyId: number, data: TemplateData): Promise<TemplateData> {
+  let content = data;
+  for (const [column, table] of Object.entries(tags)) {
+    const named = [content, ...linesOf(content)].map((place) => readId(place[column])).filter((id) => id !== null);
+    if (named.length === 0) continue;
+    const { rows } = await client.query<{ id: number }>(
+      `SELECT id FROM ${table} WHERE company_id = $1 AND id = ANY ($2)`,
+      [companyId, named],
+    );
+    const isThere = (place: Columns) => rows.some(({ id }) => id === readId(place[column]));
+    const clean = <Place extends Columns>(place: Place): Place =>
+      place[column] && !isThere(place) ? { ...place, [column]: null } : place;
+    content = changeLines(clean(content), clean);
+  }
+  return content;
 }
 
 const recordsOfLines = {
@@ -274,9 +300,7 @@ const recordsOfLines = {
 
 /** Refuses accounts, products and other records that the company doesn't have. They are looked at again when they are used. */
 async function requireOwnRecords(client: Transaction, companyId: number, data: TemplateData): Promise<void> {
-  const lines = [data.items, data.line_items, data.entries].flatMap((list) =>
-    Array.isArray(list) ? list.map(fieldsOf) : [],
-  );
+  const lines = linesOf(data);
   const named = [data, ...lines].map((place) =>
     Object.fromEntries(Object.keys(recordsOfLines).map((name) => [name, readId(place[name])])),
   );
