@@ -66,14 +66,16 @@ async function read(id: number): Promise<void> {
     area,
     html`${figuresTemplate(contract)}${obligationTable(obligations, contract)}
       ${contract.milestones.length > 0 ? milestoneTable(contract.milestones) : nothing}
-      ${obligations.length > 1 && contract.status !== 'cancelled' ? allocationPanel(contract, obligations) : nothing}
+      ${obligations.length > 1 || toCents(contract.proposed_price) !== priceOf(contract) ? allocationPanel(contract, obligations) : nothing}
       <details><summary>Schedule, ${entries.length} entries</summary>${scheduleTable(entries, obligations)}</details>`,
   );
 }
 
+const priceOf = ({ transaction_price, contract_value }: ContractDetail): number =>
+  toCents(transaction_price) || toCents(contract_value)!;
+
 function figuresTemplate(contract: ContractDetail): TemplateResult {
-  const price = toCents(contract.transaction_price) || toCents(contract.contract_value)!;
-  return html`<dl class="figures" tabindex="-1" autofocus>${figure('Price', leadingAmount(centsToDecimal(price)))}
+  return html`<dl class="figures" tabindex="-1" autofocus>${figure('Price', leadingAmount(centsToDecimal(priceOf(contract))))}
     ${figure('Recognized', leadingAmount(contract.recognized_amount))}
     ${figure('Method', methodTemplate(contract.recognition_method))}${figure('Status', contractStatus(contract.status))}</dl>`;
 }
@@ -127,7 +129,8 @@ function milestoneTable(milestones: readonly Milestone[]): TemplateResult {
     )}</tbody></table></div>`;
 }
 
-function allocationPanel(contract: ContractDetail, obligations: readonly ListedObligation[]): TemplateResult {
+function allocationPanel(contract: ContractDetail, obligations: readonly ListedObligation[]): Content {
+  if (contract.status === 'cancelled') return null;
   const live = obligations.filter((obligation) => obligation.status !== 'cancelled');
   return html`<section class="stack writes"><h3>Allocate the price</h3>
     <div class="form-grid">
@@ -148,7 +151,7 @@ function unpricedHint(live: readonly ListedObligation[]): Content {
     ({ ssp_amount, allocated_amount, holds_rest }) =>
       !toCents(ssp_amount) && !(holds_rest && !toCents(allocated_amount)),
   );
-  if (unpriced.length === 0) return null;
+  if (unpriced.length === 0 || live.length === 1) return null;
   const names = unpriced.map(({ name }) => `"${name}"`).join(', ');
   return html`<p class="field-hint" id="allocUnpriced">Without a standalone selling price, and so without a share: ${names}.</p>`;
 }

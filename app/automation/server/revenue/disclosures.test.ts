@@ -180,6 +180,9 @@ test('estimates count with what is not withheld', async () => {
   assert.deepEqual([bonus.constraint_pct, bonus.constraint_amount], ['20.00', '800.00']);
   await send('POST', path, { consideration_type: 'rebate', estimated_amount: -1000, constraint_pct: 30 });
   assert.equal((await send('GET', `${contracts}/${contract.id}`)).proposed_price, '1100.00');
+  const price = { transaction_price: '1100.00', allocation_method: 'relative_ssp' };
+  const { message } = await send('POST', `${contracts}/${contract.id}/allocate`, price);
+  assert.equal(message, '$1,100.00 allocated: Estimated $1,100.00');
   assert.equal(
     (await send('PUT', `${path}/${bonus.id}`, { constraint_pct: 50, notes: null })).constraint_amount,
     '500.00',

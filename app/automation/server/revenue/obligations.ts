@@ -299,8 +299,12 @@ async function readSellingPrices(
   };
 }
 
-/** The last share takes the cents that rounding leaves. */
+/** The last share takes the cents that rounding leaves. A single obligation takes everything, whatever it costs alone. */
 function allocateBySellingPrice(shares: readonly Share[], priceCents: number): void {
+  if (shares.length === 1) {
+    shares[0]!.cents = priceCents;
+    return;
+  }
   const priced = shares.filter(({ ssp }) => toCents(ssp)! > 0);
   if (priced.length === 0) throw badRequest('Give the obligations their standalone selling prices first');
   const cents = spreadCents(
