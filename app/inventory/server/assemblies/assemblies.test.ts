@@ -210,6 +210,18 @@ test('recipes of a file are matched by path, number or name, and written where a
     ['Ribbon', false, '"Ribbon" is not an assembly', null],
   ]);
   assert.deepEqual([tried.imported, tried.summary.assemblies_ready], [false, 1]);
+  const { body: european } = await send(
+    false,
+    row('Basket', 'Coffee', '0,125', '97,5 %'),
+    row('Basket', 'r-1', '1.250'),
+  );
+  assert.deepEqual(
+    european.assemblies[0].lines.map((line: any) => [Number(line.quantity), Number(line.yield_percent)]),
+    [
+      [0.125, 97.5],
+      [1250, 0],
+    ],
+  );
   const recipe = async () =>
     (await session.get(`${path}/assembly-components`)).body.components.map((line: any) => [
       ...[line.component_product_id, Number(line.quantity_per_unit), line.yield_percent],

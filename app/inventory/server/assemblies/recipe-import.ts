@@ -1,5 +1,6 @@
 // Recipes of many assemblies from one file. Each assembly in it gets a new recipe, if all of its lines are good.
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
+import { type DecimalSign, findDecimalSign } from '../../../frame/common/written-amounts.ts';
 import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import { type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
@@ -31,13 +32,14 @@ export function importRecipes(companyId: number, body: unknown, actor: Actor): P
 /** One recipe for each assembly, however its rows call it. */
 function groupRows(rows: readonly Record<string, unknown>[], resolve: (label: string) => Resolved): ImportedRecipe[] {
   const recipes = new Map<string | number, ImportedRecipe>();
+  const sign = findDecimalSign(rows.flatMap((row) => [textOf(row.quantity), textOf(row.yield_percent)]));
   for (const row of rows) {
     const label = textOf(row.assembly);
     const resolved = resolve(label);
     const key = resolved.item?.id ?? label;
     const recipe = recipes.get(key) ?? startRecipe(label, resolved);
     recipes.set(key, recipe);
-    const line = readLine(row, resolve);
+    const line = readLine(row, resolve, sign);
     recipe.lines.push(line);
     recipe.ready &&= line.problem === null;
   }
@@ -51,7 +53,11 @@ function startRecipe(label: string, { item, problem }: Resolved): ImportedRecipe
   return { label, ...named, ready: found === null, problem: found, lines: [] };
 }
 
-function readLine(row: Record<string, unknown>, resolve: (label: string) => Resolved): ImportedRecipeLine {
+function readLine(
+  row: Record<string, unknown>,
+  resolve: (label: string) => Resolved,
+  sign: DecimalSign,
+): ImportedRecipeLine {
   const label = textOf(row.component);
   const { item, problem } = resolve(label);
   const line = {
@@ -61,14 +67,18 @@ function readLine(row: Record<string, unknown>, resolve: (label: string) => Reso
   if (problem !== null) return { ...line, problem };
   if (!componentTypes.includes(item!.product_type)) return { ...line, problem: notGoodsSentence(item!.name) };
   try {
-    const quantity = readRecipeQuantity(line.quantity.replace(/,(?=\d{3}\b)/g, ''));
-    const yieldPercent = readYield(line.yield_percent?.replace(/\s*%$/, ''));
+    const quantity = readRecipeQuantity(withPoint(line.quantity, sign));
+    const yieldPercent = readYield(line.yield_percent && withPoint(line.yield_percent.replace(/\s*%$/, ''), sign));
     return { ...line, quantity, yield_percent: yieldPercent, problem: null };
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
     return { ...line, problem: error.message };
   }
 }
+
+/** '1,250.5' or '1.250,5' as '1250.5'. */
+const withPoint = (text: string, sign: DecimalSign): string =>
+  sign === '.' ? text.replace(/,(?=\d{3}\b)/g, '') : text.replace(/\.(?=\d{3}\b)/g, '').replace(',', '.');
 
 const textOf = (value: unknown) => (isEmptyField(value) ? '' : String(value).trim());
 
