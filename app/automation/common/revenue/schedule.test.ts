@@ -123,6 +123,15 @@ test('what is left is planned, whatever has changed', () => {
         ['2026-01-31', -50],
       ],
     ],
+    // It is delivered later than somebody had typed.
+    [
+      { method: 'point_in_time', steps: quarter.slice(2) },
+      [
+        ['2026-01-31', -100],
+        ['2026-03-31', 600],
+      ],
+    ],
+    [{ method: 'point_in_time', steps: quarter.slice(0, 1) }, [['2026-02-10', 500]]],
     // What was taken back altogether had no turn yet.
     [
       { settled: [...january, ...january.map((each) => ({ ...each, cents: -100 }))] },

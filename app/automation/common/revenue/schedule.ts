@@ -89,7 +89,9 @@ export function planObligation(plan: ObligationPlan): PlannedEntry[] {
   const isOver = stepsOver(plan);
   const left = plan.steps.filter((step) => !isOver(step));
   const entries: PlannedEntry[] = [];
-  if (settledCents > allocatedCents && plan.treatment !== 'cumulative_catchup')
+  const moved = movedDelivery(plan);
+  if (moved) entries.push(...takeBack(plan, settledCents), entryOf({ step: moved, cents: allocatedCents }));
+  else if (settledCents > allocatedCents && plan.treatment !== 'cumulative_catchup')
     entries.push(...takeBack(plan, settledCents - allocatedCents));
   else if (measuredMethods.includes(plan.method))
     entries.push(correction(date, earnedCents(plan, settledCents) - settledCents));
@@ -133,6 +135,13 @@ function takeBack({ method, settled, treatment, date }: ObligationPlan, surplusC
     left -= cents;
     return { ...correction(day || date, -cents), isPlanned: !measuredMethods.includes(method) };
   });
+}
+
+/** The delivery, if it turns out to be on another day than those that got its revenue. */
+function movedDelivery({ method, treatment, steps, settled }: ObligationPlan): Step | null {
+  if (method !== 'point_in_time' || treatment !== 'anew' || !steps[0]?.date) return null;
+  const days = daysWithRevenue(settled).map(([day]) => day);
+  return days.length > 0 && !days.includes(steps[0].date) ? steps[0] : null;
 }
 
 /** A new price leaves the progress as it was. Without catching up, the next report of progress brings the difference. */
