@@ -179,6 +179,24 @@ test('three obligations share the price, and the contract keeps what they leave'
   assert.ok(after.entries.every((entry) => entry.status !== 'pending'));
 });
 
+test('no schedule keeps the server busy for everybody', async () => {
+  const { books, terms, create } = await openContracts();
+  const milestones = Array.from({ length: 1001 }, (_, index) => ({ name: `Step ${index}`, amount: 1 }));
+  const long = {
+    ...terms,
+    contract_value: 1001,
+    recognition_method: 'milestone',
+    start_date: '2026-01-01',
+    milestones,
+  };
+  await expectRefusal(books.post(`${root}/contracts`, long), 400, /at most 1000 milestones/);
+  const { id } = await create({ start_date: '2026-01-01', end_date: '2026-12-31', frequency: 'weekly' });
+  const obligation = { name: 'Training', recognition_method: 'ratable', allocated_amount: 5 };
+  const add = (dates: object) => books.post(`${root}/contracts/${id}/obligations`, { ...obligation, ...dates });
+  await expectRefusal(add({ start_date: '0001-01-01' }), 400, /50 years at most/);
+  await expectRefusal(add({ start_date: '2027-01-01' }), 400, /end date lies before the start date/);
+});
+
 test('obligations that are entered after the first revenue replace it, and a contract that has ended can be renewed', async () => {
   const { books, create } = await openContracts();
   const contract = await create({ contract_value: 1200, start_date: '2026-01-01', end_date: '2026-12-31' });

@@ -3,7 +3,6 @@
 import { requireOwn } from '../../../documents/server/document-header.ts';
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readAmount, readDate, readText } from '../../../frame/common/body-columns.ts';
-import { addMonths } from '../../../frame/common/dates.ts';
 import { fieldsOf, isEmptyField, validateDate } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, formatMoney } from '../../../frame/common/money.ts';
@@ -24,7 +23,7 @@ import {
   type RecognitionEntry,
   type ScheduledEntry,
 } from '../../common/revenue/contracts.ts';
-import { type ContractRow, holdContract, noContract, planContract } from './planning.ts';
+import { type ContractRow, checkTerm, holdContract, noContract, planContract } from './planning.ts';
 
 const contractColumns = `contract.*, customer_name,
   deferred.account_name AS deferred_account_name, revenue.account_name AS revenue_account_name`;
@@ -167,9 +166,6 @@ export async function insertContract(
   return contract;
 }
 
-/** Longer than any agreement, and short enough for a schedule by weeks. */
-const longestTermMonths = 12 * 50;
-
 function readNewContract(fields: Record<string, unknown>): { columns: NewContract; milestones: NewMilestone[] } {
   const name = readText(fields.contract_name);
   if (!name) throw badRequest('A contract name is required');
@@ -199,13 +195,6 @@ function readNewContract(fields: Record<string, unknown>): { columns: NewContrac
   };
 }
 
-/** Refuses a term that ends before it begins, or that no schedule could hold. */
-export function checkTerm(start: string | null, end: string | null): void {
-  if (start === null || end === null) return;
-  if (end < start) throw badRequest('The end date lies before the start date');
-  if (end > addMonths(start, longestTermMonths)) throw badRequest('A contract can run for 50 years at most');
-}
-
 /** An id in a body, or null for an empty field. */
 export function readReference(value: unknown, what: string): number | null {
   if (isEmptyField(value)) return null;
@@ -214,9 +203,14 @@ export function readReference(value: unknown, what: string): number | null {
   return id;
 }
 
+/** Each is compared with all others, while everybody else waits. */
+const mostMilestones = 1000;
+
 /** Names lead from a completed milestone to its entry, so no two are the same. */
 function readMilestones(value: unknown, valueCents: number): NewMilestone[] {
-  const milestones = (Array.isArray(value) ? value : []).map((each) => {
+  const given = Array.isArray(value) ? value : [];
+  if (given.length > mostMilestones) throw badRequest(`A contract can have at most ${mostMilestones} milestones`);
+  const milestones = given.map((each) => {
     const { name, amount, target_date } = fieldsOf(each);
     const [text, cents] = [readText(name), readAmount(amount)];
     if (!text || cents === null) throw badRequest('Each milestone needs a name and an amount above zero');

@@ -23,12 +23,13 @@ import {
   type Treatment,
   treatments,
 } from '../../common/revenue/modifications.ts';
-import { checkTerm, insertContract } from './contracts.ts';
+import { insertContract } from './contracts.ts';
 import { holdObligation, insertObligation } from './obligations.ts';
 import {
   type ContractRow,
   cancelPending,
   changePrice,
+  checkTerm,
   dropUnrecognized,
   holdContract,
   isLiveSql,

@@ -20,9 +20,10 @@ import {
   type RecognitionEntry,
 } from '../../common/revenue/contracts.ts';
 import { spreadCents } from '../../common/revenue/schedule.ts';
-import { checkTerm, readReference } from './contracts.ts';
+import { readReference } from './contracts.ts';
 import {
   type ContractRow,
+  checkTerm,
   dropUnrecognized,
   hasEnded,
   holdContract,

@@ -1,5 +1,6 @@
 // Plans the recognition entries of a contract. Creation, allocation, changed obligations and modifications all come here, with
 // the contract locked: whoever posts its entries locks it, too.
+import { addMonths } from '../../../frame/common/dates.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
@@ -32,6 +33,16 @@ export function holdContract(
   updatedAt?: unknown,
 ): Promise<ContractRow> {
   return holdRecord<ContractRow>(client, 'revenue_contracts', companyId, id, updatedAt, noContract);
+}
+
+/** Longer than any agreement, and short enough for a schedule by weeks. */
+const longestTermMonths = 12 * 50;
+
+/** Refuses a term that ends before it begins, or that no schedule could hold. */
+export function checkTerm(start: string | null, end: string | null): void {
+  if (start === null || end === null) return;
+  if (end < start) throw badRequest('The end date lies before the start date');
+  if (end > addMonths(start, longestTermMonths)) throw badRequest('A contract can run for 50 years at most');
 }
 
 export interface PlanChange extends Partial<Pick<ObligationPlan, 'date' | 'treatment'>> {
@@ -258,6 +269,8 @@ function stepsOf(obligation: Plannable): Step[] {
   ];
   if (method !== 'ratable') return [];
   if (end === null) return [{ date: null, weight: 1, name: null }];
+  // An obligation may have only one of the two days itself, and the other one from its contract.
+  checkTerm(start, end);
   return periodEnds(start, end, obligation.frequency).map((date) => ({ date, weight: 1, name: null }));
 }
 
