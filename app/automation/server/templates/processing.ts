@@ -3,7 +3,7 @@
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readDate } from '../../../frame/common/body-columns.ts';
 import { formatDateOnPaper } from '../../../frame/common/dates.ts';
-import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
+import { fieldsOf, isEmptyField, validateDate } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { actAs, currentActor } from '../../../frame/server/audit.ts';
 import { database, isConnectionError, query, type Transaction, transaction } from '../../../frame/server/database.ts';
@@ -181,6 +181,7 @@ export function advanceNextDate(companyId: number, id: number, body: unknown): P
   return transaction(async (client) => {
     const { transaction_date, expected_date, document_id } = fieldsOf(body);
     const template = await holdTemplate(client, companyId, id);
+    if (!isEmptyField(transaction_date) && !validateDate(transaction_date, todayLocal())) throw invalidDate;
     const date = readDay(transaction_date) ?? nextDateOf(template);
     const expected = readDay(expected_date) ?? nextDateOf(template);
     const ownId = readId(document_id);
@@ -238,10 +239,12 @@ async function prepareRatesFor(companyId: number, id: number): Promise<void> {
   await prepareRates(database, [await readTemplate(companyId, id)]);
 }
 
+const invalidDate = badRequest('A valid date is required');
+
 function readDay(value: unknown): string | null {
   if (isEmptyField(value)) return null;
   const day = readDate(value);
-  if (!day) throw badRequest('A valid date is required');
+  if (!day) throw invalidDate;
   return day;
 }
 

@@ -233,6 +233,8 @@ test('whoever saves a form or presses a button after the template has moved on h
     document_id: foreign.body.id as number,
   };
   assert.equal(foreign.status, 201, JSON.stringify(foreign.body));
+  const ancient = { ...onTime, transaction_date: '0001-01-01' };
+  assert.equal((await books.post(`${path}/${bill.id}/advance-next-date`, ancient)).status, 400);
   const moved = await books.post(`${path}/${bill.id}/advance-next-date`, onTime);
   assert.equal(moved.body.message, 'Next date advanced successfully');
   assert.deepEqual(
