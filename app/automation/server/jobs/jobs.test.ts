@@ -10,7 +10,7 @@ import { readPdf } from '../../../../tools/testing/pdf.ts';
 import { type CompanySession, startTestServer } from '../../../../tools/testing/server.ts';
 import { addDays } from '../../../frame/common/dates.ts';
 import { localDateStr, todayLocal } from '../../../frame/common/local-dates.ts';
-import { query, withOwnConnection } from '../../../frame/server/database.ts';
+import { query, transaction, withOwnConnection } from '../../../frame/server/database.ts';
 import type { AutomatedJob, JobFrequency } from '../../common/jobs.ts';
 import { calculateNextRunTime } from './automated-jobs.ts';
 import { checkAndRunDueJobs } from './run-jobs.ts';
@@ -137,6 +137,19 @@ test('a job never runs twice at a time, and a run that its server has left ends 
     [left.last_run_status, left.last_run_message, left.run_count, left.next_run_at],
     ['failed', 'The server was stopped during this run.', 1, null],
   );
+});
+
+test('nobody takes up the connections of the database with jobs of many companies', async () => {
+  const pressed: ReturnType<CompanySession['post']>[] = [];
+  const companies = await Promise.all(Array.from({ length: 4 }, () => owner.createCompany()));
+  const jobs = await Promise.all(companies.map(jobsOf));
+  await transaction(async (client) => {
+    await client.query('LOCK TABLE automated_job_runs IN SHARE MODE');
+    for (const [index, books] of companies.entries())
+      pressed.push(books.post(`${path}/${jobs[index]!.bank_sync!.id}/run`));
+    assert.equal((await Promise.race(pressed)).status, 429);
+  });
+  assert.deepEqual((await Promise.all(pressed)).map(({ status }) => status).sort(), [200, 200, 200, 429]);
 });
 
 test('bank lines arrive from all kinds of links, and an account that fails is named', async () => {

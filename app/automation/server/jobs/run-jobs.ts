@@ -24,12 +24,29 @@ const runLocks = 7_301_006;
 
 export const automatedJobs: Job = { name: 'Automated jobs', schedule: '* * * * *', run: checkAndRunDueJobs };
 
+/** Each run holds a connection of its own, and the database has few of them for everybody. */
+const mostOfOne = 3;
+const runsByPerson = new Map<number, number>();
+
 export async function runJobNow(call: CompanyCall, id: number): Promise<JobResult & { run_id: number }> {
   const job = await readJob(call.companyId, id);
   requireJobRole(call, job);
-  const answer = await unlessRunning(id, () => run(job, call.localUserId));
+  const answer = await asOneOfFew(call.user.id, () => unlessRunning(id, () => run(job, call.localUserId)));
   if (!answer) throw new Refusal(409, 'This job is running already.');
   return answer;
+}
+
+async function asOneOfFew<Result>(userId: number, work: () => Promise<Result>): Promise<Result> {
+  const count = runsByPerson.get(userId) ?? 0;
+  if (count >= mostOfOne) throw new Refusal(429, `You have ${count} jobs running. Wait until one of them is done.`);
+  runsByPerson.set(userId, count + 1);
+  try {
+    return await work();
+  } finally {
+    const left = runsByPerson.get(userId)! - 1;
+    if (left > 0) runsByPerson.set(userId, left);
+    else runsByPerson.delete(userId);
+  }
 }
 
 export async function checkAndRunDueJobs(): Promise<void> {
