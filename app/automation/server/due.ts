@@ -1,6 +1,7 @@
 // What falls due by itself is posted once, whether the night's run, a button or another server asks for it: templates,
 // accruals, loan payments and contract revenue. Whoever posts holds the due row first, sees whether it is still due, writes the
 // document or entry and moves the row on, all in one `journalTransaction`.
+import { setTimeout as delay } from 'node:timers/promises';
 import { addDays } from '../../frame/common/dates.ts';
 import { refusalOf } from '../../frame/server/answers.ts';
 import { actAs } from '../../frame/server/audit.ts';
@@ -50,6 +51,26 @@ export async function postUnasked<Item extends { id: number; created_by?: number
     }
   }
   return failed;
+}
+
+export function batchesOf<Item>(items: readonly Item[], size: number): Item[][] {
+  const count = Math.ceil(items.length / size);
+  return Array.from({ length: count }, (_, index) => items.slice(index * size, (index + 1) * size));
+}
+
+/**
+ * Works through batches, one after the other. Whoever posts in the meantime gets the machine for half as long as each of them
+ * has taken.
+ */
+export async function inTurns<Batch>(
+  batches: readonly Batch[],
+  work: (batch: Batch) => Promise<unknown>,
+): Promise<void> {
+  for (const [index, batch] of batches.entries()) {
+    const startedAt = performance.now();
+    await work(batch);
+    if (index < batches.length - 1) await delay((performance.now() - startedAt) / 2);
+  }
 }
 
 /** Why something could not be posted by itself. Only the log hears of faults in the code. */

@@ -1,6 +1,5 @@
 // Contract revenue that is due, on its way into the books. It is posted whatever its day: what is locked or closed gets it on
 // the first open day after it.
-import { setTimeout as delay } from 'node:timers/promises';
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
@@ -10,7 +9,7 @@ import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { type Posting, postEntries } from '../../../ledger/server/journal/journal.ts';
 import type { PendingEntries, PendingEntry, PostedRevenue } from '../../common/revenue/contracts.ts';
-import { holdDue, type OpenDay, postUnasked, readOpenDays } from '../due.ts';
+import { batchesOf, holdDue, inTurns, type OpenDay, postUnasked, readOpenDays } from '../due.ts';
 import { isFulfilledSql } from './planning.ts';
 
 /** Owns the entries of a contract, by the contract's id. */
@@ -56,13 +55,9 @@ export async function postDueRevenue(caller: Caller, contractIds: readonly numbe
     [caller.companyId, todayLocal(), contractIds],
   );
   const outcomes: Outcome[] = [];
-  for (let start = 0; start < rows.length; start += entriesInBatch) {
-    const startedAt = performance.now();
-    const batch = rows.slice(start, start + entriesInBatch);
+  await inTurns(batchesOf(rows, entriesInBatch), async (batch) => {
     outcomes.push(...(await journalTransaction((client) => postBatch(client, caller, batch))));
-    // Whoever works in the meantime gets the machine for as long.
-    if (start + entriesInBatch < rows.length) await delay(performance.now() - startedAt);
-  }
+  });
   return summarize(outcomes);
 }
 

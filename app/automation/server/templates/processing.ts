@@ -19,7 +19,7 @@ import {
   waitsForAnswer,
 } from '../../common/template-dates.ts';
 import type { CaughtUp, CreatedDocument, CreatedNow } from '../../common/templates.ts';
-import { type Failed, holdDue, postUnasked, reasonOf } from '../due.ts';
+import { batchesOf, type Failed, holdDue, inTurns, postUnasked, reasonOf } from '../due.ts';
 import {
   advanceTemplate,
   type Created,
@@ -50,11 +50,11 @@ export async function processMemorizedTransactions(companyId: number | null = nu
     );
     if (due.length === 0) break;
     await prepareRates(database, due);
-    for (const group of groupsOf(due)) {
+    await inTurns(groupsOf(due), async (group) => {
       const refused = await createTogether(group);
       for (const { item, reason } of refused) await noteFailure(item.id, reason);
       failed.push(...refused);
-    }
+    });
   }
   return failed;
 }
@@ -78,11 +78,7 @@ const largestGroup = 20;
 /** Of one company and one kind each: they take the same locks in the same order. */
 function groupsOf(due: readonly DueTemplate[]): DueTemplate[][] {
   const kinds = Map.groupBy(due, (template) => `${template.company_id} ${template.transaction_type}`);
-  return [...kinds.values()].flatMap((templates) =>
-    Array.from({ length: Math.ceil(templates.length / largestGroup) }, (_, index) =>
-      templates.slice(index * largestGroup, (index + 1) * largestGroup),
-    ),
-  );
+  return [...kinds.values()].flatMap((templates) => batchesOf(templates, largestGroup));
 }
 
 /**
