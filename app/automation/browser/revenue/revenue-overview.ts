@@ -9,7 +9,7 @@ import { methodTemplate, methodTexts } from './revenue-words.ts';
 
 export function dashboardTemplate(dashboard: RevenueDashboard): TemplateResult {
   return html`<dl class="figures">${figure('Total contract value', leadingAmount(dashboard.totalContractValue))}
-      ${figure('Recognized', leadingAmount(dashboard.totalRecognized))}${figure('Deferred', leadingAmount(dashboard.totalDeferred))}
+      ${figure('Recognized', leadingAmount(dashboard.totalRecognized))}${figure('To come', leadingAmount(dashboard.totalDeferred))}
       ${figure('Recognition rate', `${dashboard.recognitionRate}%`)}${figure('Active', dashboard.activeContracts)}
       ${figure('Completed', dashboard.completedContracts)}${figure('Due entries', dashboard.pendingEntries)}
       ${figure('Due', leadingAmount(dashboard.pendingAmount))}</dl>

@@ -378,7 +378,11 @@ export function reportProgress(
     if (hadEnded) await reopenContract(client, contractId);
     const summary = `Progress of ${contract.contract_name}, ${name}: ${formatMoney(earnedCents)} earned by ${date}`;
     auditChange(client, companyId, actor, 'revenue_contract', contractId, 'update', summary);
-    const message = `${formatMoney(earnedCents)} earned by ${date}; ${formatMoney(difference)} of it is new`;
+    const news =
+      difference > 0
+        ? `${formatMoney(difference)} of it is new`
+        : `${formatMoney(-difference)} less than reported before`;
+    const message = `${formatMoney(earnedCents)} earned by ${date}; ${news}`;
     return { id: entry.id, message, entry };
   });
 }
