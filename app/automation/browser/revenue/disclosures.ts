@@ -112,7 +112,6 @@ async function renderRPOReport(): Promise<Content> {
       ${figure('Within a year', leadingAmount(report.within_12_months))}${figure('Within two', leadingAmount(report.within_24_months))}
       ${figure('Later', leadingAmount(report.later))}${figure('No date yet', leadingAmount(report.unscheduled))}</dl>
     ${shown.length > 0 ? contractTable(shown) : html`<p class="text-muted">Nothing is left to be delivered.</p>`}
-    ${end < todayLocal() && shown.length > 0 ? html`<p class="field-hint">Contracts count with the price and the term that they have today, whenever these were agreed.</p>` : nothing}
     ${hidden > 0 ? html`<div><button type="button" class="btn-link" @click=${showAllContracts}>Show ${hidden} more contracts</button></div>` : nothing}`;
 }
 

@@ -56,6 +56,8 @@ export interface Modification {
     /** There as soon as the modification is applied; it can't be changed or deleted then. */
     applied_at?: string;
     changed?: string[];
+    /** For reports on the days before: the price, and when each part of it was or would have become revenue. */
+    terms_before?: { price: string; schedule: { date: string; amount: string }[] };
   };
   description: string | null;
   is_approved: boolean;

@@ -307,6 +307,14 @@ test('a contract ends with what was earned by then, also when that is known late
   assert.deepEqual(await readBalances(books.companyId), { Sales: 900, Deferred: -900 });
   const autumn = await success(books.get('/api/reports/income-statement?dateFrom=2026-10-01&dateTo=2026-12-31'));
   assert.equal(autumn.totals.totalIncome, 0);
+  // In the summer nobody knew.
+  for (const [day, remaining] of [
+    ['2026-06-30', 600],
+    ['2026-09-30', 0],
+  ] as const) {
+    const left = await success(books.get(`/api/reports/remaining-performance-obligations?asOf=${day}`));
+    assert.deepEqual([left.total_remaining, left.within_12_months, left.unscheduled], [remaining, remaining, 0], day);
+  }
   const next = await create(year);
   const later = { modification_date: addDays(todayLocal(), 1) };
   assert.deepEqual(await end(next.id, later), ['prospective', 400, 'active', '1200.00', '0.00']);

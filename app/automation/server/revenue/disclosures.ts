@@ -64,15 +64,25 @@ interface DaySum {
   amount: string;
 }
 
+/** Contracts that were modified after the day, with the terms that they had on it. */
+const laterModified = `
+  SELECT DISTINCT ON (contract_id) contract_id, after_snapshot->'terms_before' AS terms
+  FROM contract_modifications modification JOIN revenue_contracts contract ON contract.id = contract_id
+  WHERE modification.company_id = $1 AND modification_date > $2 AND after_snapshot->'terms_before' IS NOT NULL
+    AND LEAST(start_date, contract.created_at::date) <= $2
+  ORDER BY contract_id, modification_date, modification.id`;
+
 /**
  * Contracts that are agreed and not cancelled. One that is completed has nothing left; on an earlier day it still had what has
  * become revenue since.
  */
 const agreedContracts = `
   SELECT id, contract_name, customer_id, recognized_amount,
-    CASE WHEN status = 'completed' THEN recognized_amount ELSE ${priceSql()} END AS agreed
-  FROM revenue_contracts contract
-  WHERE company_id = $1 AND status NOT IN ('draft', 'cancelled') AND LEAST(start_date, created_at::date) <= $2`;
+    CASE WHEN terms IS NOT NULL THEN (terms->>'price')::numeric(15,2)
+      WHEN status = 'completed' THEN recognized_amount ELSE ${priceSql()} END AS agreed
+  FROM revenue_contracts contract LEFT JOIN modified ON modified.contract_id = contract.id
+  WHERE company_id = $1 AND (status NOT IN ('draft', 'cancelled') OR terms IS NOT NULL)
+    AND LEAST(start_date, created_at::date) <= $2`;
 
 export async function remainingObligationsHandler(call: ReportCall): Promise<RemainingObligations> {
   const asOf = readReportDate(call, 'asOf') ?? todayLocal();
@@ -116,7 +126,7 @@ interface RemainingRow {
 
 async function readRemaining(companyId: number, asOf: string): Promise<RemainingRow[]> {
   const { rows } = await query<RemainingRow>(
-    `WITH agreed AS (${agreedContracts}), later AS (
+    `WITH modified AS (${laterModified}), agreed AS (${agreedContracts}), later AS (
        SELECT contract_id, sum(recognition_amount) AS amount FROM revenue_recognition_entries
        WHERE company_id = $1 AND status = 'recognized' AND recognized_date > $2 GROUP BY contract_id
      )
@@ -134,9 +144,10 @@ async function readRemaining(companyId: number, asOf: string): Promise<Remaining
 /** When what is left becomes revenue, or has become it since. Few contracts don't count, so those are left out. */
 async function readExpected(companyId: number, asOf: string): Promise<DaySum[]> {
   const { rows } = await query<DaySum>(
-    `WITH uncounted AS (
+    `WITH modified AS (${laterModified}), uncounted AS (
        SELECT id, status FROM revenue_contracts
        WHERE company_id = $1 AND (status IN ('draft', 'cancelled', 'completed') OR LEAST(start_date, created_at::date) > $2)
+       UNION ALL SELECT contract_id, 'modified' FROM modified
      )
      SELECT period_end AS day, sum(recognition_amount) AS amount FROM revenue_recognition_entries
      WHERE company_id = $1 AND status = 'pending' AND period_end IS NOT NULL
@@ -146,7 +157,10 @@ async function readExpected(companyId: number, asOf: string): Promise<DaySum[]> 
      SELECT recognized_date, sum(recognition_amount) FROM revenue_recognition_entries
      WHERE company_id = $1 AND status = 'recognized' AND recognized_date > $2
        AND contract_id NOT IN (SELECT id FROM uncounted WHERE status <> 'completed')
-     GROUP BY recognized_date`,
+     GROUP BY recognized_date
+     UNION ALL
+     SELECT date, amount FROM modified, jsonb_to_recordset(terms->'schedule') AS entry (date date, amount numeric(15,2))
+     WHERE date > $2`,
     [companyId, asOf],
   );
   return rows;

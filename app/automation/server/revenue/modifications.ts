@@ -232,14 +232,29 @@ export function applyModification(caller: DocumentCaller, contractId: number, id
     await postHeldContract(client, caller, contractId, isEnd ? date : addDays(date, -1));
     const contract = await holdContract(client, companyId, contractId);
     const change = { client, caller, contract, date, treatment, params: after_snapshot.proposed_params };
+    const terms_before = await readTerms(client, contractId);
     const changed = await appliers[type](change);
     if (treatment === 'cumulative_catchup') await postHeldContract(client, caller, contractId, date);
-    const after = { ...after_snapshot, applied_at: new Date().toISOString(), changed };
+    const after = { ...after_snapshot, applied_at: new Date().toISOString(), changed, terms_before };
     await updateRow(client, 'contract_modifications', companyId, id, { after_snapshot: JSON.stringify(after) });
     const summary = `Contract ${contract.contract_name} modified: ${changed.join('; ')}`;
     auditChange(client, companyId, actor, 'revenue_contract', contractId, 'update', summary);
     return changed;
   });
+}
+
+async function readTerms(client: Runner, contractId: number): Promise<Modification['after_snapshot']['terms_before']> {
+  const { rows } = await client.query<{ price: string }>(
+    `SELECT ${priceSql()} AS price FROM revenue_contracts contract WHERE id = $1`,
+    [contractId],
+  );
+  const { rows: schedule } = await client.query<{ date: string; amount: string }>(
+    `SELECT COALESCE(recognized_date, period_end) AS date, sum(recognition_amount) AS amount
+     FROM revenue_recognition_entries WHERE contract_id = $1 AND status <> 'cancelled' AND period_end IS NOT NULL
+     GROUP BY 1 ORDER BY 1`,
+    [contractId],
+  );
+  return { price: rows[0]!.price, schedule };
 }
 
 interface Change {
