@@ -1,5 +1,5 @@
 // The consolidation view shows the groups, the runs of one of them, or one run. All three stand in its one container.
-import { notePlace } from '../../frame/browser/address.ts';
+import { goTo, viewOfAddress } from '../../frame/browser/address.ts';
 import { addStyles, type Content, draw, drawInPlace, html } from '../../frame/browser/draw.ts';
 import { isAborted, request } from '../../frame/browser/request.ts';
 import { mountView, nameRecord } from '../../frame/browser/view.ts';
@@ -75,7 +75,9 @@ function drawScreen({ title, details, actions, body }: Screen, { groupId, runId 
   draw(section.querySelector('.content-header > .toolbar')!, actions ?? '');
   // Who works by keyboard keeps their place when a run is read again.
   drawInPlace(container, body);
-  notePlace('consolidation', {
+  if (viewOfAddress() !== 'consolidation') return;
+  // Back leads from a run to the runs of its group, and from there to the groups.
+  goTo('consolidation', {
     ...(groupId === undefined ? {} : { group: String(groupId) }),
     ...(runId === undefined ? {} : { run: String(runId) }),
   });

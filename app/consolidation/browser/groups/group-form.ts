@@ -41,7 +41,7 @@ async function fill(groupId?: number): Promise<void> {
   edited = consolidation.groups.find(({ id }) => id === groupId) ?? null;
   modal.querySelector('.modal-title')!.textContent = edited ? 'Edit Group' : 'New Group';
   const parent = field('consolidationParent');
-  draw(parent, companyOptions());
+  draw(parent, companyOptions(edited?.members.find((member) => member.company_id === edited!.parent_company_id)));
   parent.disabled = edited !== null;
   fillForm(form, { ...edited });
   draw(document.getElementById('consolidationMembers')!, '');
@@ -49,10 +49,16 @@ async function fill(groupId?: number): Promise<void> {
   if (!edited) addMember();
 }
 
-const companyOptions = () => [
-  html`<option value="">— Select company —</option>`,
-  ...consolidation.companies.map(({ id, name }) => html`<option value=${id}>${name}</option>`),
-];
+/** An archived company is offered no more, but stays in its group. */
+function companyOptions(member?: GroupMember): TemplateResult[] {
+  const { companies } = consolidation;
+  const isArchived = member?.company_name && !companies.some(({ id }) => id === member.company_id);
+  const offered = isArchived ? [...companies, { id: member.company_id, name: member.company_name! }] : companies;
+  return [
+    html`<option value="">— Select company —</option>`,
+    ...offered.map(({ id, name }) => html`<option value=${id}>${name}</option>`),
+  ];
+}
 
 function addMember(member?: GroupMember): void {
   const row = drawInto(document.getElementById('consolidationMembers')!, memberRowHtml(member));
@@ -62,7 +68,7 @@ function addMember(member?: GroupMember): void {
 
 function memberRowHtml(member?: GroupMember): TemplateResult {
   return html`<div class="member-row">
-    <select class="form-select" name="company_id" aria-label="Company" required>${companyOptions()}</select>
+    <select class="form-select" name="company_id" aria-label="Company" required>${companyOptions(member)}</select>
     <input class="form-input" type="number" name="ownership_pct" min="0" max="100" step="0.01" title="Ownership %" aria-label="Ownership %"
       value=${Number(member?.ownership_pct ?? 100)}>
     <input class="form-input" type="date" name="acquired_date" title="Acquired date (optional)" aria-label="Acquired date (optional)"

@@ -11,7 +11,7 @@ import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { vendorPicker } from '../../../frame/browser/picker.ts';
 import { currentView } from '../../../frame/browser/view.ts';
-import { centsToDecimal, priceLine } from '../../../frame/common/money.ts';
+import { centsToDecimal, formatMoney, priceLine } from '../../../frame/common/money.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { quantityText } from '../../common/quantities.ts';
@@ -102,7 +102,7 @@ export function updateReceiptTotal(): void {
   for (const line of lines.lines()) {
     const cents = worthOf(line);
     total += cents ?? 0;
-    line.querySelector('[data-value]')!.textContent = cents === null ? '' : centsToDecimal(cents);
+    line.querySelector('[data-value]')!.textContent = cents === null ? '' : formatMoney(cents, '');
   }
   draw(document.getElementById('receiptTotal')!, leadingAmount(centsToDecimal(total)));
 }
