@@ -1,5 +1,5 @@
 // The currency of a document and its rate: how many units one US dollar buys. The books are kept in US dollars.
-import { draw } from '../../frame/browser/draw.ts';
+import { drawInPlace } from '../../frame/browser/draw.ts';
 import { field } from '../../frame/browser/form.ts';
 import { ComboSelect } from '../../frame/browser/inputs/combo-select.ts';
 import { confirmDialog } from '../../frame/browser/modal.ts';
@@ -76,7 +76,7 @@ export class DocumentCurrency {
     const offered = currencies.some((currency) => currency.currency_code === code)
       ? currencies
       : [{ currency_code: code, currency_name: code, currency_symbol: code }, ...currencies];
-    draw(this.select, offered.map(currencyOption));
+    drawInPlace(this.select, offered.map(currencyOption));
     this.select.value = code;
     this.rate.value = code === 'USD' ? '1' : String(Number(stored?.exchange_rate) || 1);
     this.sayRate();
