@@ -8,7 +8,7 @@ import { showFailure, showNotice, showProgress } from '../../frame/browser/notic
 import { request } from '../../frame/browser/request.ts';
 import { checkBackupHealth, forgetBackupAlert } from './backup-notices.ts';
 import { createBackup } from './create-backup.ts';
-import { type ListedBackup, restoreFromBackup } from './restore-form.ts';
+import { isEncrypted, type ListedBackup, restoreFromBackup } from './restore-form.ts';
 
 export function backupsTemplate(): TemplateResult {
   return html`<div class="toolbar">
@@ -85,7 +85,7 @@ function backupRow(backup: ListedBackup): TemplateResult {
   const { filename, created, size_mb: size, metadata } = backup;
   const made = formatMoment(created);
   return html`<tr>
-    <td>${made}${metadata?.encrypted ? html` <span class="badge">With password</span>` : nothing}</td>
+    <td>${made}${isEncrypted(backup) ? html` <span class="badge">With password</span>` : nothing}</td>
     <td class="clip spare" title=${filename}>${filename}</td>
     <td class="amount roomy">${metadata?.company_count ?? '–'}</td><td class="amount roomy">${metadata?.user_count ?? '–'}</td>
     <td class="amount">${size} MB</td>

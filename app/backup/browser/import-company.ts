@@ -51,21 +51,19 @@ const titles: Record<string, string> = {
 /** Secrets that another installation has encrypted can't be read here, and a copy does nothing by itself. */
 export async function tellWhatIsLeft({ emptied_fields: fields, paused }: ImportResult): Promise<void> {
   if (fields.length + paused.length === 0) return;
-  const list = (names: readonly string[]) =>
-    html`<ul class="bullets">${names.map((name) => html`<li>${name.replaceAll('_', ' ')}</li>`)}</ul>`;
-  await messageDialog(
-    'What is left to do',
-    html`${
-      paused.length > 0
-        ? html`<p>The company may still be at work where the file comes from. So that nothing happens twice, these are
-            switched off here until you switch them on:</p>${list(paused.map((table) => titles[table] ?? table))}`
-        : nothing
-    }
-    ${
-      fields.length > 0
-        ? html`<p>Only the computer that the file comes from can read these fields. Please fill them in again:</p>
-            ${list(fields.map((field) => field.replace('.', ': ')))}`
-        : nothing
-    }`,
+  // The dialog shows line breaks of its text as they are.
+  const part = (sentence: string, names: readonly string[]) =>
+    names.length === 0
+      ? nothing
+      : html`<p>${sentence}</p><ul class="bullets">${names.map((name) => html`<li>${name.replaceAll('_', ' ')}</li>`)}</ul>`;
+  const pausing = part(
+    'The company may still be at work where the file comes from. So that nothing happens twice, these are switched off ' +
+      'here until you switch them on:',
+    paused.map((table) => titles[table] ?? table),
   );
+  const emptied = part(
+    'Only the computer that the file comes from can read these fields. Please fill them in again:',
+    fields.map((field) => field.replace('.', ': ')),
+  );
+  await messageDialog('What is left to do', html`<div class="stack">${pausing}${emptied}</div>`);
 }

@@ -13,6 +13,9 @@ export interface ListedBackup {
   metadata: { company_count?: number; user_count?: number; encrypted?: boolean } | null;
 }
 
+/** What stands beside the file may be lost. */
+export const isEncrypted = ({ filename, metadata }: ListedBackup) => metadata?.encrypted ?? filename.endsWith('.enc');
+
 interface Restored {
   unknown_users: string[];
   unknown_tables: string[];
@@ -48,7 +51,6 @@ async function drawQuestion(backupPath: string): Promise<void> {
   const backup = backups.find(({ path }) => path === backupPath);
   if (!backup) throw new Error('This backup is gone.');
   chosen = backup;
-  const isEncrypted = backup.metadata?.encrypted ?? backup.filename.endsWith('.enc');
   draw(
     document.getElementById('restoreQuestion')!,
     html`<p>This will restore your database from the selected backup, made ${formatMoment(backup.created)}.</p>
@@ -58,7 +60,7 @@ async function drawQuestion(backupPath: string): Promise<void> {
         <li>This action cannot be undone</li>
       </ul>
       ${
-        isEncrypted
+        isEncrypted(backup)
           ? html`<label class="field"><span>Password of this backup</span>
               <input class="form-input" type="password" name="password" autocomplete="off" required></label>`
           : nothing

@@ -23,5 +23,5 @@ export async function recognizePeople(client: Runner, metadata: Metadata, userId
   );
 }
 
-/** Whoever made a record is replaced by whoever brings it. Whom it is about, such as an employee, is nobody else. */
-export const tellsMaker = ({ name }: CatalogColumn) => /_by(_user_id)?$/.test(name);
+/** Whoever made a record, or owns it, is replaced by whoever brings it. Whom it is about, such as an employee, is nobody else. */
+export const tellsMaker = ({ name }: CatalogColumn) => /(_by(_user_id)?|^owner_user_id)$/.test(name);

@@ -147,6 +147,10 @@ for (const form of forms) {
       books.companyId,
       stranger.userId,
     ]);
+    await query("INSERT INTO consolidation_groups (name, owner_user_id, parent_company_id) VALUES ('Bread', $1, $2)", [
+      stranger.userId,
+      books.companyId,
+    ]);
     const absent = await owner.createCompany();
     const { backup } = await create();
     await query('DELETE FROM companies WHERE id = $1', [absent.companyId]);
@@ -170,6 +174,10 @@ for (const form of forms) {
     assert.equal(decrypt(kept[0].installation_credential), 'credential');
     const { rows } = await query('SELECT created_by, smtp_password FROM companies WHERE id = $1', [books.companyId]);
     assert.deepEqual(rows, [{ created_by: owner.userId, smtp_password: secretText }]);
+    const groups = await query('SELECT owner_user_id FROM consolidation_groups WHERE parent_company_id = $1', [
+      books.companyId,
+    ]);
+    assert.deepEqual(groups.rows, [{ owner_user_id: owner.userId }]);
     assert.equal(
       (await query('SELECT FROM memorized_report_folders WHERE company_id = $1', [books.companyId])).rowCount,
       0,
