@@ -52,8 +52,8 @@ async function findMissingDocuments(client: Runner, companyId: number, today: st
       type: 'alert',
       icon: 'repeat',
       title: rows.length === 1 ? `${name} was not created` : `${rows.length} recurring transactions were not created`,
-      message: `${name} has been due since ${formatDateOnPaper(since)}${reason ? `: ${reason}` : '.'}`,
-      action: { view: 'memorized-transactions', label: 'Show the memorized list' },
+      message: `${rows.length === 1 ? 'It' : name} has been due since ${formatDateOnPaper(since)}${reason ? `: ${reason}` : '.'}`,
+      action: { view: 'memorized-transactions', label: 'Show templates' },
     },
   ];
 }
@@ -72,7 +72,7 @@ async function findPendingEntries(client: Runner, companyId: number): Promise<In
       type: 'info',
       icon: 'complete',
       title: count === 1 ? '1 journal entry waits for approval' : `${count} journal entries wait for approval`,
-      message: 'They count in the books meanwhile.',
+      message: 'Balances and reports count what waits.',
       action: { view: 'je-approvals', label: 'Show entries' },
     },
   ];
