@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import { addDays } from '../../frame/common/dates.ts';
 import {
   calculateMemorizedTransactionDates,
   calculateNextDate,
   calculateNextOccurrence,
+  findMissed,
   firstDateAfter,
   upcomingDates,
 } from './template-dates.ts';
@@ -22,6 +24,23 @@ test('steps go by the calendar, and a day that a month lacks runs on into the ne
   for (const [date, frequency, steps, next] of cases) assert.equal(calculateNextDate(date, frequency, steps), next);
   assert.throws(() => calculateNextDate('2025-01-01', 'biweekly'), /^Error: Invalid frequency: biweekly$/);
   assert.deepEqual(upcomingDates('2025-01-31', 'monthly', '2025-03-31'), ['2025-01-31', '2025-03-03']);
+});
+
+test('missed documents are counted by the dates that they would have had', () => {
+  const run = { is_active: true, status: 'active', auto_create: true, days_in_advance: 3, template_data: {} };
+  const cases: [frequency: string, first: string, end: string | null, count: number, last: string][] = [
+    ['daily', '2026-12-25', null, 10, '2027-01-03'],
+    ['daily', '1990-01-01', null, 1000, '1992-09-26'],
+    ['weekly', '2026-01-29', '2026-12-31', 49, '2026-12-31'],
+    ['monthly', '2026-01-31', null, 12, '2027-01-03'],
+    ['quarterly', '2020-01-31', null, 28, '2026-11-01'],
+    ['annually', '2020-01-31', null, 7, '2026-01-31'],
+    ['manual', '2020-01-31', null, 1, '2020-01-31'],
+  ];
+  for (const [frequency, first, end_date, count, last] of cases) {
+    const template = { ...run, frequency, end_date, next_date: addDays(first, -3) } as Parameters<typeof findMissed>[0];
+    assert.deepEqual(findMissed(template, '2027-01-01'), { count, first, last }, `${frequency} ${first}`);
+  }
 });
 
 test('a template made from a document goes on after it, and never begins in the past', () => {

@@ -124,10 +124,14 @@ export function findMissed(template: Run, today: string): MissedDocuments | null
   if (!isMissed(first)) return null;
   const missed = { count: 1, first, last: first };
   if (!Object.hasOwn(steps, frequency) || frequency === 'manual') return missed;
-  for (let date = calculateNextDate(first, frequency); missed.count < mostMissed && isMissed(date); ) {
-    missed.count += 1;
-    missed.last = date;
-    date = calculateNextDate(date, frequency);
+  // A list counts those of all its templates, so it leaps. Only days that some months don't have are followed one by one.
+  for (let leap = mostMissed; leap > 0; ) {
+    const count = Number(missed.last.slice(8)) > 28 ? 1 : leap;
+    const date = calculateNextDate(missed.last, frequency, count);
+    if (missed.count + count <= mostMissed && isMissed(date)) {
+      missed.count += count;
+      missed.last = date;
+    } else leap = Math.floor(count / 2);
   }
   return missed;
 }
