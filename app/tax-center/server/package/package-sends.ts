@@ -137,7 +137,7 @@ export async function sendPackage(sender: Sender, body: unknown): Promise<{ succ
     await withdrawPackage(token);
     throw error;
   });
-  if (!isFirst) return repeatedAnswer(sender.companyId, id);
+  if (!isFirst) return repeatedAnswer(sender.companyId, id, { recipient, taxYear: mail.taxYear });
   const { subject, html, text } = buildTaxPackageEmail({ ...mail, packageUrl: url });
   const message = { to: recipient, subject: oneLine(ownSubject) || subject, html, text };
   const result = await sendCompanyMail(sender.companyId, message, mail.companyName);
@@ -153,12 +153,24 @@ export async function sendPackage(sender: Sender, body: unknown): Promise<{ succ
   throw mailRefusal(`The e-mail was not sent. ${outcome}. The reason`, result);
 }
 
-async function repeatedAnswer(companyId: number, id: number): Promise<{ success: true; id: number }> {
-  const { rows } = await query<{ status: string; mailed_at: string | null }>(
-    'SELECT status, mailed_at FROM tax_package_sends WHERE id = $1 AND company_id = $2',
+async function repeatedAnswer(
+  companyId: number,
+  id: number,
+  asked: { recipient: string; taxYear: number },
+): Promise<{ success: true; id: number }> {
+  const { rows } = await query<{ status: string; mailed_at: string | null; email: string; year: number }>(
+    `SELECT status, mailed_at, accountant_email AS email, tax_year AS year FROM tax_package_sends
+     WHERE id = $1 AND company_id = $2`,
     [id, companyId],
   );
-  if (rows[0]?.mailed_at) return { success: true, id };
+  if (rows[0]?.mailed_at) {
+    const { email, year } = rows[0];
+    if (email === asked.recipient && year === asked.taxYear) return { success: true, id };
+    throw new Refusal(
+      409,
+      `The package for ${year} has gone to ${email} already, before your last changes. Withdraw it if that was wrong, and send this one again.`,
+    );
+  }
   // The first request is still mailing, or ended with the server.
   if (rows[0]?.status === 'sent')
     throw badRequest(

@@ -102,6 +102,11 @@ test('a package is sent behind a link that can be taken back', async () => {
   const request = { ...body, subject: 'Our taxes', request_key: 'first-package' };
   const sent = await books.post(`${base}/send`, request);
   assert.deepEqual([sent.status, (await books.post(`${base}/send`, request)).body], [200, sent.body]);
+  await expectRefusal(
+    books.post(`${base}/send`, { ...request, accountantEmail: 'erik@books.example' }),
+    409,
+    /^The package for 2025 has gone to erika@books.example already/,
+  );
   await query('UPDATE tax_package_sends SET mailed_at = NULL');
   await expectRefusal(books.post(`${base}/send`, request), 400, /not known whether the e-mail has left/);
   const [[token, link]] = [...relay.links] as [[string, any]];
