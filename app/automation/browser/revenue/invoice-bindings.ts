@@ -7,7 +7,7 @@ import { icon } from '../../../frame/browser/icons.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { toCents } from '../../../frame/common/money.ts';
+import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { ContractReconciliation, IncomeLine, ListedInvoiceLink } from '../../common/revenue/disclosures.ts';
@@ -40,7 +40,7 @@ function bindingsTemplate(links: readonly ListedInvoiceLink[], sums: ContractRec
           ? figure('Earned and not billed', leadingAmount(sums.contract_asset))
           : figure('Billed and not earned', leadingAmount(sums.contract_liability))
       }</dl>
-    ${incomeWarning(links)}${discountWarning(links)}
+    ${incomeWarning(links)}${discountWarning(links)}${surplusWarning(links)}
     <div class="table-wrap"><table class="table two-lines">
       <thead><tr><th class="col-number">Invoice</th><th class="col-date roomy">Date</th><th class="roomy">Obligation</th>
         <th class="col-amount amount roomy">Total</th><th class="col-amount amount">Bound</th><th><span class="visually-hidden">Actions</span></th></tr></thead>
@@ -70,6 +70,17 @@ function discountWarning(links: readonly ListedInvoiceLink[]): TemplateResult[] 
       ) => html`<p class="message message-warning">The discount of ${formatCurrency(link.invoice_discount)} on ${link.invoice_number}
         lowers income beside the contract. Take it off the prices of the lines instead.</p>`,
     );
+}
+
+/** An invoice may be corrected after it was bound. */
+function surplusWarning(links: readonly ListedInvoiceLink[]): TemplateResult[] {
+  return invoicesOf(links).flatMap(({ invoice_id, invoice_number, invoice_total }) => {
+    const bound = links.filter((link) => link.invoice_id === invoice_id);
+    const boundCents = bound.reduce((sum, link) => sum + toCents(link.amount)!, 0);
+    if (boundCents <= toCents(invoice_total)! + 1) return [];
+    return html`<p class="message message-warning">${formatMoney(boundCents)} of ${invoice_number} are bound, but it comes to
+      ${formatCurrency(invoice_total)} now. Remove the binding and bind the invoice again.</p>`;
+  });
 }
 
 function incomeWarning(links: readonly ListedInvoiceLink[]): Content {

@@ -19,6 +19,7 @@ const groups = {
   modNewAllocatedField: html`<label class="field"><span>New allocated amount</span><input class="form-input amount amount-field" id="modNewAllocated"
     inputmode="decimal" autocomplete="off" required></label>`,
   modNewEndDateField: html`<label class="field"><span>New end date</span><input class="form-input" type="date" id="modNewEndDate" required></label>`,
+  modLastDayHint: html`<p class="field-hint">That is the last day which still earns revenue.</p>`,
   modNewObligationFields: html`<div class="stack">${obligationFields('mod')}</div>`,
 } satisfies Record<string, TemplateResult>;
 type Group = keyof typeof groups;
@@ -26,9 +27,9 @@ type Group = keyof typeof groups;
 const groupsOf: Record<ModificationType, Group[]> = {
   price_change: ['modObligationField', 'modNewAllocatedField'],
   extend_term: ['modObligationField', 'modNewEndDateField'],
-  reduce_obligation: ['modObligationField'],
+  reduce_obligation: ['modObligationField', 'modLastDayHint'],
   add_obligation: ['modNewObligationFields'],
-  cancel: [],
+  cancel: ['modLastDayHint'],
 };
 
 mountModal({
