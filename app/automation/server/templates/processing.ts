@@ -33,9 +33,23 @@ import { missingTemplate, readTemplate, type TemplateRow } from './templates.ts'
 
 export type FailedTemplate = Failed<DueTemplate>;
 
-interface DueTemplate extends TemplateRow {
-  is_open: boolean;
-}
+/** What the run has to know of each; `template_data` only says in which currency it is. */
+type DueTemplate = Pick<
+  TemplateRow,
+  | 'id'
+  | 'company_id'
+  | 'transaction_type'
+  | 'template_name'
+  | 'is_active'
+  | 'status'
+  | 'auto_create'
+  | 'frequency'
+  | 'days_in_advance'
+  | 'next_date'
+  | 'end_date'
+  | 'resumed_on'
+  | 'template_data'
+> & { is_open: boolean };
 
 /**
  * Makes the documents that are due, of all companies or of one, each on its own date: whatever was missed comes in the
@@ -59,10 +73,15 @@ export async function processMemorizedTransactions(companyId: number | null = nu
   return failed;
 }
 
+/** Those of all companies at once, so their lines are left out: they would take more memory than the server has. */
 async function findDue(companyId: number | null, failedIds: readonly number[]): Promise<DueTemplate[]> {
   const today = todayLocal();
   const { rows } = await query<DueTemplate>(
-    `SELECT template.*, company.is_active AS is_open
+    `SELECT template.id, company_id, transaction_type, template_name, template.is_active, status, auto_create, frequency,
+       days_in_advance, next_date, end_date, resumed_on, company.is_active AS is_open,
+       CASE jsonb_typeof(template_data) WHEN 'object' THEN jsonb_build_object(
+         'currency_code', template_data -> 'currency_code', 'currency', template_data -> 'currency'
+       ) ELSE template_data END AS template_data
      FROM memorized_transactions template JOIN companies company ON company.id = company_id
      WHERE template.is_active AND status = 'active' AND auto_create AND frequency <> 'manual' AND next_date <= $1
        AND ($2::integer IS NULL OR company_id = $2) AND template.id <> ALL ($3)
