@@ -85,7 +85,8 @@ test('a company leaves as a file, and arrives as a new one', async () => {
 
   await button('Import a file').click();
   await page.getByLabel('File of a company').setInputFiles(carried);
-  assert.equal(await page.getByLabel('Name of the new company').inputValue(), 'Harbour Hotel');
+  // The name comes from the file, which the page reads.
+  await page.waitForFunction("document.getElementById('importedCompanyName').value === 'Harbour Hotel'");
   await page.getByLabel('Name of the new company').fill('Harbour Copy');
   await screenshot('company-import');
   await page.getByRole('button', { name: 'Import', exact: true }).click();
