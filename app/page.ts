@@ -1,5 +1,4 @@
 // The main page: the frame, and what every area offers there.
-import './frame/browser/styles.css';
 import { entry as admin } from './admin/browser/entry.ts';
 import { entries as automation } from './automation/browser/entry.ts';
 import { entry as backup } from './backup/browser/entry.ts';

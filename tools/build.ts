@@ -5,7 +5,7 @@ import { existsSync, globSync, mkdirSync, readFileSync, renameSync, rmSync, stat
 import { dirname, extname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { brotliCompress, constants, gzip } from 'node:zlib';
-import { build } from 'esbuild';
+import { build, type Plugin } from 'esbuild';
 
 const root = join(import.meta.dirname, '..');
 const source = join(root, 'app');
@@ -57,12 +57,32 @@ async function bundle(): Promise<Files> {
     chunkNames: `${chunkFolder}[name]-[hash]`,
     // Patterns also meet resolved paths, so '/*' would leave every module out.
     external: ['/icons/*'],
+    plugins: [startInOnePiece],
     logLevel: 'warning',
   });
   return new Map(
     result.outputFiles.map((file) => [file.path.slice(root.length + 1).replaceAll('\\', '/'), file.contents]),
   );
 }
+
+/**
+ * Modules go into one chunk when the same screens need them. Screens load when the page has started, so they may all need
+ * what it starts with: otherwise each of them splits that once more, and every start asks for a hundred small files.
+ */
+const startInOnePiece: Plugin = {
+  name: 'start-in-one-piece',
+  setup({ onResolve, onLoad }) {
+    onResolve({ filter: /^\.{1,2}\// }, ({ kind, path, resolveDir }) =>
+      kind === 'dynamic-import' ? { path: join(resolveDir, path), namespace: 'screen' } : null,
+    );
+    onLoad({ filter: /./, namespace: 'screen' }, ({ path }) => ({
+      contents: [join(source, 'page.ts'), path]
+        .map((needed, index) => `${index ? 'export * from' : 'import'} ${JSON.stringify(needed)};`)
+        .join('\n'),
+      resolveDir: dirname(path),
+    }));
+  },
+};
 
 function findEntryPoints(): string[] {
   const pages = globSync('**/*.html', { cwd: staticSource }).map((path) =>

@@ -26,6 +26,15 @@ const fastSettings = {
 /** Installs and starts everything that a user has. Beside other tests it would take minutes, so it has the machine alone. */
 const wholeProgram = 'desktop/first-run.test.ts';
 
+/** They send everything to every route, or start whole databases again and again. */
+const longestFiles = [
+  'app/frame/server/bad-input.test.ts',
+  'app/backup/server/full/restore.test.ts',
+  'app/backup/server/full/survival.test.ts',
+  'app/backup/server/full/backups.test.ts',
+  'app/frame/server/health/outage.test.ts',
+];
+
 process.exitCode = (await runTests(process.argv.slice(2))) ? 0 : 1;
 
 async function runTests(paths: string[]): Promise<boolean> {
@@ -82,12 +91,20 @@ async function runFiles(files: string[], browser: string | null, everything: boo
     };
     const others = files.filter((file) => file !== wholeProgram);
     const hasStarted = others.length === files.length || (await runNodeTests([wholeProgram], settings));
-    return (others.length === 0 || (await runNodeTests(others, settings))) && hasStarted && isBuilt;
+    return (others.length === 0 || (await runNodeTests(longestFirst(others), settings))) && hasStarted && isBuilt;
   } finally {
     await postgres.stop();
     rmSync(folder, { recursive: true, force: true });
     endTurn?.();
   }
+}
+
+/** What begins last must soon be over, or most cores wait for it: pages take longest, then files with much in them. */
+function longestFirst(files: string[]): string[] {
+  const expected = (file: string) =>
+    statSync(join(root, file)).size * (longestFiles.includes(file) ? 10_000 : needsBrowser(file) ? 100 : 1);
+  const durations = new Map(files.map((file) => [file, expected(file)]));
+  return files.toSorted((left, right) => durations.get(right)! - durations.get(left)!);
 }
 
 async function canBuildPages(folder: string): Promise<boolean> {

@@ -33,7 +33,7 @@ async function copyTemplate(): Promise<void> {
       await client.query(`ALTER DATABASE ${server.DB_NAME} IS_TEMPLATE true`);
     }
     await client.query('SELECT pg_advisory_unlock($1)', [templateLock]);
-    await client.query(`CREATE DATABASE ${name} TEMPLATE ${server.DB_NAME}`);
+    await client.query(`CREATE DATABASE ${name} TEMPLATE ${server.DB_NAME} STRATEGY FILE_COPY`);
   });
   releaseAfterTests(async () => {
     await closeDatabase();

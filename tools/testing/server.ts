@@ -26,7 +26,9 @@ async function start(): Promise<TestServer> {
   // Templates in other currencies ask for rates by themselves; no test reaches the real service.
   process.env.EXCHANGE_RATE_URL ??= 'http://127.0.0.1:9';
   await useTestDatabase();
-  const server = await startServer({ areas, port: 0, host: '127.0.0.1', pages: process.env.TEST_PAGES });
+  // A job that began by itself would change what a test has just made. Tests run those that they are about.
+  const withoutJobs = areas.map((area) => ({ ...area, jobs: [] }));
+  const server = await startServer({ areas: withoutJobs, port: 0, host: '127.0.0.1', pages: process.env.TEST_PAGES });
   releaseAfterTests(() => server.close());
   return { url: server.url, close: server.close, register: (username) => register(server.url, username) };
 }

@@ -15,6 +15,11 @@ export function spin(): never {
   for (;;);
 }
 
+/** Takes time and nothing else. */
+export function rest(): Promise<never> {
+  return new Promise(() => setInterval(() => {}, 1000));
+}
+
 export function hoard(): never {
   const kept = [new Array(30_000_000).fill(0.5)];
   for (;;) kept.push(kept[0]!.slice());

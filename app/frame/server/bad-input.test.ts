@@ -51,9 +51,12 @@ const strangeIds = [String(neighbourId), '99999999999', 'abc'];
 
 /** Its answer is that of a service on the internet. */
 const asksOutside = ({ path }: Route) => path === '/api/exchange-rates/refresh';
-/** By these answers callers know that there is no payroll provider, e-file service or community: nothing has failed. */
+/**
+ * By these answers callers know that there is no payroll provider, e-file service or community: nothing has failed. Some of
+ * what they are sent counts as an account at such a service, if it is stored last.
+ */
 const isUnconnected = (body: any) =>
-  /^(No (active )?payroll connection found|TaxBandits API credentials not|Discord integration not configured)/.test(
+  /^(No (active )?payroll connection found|TaxBandits (API credentials not|did not answer: it could not be reached)|Discord integration not configured)/.test(
     body?.error,
   );
 /** Whatever they are sent, they save all data of the installation, again and again. */

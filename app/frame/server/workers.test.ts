@@ -43,7 +43,7 @@ test('whoever sends many files at once keeps nobody else waiting', async () => {
   let endedCount = 0;
   const endless = actAs({ id: 1, ip: '' }, () =>
     Array.from({ length: availableParallelism() + 1 }, () =>
-      runInWorker(file, 'spin', null, { ...limits, timeoutMs: 8000 }).catch(() => (endedCount += 1)),
+      runInWorker(file, 'rest', null, { ...limits, timeoutMs: 8000 }).catch(() => (endedCount += 1)),
     ),
   );
   const answer = await actAs({ id: 2, ip: '' }, () => runInWorker<typeof tasks.square>(file, 'square', 3, limits));

@@ -81,7 +81,9 @@ test('the rent, three retainers and a check stand in the books once', async () =
   await row('Retainer 2').getByText('Holdings is inactive').waitFor();
   await screenshot('memorized-list');
   assert.deepEqual(await names(), ['Retainer 3', 'Retainer 2', 'Retainer 1', 'Check - Rent']);
+  const moved = page.waitForResponse(/reorder/);
   await choose('Retainer 1', 'Move up');
+  await moved;
   const saved = page.waitForResponse(/reorder/);
   await row('Retainer 3').dragTo(row('Check - Rent'), { targetPosition: { x: 20, y: 25 } });
   await saved;

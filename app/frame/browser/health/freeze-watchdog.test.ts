@@ -25,7 +25,9 @@ const page = await openComponent(`
   const freeze = () => { window.requestAnimationFrame = () => 0; };
   Object.assign(window, { freeze, loadFreezeRecoverySetting, onFreezeRecoveryToggle, start });
 `);
-await page.clock.install();
+// The page's time stands still between the steps, however long the machine takes for them.
+await page.clock.install({ time: 0 });
+await page.clock.pauseAt(60_000);
 await page.evaluate(() => (window as any).start());
 
 const calls = () => page.evaluate(() => (window as any).calls.splice(0));

@@ -25,6 +25,9 @@ test('letters find an option by its beginning, then by the beginning of a word, 
     <option>Advertising</option><option>Audit</option><option>5100 - Travel</option><option>1500 - Vehicles</option>
   </select>`);
   const select = page.getByLabel('Account');
+  // Letters belong together for a second, which a busy machine may need for one of them.
+  await page.clock.install({ time: 0 });
+  await page.clock.pauseAt(1000);
   await select.focus();
   await page.keyboard.type('rx');
   assert.deepEqual(await changes(), ['6400 - Rent']);
@@ -33,13 +36,14 @@ test('letters find an option by its beginning, then by the beginning of a word, 
   assert.equal(await select.inputValue(), '6400 - Rent', 'without the letter that failed the search goes on');
 
   await page.evaluate(() => document.querySelector('select')!.blur());
-  await page.waitForTimeout(1100);
+  await page.clock.runFor(1100);
   await select.focus();
   await page.keyboard.type('aaa');
   assert.deepEqual(await changes(), ['Advertising', 'Audit', 'Advertising'], 'one letter again and again steps on');
-  await page.waitForTimeout(1100);
+  await page.clock.runFor(1100);
   await page.keyboard.type('v');
   assert.deepEqual(await changes(), ['1500 - Vehicles']);
+  await page.clock.resume();
 });
 
 test('an amount field works out what was typed, and text that it cannot read stops the save', async () => {
