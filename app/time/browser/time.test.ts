@@ -218,9 +218,11 @@ test('hours worked for a customer reach their invoice', async () => {
   await signIn(books, '/?view=time-tracking');
   await page.getByText('Time Clock not set up').waitFor();
   await page.getByRole('button', { name: 'New entry' }).first().click();
-  await page.getByRole('combobox', { name: 'Customer' }).last().fill('Harbour');
+  // The clock in the header, which loads by itself, has fields of the same names.
+  const entry = page.locator('#timeEntryModal');
+  await entry.getByRole('combobox', { name: 'Customer' }).fill('Harbour');
   await page.keyboard.press('Enter');
-  await page.getByLabel('Project', { exact: true }).last().selectOption('Harbour Hotel kitchen (HH-1)');
+  await entry.getByLabel('Project', { exact: true }).selectOption('Harbour Hotel kitchen (HH-1)');
   await page.getByLabel('Hours', { exact: true }).fill('2.5');
   await page.getByLabel('Description').fill('Menus for the summer');
   assert.equal(await page.locator('#timeEntryTotalDisplay').textContent(), '$200.00');
