@@ -3,6 +3,7 @@ import { beforeEach, test } from 'node:test';
 import { openComponent } from '../../../tools/testing/component.ts';
 
 const page = await openComponent(`
+  import { complainAbout } from './app/frame/browser/form.ts';
   import { accountList, customerList } from './app/frame/browser/lists.ts';
   import { accountPicker, customerPicker, optionsOf } from './app/frame/browser/picker.ts';
   import { setCompany } from './app/frame/browser/state.ts';
@@ -10,7 +11,7 @@ const page = await openComponent(`
   const account = (id, number, name, type, parent = null) =>
     ({ id, account_number: number, account_name: name, account_type: type, parent_account_id: parent, is_active: true });
 
-  Object.assign(window, { accountList, customerList, optionsOf, setCompany, accountPicker, customerPicker });
+  Object.assign(window, { accountList, customerList, optionsOf, setCompany, accountPicker, customerPicker, complainAbout });
   window.fillAccounts = () => accountList.replace([
     account(1, '1000', 'Checking', 'Bank'),
     account(2, '6100', 'Office Supplies', 'Expense'),
@@ -137,6 +138,15 @@ test('a required choice stops the form at the field that can be seen, until it i
   assert.equal(await field.evaluate((input) => input === document.activeElement), true);
   await page.locator('.cs-list-item', { hasText: 'Sales' }).click();
   assert.equal(await submitted(), true);
+});
+
+test('a complaint at a picker ends when another field settles it', async () => {
+  const complaint = () =>
+    page.evaluate(() => document.querySelector<HTMLInputElement>('#account + input')!.validationMessage);
+  await page.evaluate(() => (window as any).complainAbout(document.getElementById('account'), 'Choose two accounts'));
+  assert.equal(await complaint(), 'Choose two accounts');
+  await page.evaluate(() => document.getElementById('next')!.dispatchEvent(new Event('change', { bubbles: true })));
+  assert.equal(await complaint(), '');
 });
 
 test('a value that was set before the list arrived gets its name when it does', async () => {

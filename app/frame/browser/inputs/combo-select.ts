@@ -118,9 +118,22 @@ function followChoice(select: HTMLSelectElement, field: ComboField): void {
   select.addEventListener('click', () => field.focus());
   select.addEventListener('invalid', (event) => {
     event.preventDefault();
-    field.setCustomValidity(select.validationMessage);
-    field.reportValidity();
+    complainInField(select, field);
   });
+}
+
+/** A complaint about two fields may be settled at the other one. The document hears of a change after the form. */
+function complainInField(select: HTMLSelectElement, field: ComboField): void {
+  const sentence = select.validationMessage;
+  field.setCustomValidity(sentence);
+  field.reportValidity();
+  const settled = new AbortController();
+  const settle = () => {
+    if (!select.validity.valid) return;
+    if (field.validationMessage === sentence) field.setCustomValidity('');
+    settled.abort();
+  };
+  for (const type of ['input', 'change']) document.addEventListener(type, settle, { signal: settled.signal });
 }
 
 const followedForms = new WeakSet<HTMLFormElement>();
