@@ -56,6 +56,8 @@ export interface StripeAccount extends FeedAccount {
 
 /** Whether the company can link US banks, and if not, why. */
 export interface FeedAvailability {
+  /** Whether the cloud service knows the installation. Otherwise no bank can be linked, in whatever country. */
+  isRegistered: boolean;
   available: boolean;
   hasGateway: boolean;
   isUS: boolean;

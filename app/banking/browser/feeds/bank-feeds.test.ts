@@ -197,3 +197,17 @@ test('older links go on working, and a window that closes before its lines are s
   await notice('No new transactions to import');
   assert.deepEqual(await linesOf(books), ['2027-01-04 -120.50 HOTEL', '2027-01-05 300.00 PAYMENT']);
 });
+
+test('an installation that the bank service does not know says so in place of offering links', async () => {
+  delete process.env.INSTALLATION_CREDENTIAL;
+  const refused: string[] = [];
+  page.on('response', (response) => void (response.status() >= 400 && refused.push(response.url())));
+  await signIn(await owner.createCompany(), '/?view=bank-feeds');
+  await page.getByText('This installation is not registered with the bank connection service yet.').waitFor();
+  assert.equal(await button('Connect a bank').isDisabled(), true);
+  await page.getByText('No banks connected yet').waitFor();
+  await page.waitForLoadState('networkidle');
+  await screenshot('bank-feeds-unregistered');
+  assert.equal(await button('Link Bank with Stripe').count(), 0);
+  assert.deepEqual(refused, []);
+});

@@ -13,9 +13,9 @@ import {
   disconnect,
   linkCanadianBank,
   loadFeeds,
-  loadStripeFCData,
   map,
   openStripeFCLink,
+  readAvailability,
   readUSObstacle,
   reconnect,
   refreshBalance,
@@ -41,10 +41,10 @@ mountView('bank-feeds', {
   }
     <button type="button" class="btn btn-quiet" id="bankInvitesToggle" aria-pressed="false" @click=${toggleInvites}>
       ${icon('mail')}Client invitations</button>
-    <button type="button" class="btn btn-primary writes" @click=${connect}>${icon('add')}Connect a bank</button>`,
-  body: html`<div id="bankFeedsList"></div>
+    <button type="button" class="btn btn-primary writes" id="connectBankBtn" @click=${connect}>${icon('add')}Connect a bank</button>`,
+  body: html`<div class="message message-warning hidden" id="stripeFCAvailabilityNotice"></div>
+    <div id="bankFeedsList"></div>
     <section class="stack" id="stripeFCSection" aria-label="Links through Stripe">
-      <div class="message message-warning hidden" id="stripeFCAvailabilityNotice"></div>
       <div id="bankLinkInvitations"></div>
       <div class="toolbar"><button type="button" class="btn btn-small writes" id="stripeFCLinkBtn" @click=${openStripeFCLink}>
         ${icon('link')}Link Bank with Stripe</button></div>
@@ -53,13 +53,19 @@ mountView('bank-feeds', {
 
 registerView('bank-feeds', {
   async onShow() {
-    await loadStripeFCData();
-    // Both ask the cloud service, for which nobody has to wait.
-    void loadBankLinkInvitations().catch(() => null);
-    if (mayWrite()) void claimBankLinkInvitations();
+    void askCloud().catch(() => null);
+    await loadFeeds();
     void showOlderLinks().catch(showFailure);
   },
 });
+
+/** Nobody has to wait for its service, and it has nothing for installations that it doesn't know. */
+async function askCloud(): Promise<void> {
+  const { isRegistered } = await readAvailability();
+  if (!isRegistered) return;
+  if (mayWrite()) void claimBankLinkInvitations();
+  await loadBankLinkInvitations();
+}
 
 async function showOlderLinks(): Promise<void> {
   const [, { loadBankSyncData }] = await Promise.all([

@@ -20,6 +20,7 @@ export interface FeedListOptions {
   rows: readonly FeedRow[];
   accounts: readonly LinkableAccount[];
   isPartial: boolean;
+  canConnect: boolean;
   isSyncing(row: FeedRow): boolean;
   retry(): unknown;
   map(row: FeedRow, accountId: string): unknown;
@@ -30,8 +31,8 @@ export interface FeedListOptions {
 }
 
 export function feedList(options: FeedListOptions): TemplateResult {
-  const { rows, isPartial, retry } = options;
-  if (rows.length === 0 && !isPartial) return noFeeds();
+  const { rows, isPartial, canConnect, retry } = options;
+  if (rows.length === 0 && !isPartial) return noFeeds(canConnect);
   const unlinked = rows.filter(waitsForAccount).length;
   const sentence =
     unlinked === 1
@@ -113,12 +114,12 @@ function balanceOf(row: FeedRow, refresh: (event: Event) => unknown): TemplateRe
     }</span>`;
 }
 
-function noFeeds(): TemplateResult {
+function noFeeds(canConnect: boolean): TemplateResult {
   return html`<div class="empty-state">${icon('bank', 'icon-large')}<strong>No banks connected yet</strong>
     <p>Connect a bank once and new transactions arrive on their own, ready for you to review — no more downloading
       statements every month.</p>
-    <p>Click <strong>Connect a bank</strong> above and sign in with your normal online banking details.</p>
-    <p>Rather not connect? You can always <button type="button" class="btn-link" @click=${() => showContent('bankimport')}>import a
+    ${canConnect ? html`<p>Click <strong>Connect a bank</strong> above and sign in with your normal online banking details.</p>` : nothing}
+    <p>${canConnect ? 'Rather not connect? ' : nothing}You can always <button type="button" class="btn-link" @click=${() => showContent('bankimport')}>import a
       statement file</button> instead.</p></div>`;
 }
 

@@ -68,17 +68,20 @@ async function readList<Account>(path: string): Promise<Account[] | null> {
   }
 }
 
-async function readAvailability(): Promise<FeedAvailability> {
+/** Asks whether banks can be linked, and says above the list if not. */
+export async function readAvailability(): Promise<FeedAvailability> {
   availability = await request<FeedAvailability>('GET', '/api/stripe-fc/availability');
-  const { available, isUS, reasonUnavailable } = availability;
+  const { isRegistered, available, isUS, reasonUnavailable } = availability;
   const [notice, button] = [part('stripeFCAvailabilityNotice'), part('stripeFCLinkBtn') as HTMLButtonElement | null];
   if (notice && button) {
     // Companies elsewhere link their banks through the list, and needn't read that this way isn't theirs.
-    notice.classList.toggle('hidden', available || !isUS);
+    notice.classList.toggle('hidden', available || (isRegistered && !isUS));
     notice.textContent = reasonUnavailable ?? 'Bank connection service is unavailable.';
-    button.classList.toggle('hidden', !isUS);
+    button.classList.toggle('hidden', !isUS || !isRegistered);
     button.disabled = !available;
   }
+  for (const id of ['connectBankBtn', 'bankInvitesToggle']) part(id)?.toggleAttribute('disabled', !isRegistered);
+  render();
   return availability;
 }
 
@@ -89,6 +92,7 @@ function render(): void {
     list,
     feedList({
       ...feeds,
+      canConnect: availability?.isRegistered ?? true,
       isSyncing: (row) => syncing.has(keyOf(row.provider, row.id)),
       retry: loadFeeds,
       map: (row, accountId) => map(row.provider, row.id, accountId),

@@ -2,6 +2,7 @@
 
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { isKnownToCloud } from '../../../frame/server/cloud.ts';
 import { database, transaction } from '../../../frame/server/database.ts';
 import { paymentServices } from '../../../frame/server/payment-services.ts';
 import { badRequest, forbidden, notFound } from '../../../frame/server/refusal.ts';
@@ -45,9 +46,11 @@ export async function isCompanyUS(companyId: number): Promise<boolean> {
 
 export async function readAvailability(companyId: number): Promise<FeedAvailability> {
   const isUS = await isCompanyUS(companyId);
+  const isRegistered = await isKnownToCloud();
   const config = await callAdminFCProxy('/api/stripe-fc/config', {}, 10_000);
   if (config.success)
     return {
+      isRegistered,
       available: isUS,
       hasGateway: true,
       isUS,
@@ -55,7 +58,13 @@ export async function readAvailability(companyId: number): Promise<FeedAvailabil
     };
   const isAway = config.status === 503;
   const awaySentence = 'Bank connection service is temporarily unavailable. Please try again in a moment.';
-  return { available: false, hasGateway: false, isUS, reasonUnavailable: isAway ? awaySentence : config.error };
+  return {
+    isRegistered,
+    available: false,
+    hasGateway: false,
+    isUS,
+    reasonUnavailable: isAway ? awaySentence : config.error,
+  };
 }
 
 /** Begins a link; the page lets the user sign in at the bank with what this answers. */
