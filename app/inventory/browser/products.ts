@@ -2,11 +2,13 @@
 import { addStyles, type Content, draw, html, nothing } from '../../frame/browser/draw.ts';
 import { amountCell } from '../../frame/browser/figures.ts';
 import { field } from '../../frame/browser/form.ts';
-import { icon } from '../../frame/browser/icons.ts';
+import { type IconName, icon } from '../../frame/browser/icons.ts';
 import { itemList } from '../../frame/browser/lists.ts';
 import { confirmDialog } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { publishedFunction, publishValue } from '../../frame/browser/publish.ts';
+import { actionsHead, menuButton } from '../../frame/browser/records/record-rows.ts';
+import { openRowMenu } from '../../frame/browser/records/row-menu.ts';
 import { watchRowKeys, workOnce } from '../../frame/browser/records/table-rows.ts';
 import { request } from '../../frame/browser/request.ts';
 import { mayWrite, onCompanyChanged } from '../../frame/browser/state.ts';
@@ -151,10 +153,21 @@ const actions: Record<string, (id: number) => unknown> = {
 
 function press(event: PointerEvent): void {
   const row = (event.target as Element).closest<HTMLElement>('tr[data-id]');
-  const button = (event.target as Element).closest<HTMLElement>('[data-action]');
+  if (!row) return;
+  const button = (event.target as Element).closest('button');
+  const run = (action: string) => void workOnce(row, () => actions[action]!(Number(row.dataset.id)));
+  if (button?.ariaHasPopup) openMenu(row, button, run);
+  else if (button?.dataset.action) run(button.dataset.action);
   // Under a finger the whole row is the link.
-  const action = button?.dataset.action ?? (event.pointerType === 'touch' ? 'edit' : undefined);
-  if (row && action) void workOnce(row, () => actions[action]!(Number(row.dataset.id)));
+  else if (event.pointerType === 'touch') run('edit');
+}
+
+function openMenu(row: HTMLElement, button: HTMLElement, run: (action: string) => void): void {
+  const product = allProducts.find(({ id }) => id === Number(row.dataset.id))!;
+  openRowMenu(
+    button,
+    offersOf(product).map(({ action, text, sign }) => ({ text, icon: sign, run: () => run(action) })),
+  );
 }
 
 function tableTemplate(sections: readonly ProductSection[]): Content {
@@ -163,7 +176,7 @@ function tableTemplate(sections: readonly ProductSection[]): Content {
     <thead><tr><th>Item</th><th class="col-type roomy">Type</th><th class="col-number spare">SKU</th>
       <th class="spare">Income account</th><th class="col-amount amount spare">Cost</th><th class="col-amount amount">Price</th>
       ${hasSellingPrices ? html`<th class="col-amount amount spare" title="Standalone selling price">Standalone</th>` : nothing}
-      <th class="col-actions roomy"><span class="visually-hidden">Actions</span></th></tr></thead>
+      ${actionsHead()}</tr></thead>
     ${sections.map(
       ({ title, itemCount, rows }) => html`<tbody>
         <tr class="product-section"><th scope="rowgroup">${title} <span class="count">${itemCount}</span></th></tr>
@@ -184,7 +197,7 @@ function rowTemplate({ product, depth, memberCount, memberOf }: ProductRow, hasS
     <td class="clip spare">${product.income_account_name}</td>${amountCell(product.cost, 'spare')}
     ${isPercentage ? html`<td class="amount">${Number(price)} %</td>` : amountCell(price)}
     ${hasSellingPrices ? html`<td class="amount spare product-ssp-cell" data-product-id=${memberOf ? nothing : id}>–</td>` : nothing}
-    <td class="row-actions roomy">${memberOf || !mayWrite() ? nothing : rowButtons(product)}</td></tr>`;
+    <td class="row-actions folds">${memberOf || !mayWrite() ? nothing : rowButtons(product)}</td></tr>`;
 }
 
 function foldButton({ id, name }: ListedProduct, memberCount: number): Content {
@@ -193,14 +206,33 @@ function foldButton({ id, name }: ListedProduct, memberCount: number): Content {
     title="${memberCount} members" aria-label="Members of ${name}">${icon(isFolded ? 'right' : 'down')}</button>`;
 }
 
-function rowButtons({ name, is_active: isActive }: ListedProduct): Content {
-  const [action, text] = isActive ? ['deactivate', 'Deactivate'] : ['activate', 'Activate'];
-  return html`<button type="button" tabindex="-1" class="row-button" data-action="sellingPrice" title="Standalone selling price"
-      aria-label="Standalone selling price of ${name}">${icon('tag')}</button>
-    <button type="button" tabindex="-1" class="row-button" data-action=${action} title=${text}
-      aria-label="${text} ${name}">${icon(isActive ? 'eye' : 'undo')}</button>
-    <button type="button" tabindex="-1" class="row-button delete" data-action="delete" title="Delete"
-      aria-label="Delete ${name}">${icon('delete')}</button>`;
+function rowButtons(product: ListedProduct): Content {
+  const buttons = offersOf(product).map(({ action, text, sign, label }) => {
+    const look = action === 'delete' ? 'row-button roomy delete' : 'row-button roomy';
+    return html`<button type="button" tabindex="-1" class=${look} data-action=${action} title=${text}
+      aria-label="${label ?? text} ${product.name}">${icon(sign)}</button>`;
+  });
+  return [menuButton(product.name, 'unless-roomy'), buttons];
+}
+
+interface Offer {
+  action: string;
+  text: string;
+  sign: IconName;
+  /** What stands before the product's name, if that isn't the text. */
+  label?: string;
+}
+
+/** What a row offers beside the form that its name opens. */
+function offersOf({ is_active: isActive }: ListedProduct): Offer[] {
+  const sellingPrice = 'Standalone selling price';
+  return [
+    { action: 'sellingPrice', text: sellingPrice, sign: 'tag', label: `${sellingPrice} of` },
+    isActive
+      ? { action: 'deactivate', text: 'Deactivate', sign: 'eye' }
+      : { action: 'activate', text: 'Activate', sign: 'undo' },
+    { action: 'delete', text: 'Delete', sign: 'delete' },
+  ];
 }
 
 function emptyTemplate(): Content {

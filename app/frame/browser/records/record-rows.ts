@@ -52,7 +52,12 @@ const buttonsAtMost = 3;
 export function headTemplate<Row>({ columns, rowActions }: RowParts<Row>, tickAll: Content): TemplateResult {
   return html`<tr>${tickAll}${columns.map(
     ({ title, className }) => html`<th class=${classesOf(className, isAmount(className) && 'amount')}>${title}</th>`,
-  )}${rowActions ? html`<th class="col-actions roomy"><span class="visually-hidden">Actions</span></th>` : nothing}</tr>`;
+  )}${rowActions ? actionsHead() : nothing}</tr>`;
+}
+
+/** Above the buttons of rows that have a menu in their place on a phone. */
+export function actionsHead(): TemplateResult {
+  return html`<th class="col-actions folds"><span class="visually-hidden">Actions</span></th>`;
 }
 
 export function rowTemplate<Row extends ListedRecord>(parts: RowParts<Row>, row: Row, isTicked?: boolean) {
@@ -65,7 +70,7 @@ export function rowTemplate<Row extends ListedRecord>(parts: RowParts<Row>, row:
             aria-label="Select ${name}" .checked=${isTicked}></td>`
     }
     ${parts.columns.map((column, index) => cellTemplate(column, row, index === 0 && parts.open !== undefined))}
-    ${parts.rowActions ? html`<td class="row-actions roomy">${actionButtons(parts.rowActions, row, name)}</td>` : nothing}
+    ${parts.rowActions ? html`<td class="row-actions folds">${actionButtons(parts.rowActions, row, name)}</td>` : nothing}
   </tr>`;
 }
 
@@ -89,19 +94,26 @@ function cellTemplate<Row>({ className, leads, show }: Column<Row>, row: Row, is
 
 /** Out of the way of Tab: the keys of the row do the same. */
 function actionButtons<Row>(actions: readonly RowAction<Row>[], row: Row, name: string): Content {
+  const offered = offeredActions(actions, row);
+  if (offered.length === 0) return null;
   const needsMenu = actions.length > buttonsAtMost;
-  const shown = offeredActions(needsMenu ? actions.slice(0, buttonsAtMost - 1) : actions, row);
-  return [
-    ...shown.map(
-      (action) => html`<button type="button" tabindex="-1" data-action=${actions.indexOf(action)} title=${action.text}
-        class=${classesOf('row-button', action.icon === 'delete' && 'delete', !action.reads && 'writes')}
-        aria-label="${action.text} ${name}">${icon(action.icon)}</button>`,
-    ),
-    needsMenu
-      ? html`<button type="button" tabindex="-1" class="row-button" title="More" aria-label="More for ${name}"
-          aria-haspopup="menu">${icon('more')}</button>`
-      : null,
-  ];
+  const shown = needsMenu ? offeredActions(actions.slice(0, buttonsAtMost - 1), row) : offered;
+  const buttons = shown.map(
+    (action) => html`<button type="button" tabindex="-1" data-action=${actions.indexOf(action)} title=${action.text}
+      class=${classesOf('row-button roomy', action.icon === 'delete' && 'delete', !action.reads && 'writes')}
+      aria-label="${action.text} ${name}">${icon(action.icon)}</button>`,
+  );
+  const writes = !offered.some(({ reads }) => reads) && 'writes';
+  // The last button of a row always shows.
+  return needsMenu
+    ? [buttons, menuButton(name, classesOf(writes))]
+    : [menuButton(name, classesOf('unless-roomy', writes)), buttons];
+}
+
+/** Opens a menu with all that the row offers. With the class `unless-roomy` it is there only where buttons have no room. */
+export function menuButton(name: string, className: string): TemplateResult {
+  return html`<button type="button" tabindex="-1" class=${classesOf('row-button', className)} title="More"
+    aria-label="More for ${name}" aria-haspopup="menu">${icon('more')}</button>`;
 }
 
 const isDate = (className = '') => className.includes('col-date');

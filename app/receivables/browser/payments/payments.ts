@@ -29,7 +29,7 @@ const paymentList = mountRecordList<CustomerPayment, PaymentSummary>('payments',
       leads: true,
       show: (payment) => listedAmount(payment.payment_amount, payment.currency),
     },
-    { title: 'Status', className: 'col-status roomy', show: statusBadge },
+    { title: 'Status', className: 'col-status', show: statusBadge },
   ],
   nameOf: (payment) => payment.payment_number,
   figures: [
