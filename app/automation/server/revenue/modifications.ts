@@ -311,14 +311,21 @@ async function endObligations(change: Change, ids: readonly number[]): Promise<n
   return dropUnrecognized(client, contract.id, ids);
 }
 
-/** Each amount goes from the day that got it, so that later periods don't keep revenue which an earlier one lacks. */
+/**
+ * Each amount goes from the day that got it, so that later periods don't keep revenue which an earlier one lacks. Corrections
+ * of it that are dated earlier go with it.
+ */
 async function takeBackLater({ client, caller, contract, date }: Change, ids: readonly number[]): Promise<void> {
   await cancelPending(client, ids);
   const { rows } = await client.query<{ id: number }>(
-    `INSERT INTO revenue_recognition_entries
+    `WITH recognized AS (
+       SELECT *, sum(recognition_amount) FILTER (WHERE period_end <= $2) OVER (PARTITION BY obligation_id) AS earned
+       FROM revenue_recognition_entries WHERE obligation_id = ANY ($1) AND status = 'recognized'
+     )
+     INSERT INTO revenue_recognition_entries
        (company_id, contract_id, obligation_id, period_number, period_end, recognition_amount, is_planned)
      SELECT company_id, contract_id, obligation_id, 0, period_end, -sum(recognition_amount), FALSE
-     FROM revenue_recognition_entries WHERE obligation_id = ANY ($1) AND status = 'recognized' AND period_end > $2
+     FROM recognized WHERE period_end > $2 OR earned < 0
      GROUP BY company_id, contract_id, obligation_id, period_end HAVING sum(recognition_amount) <> 0 RETURNING id`,
     [ids, date],
   );
