@@ -1,6 +1,7 @@
 // Runs automated jobs, by schedule and by button. Each run has a row of its own, and no job runs twice at a time.
 import { refusalOf } from '../../../frame/server/answers.ts';
 import { database, isConnectionError, transaction, withOwnConnection } from '../../../frame/server/database.ts';
+import { fewAtOnce } from '../../../frame/server/few-at-once.ts';
 import type { Job } from '../../../frame/server/jobs.ts';
 import { Refusal } from '../../../frame/server/refusal.ts';
 import type { CompanyCall } from '../../../frame/server/routes.ts';
@@ -24,29 +25,15 @@ const runLocks = 7_301_006;
 
 export const automatedJobs: Job = { name: 'Automated jobs', schedule: '* * * * *', run: checkAndRunDueJobs };
 
-/** Each run holds a connection of its own, and the database has few of them for everybody. */
-const mostOfOne = 3;
-const runsByPerson = new Map<number, number>();
+/** Each run holds a connection of its own. */
+const fewRuns = fewAtOnce(3, 'Three of your jobs are running already. Wait until one of them is done.');
 
 export async function runJobNow(call: CompanyCall, id: number): Promise<JobResult & { run_id: number }> {
   const job = await readJob(call.companyId, id);
   requireJobRole(call, job);
-  const answer = await asOneOfFew(call.user.id, () => unlessRunning(id, () => run(job, call.localUserId)));
+  const answer = await fewRuns(call, () => unlessRunning(id, () => run(job, call.localUserId)));
   if (!answer) throw new Refusal(409, 'This job is running already.');
   return answer;
-}
-
-async function asOneOfFew<Result>(userId: number, work: () => Promise<Result>): Promise<Result> {
-  const count = runsByPerson.get(userId) ?? 0;
-  if (count >= mostOfOne) throw new Refusal(429, `You have ${count} jobs running. Wait until one of them is done.`);
-  runsByPerson.set(userId, count + 1);
-  try {
-    return await work();
-  } finally {
-    const left = runsByPerson.get(userId)! - 1;
-    if (left > 0) runsByPerson.set(userId, left);
-    else runsByPerson.delete(userId);
-  }
 }
 
 export async function checkAndRunDueJobs(): Promise<void> {

@@ -5,6 +5,7 @@ import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { database } from '../../../frame/server/database.ts';
 import { answerFile } from '../../../frame/server/downloads.ts';
+import { fewAtOnce } from '../../../frame/server/few-at-once.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import type { CompanyCall, Route } from '../../../frame/server/routes.ts';
 import { runInWorker } from '../../../frame/server/workers.ts';
@@ -40,22 +41,27 @@ const quickRows = 300;
 /** A thousand pages. */
 const mostRows = 50_000;
 
+/** Their state of the books is held on a connection until the last row is read. */
+const fewLedgers = fewAtOnce(2, 'Two of your ledgers are being made already. Wait until one of them is done.');
+
 /** Of ledgers the page has only some rows. It sends their parameters as `query`, and its `filters` in words. */
 function readLedger(call: CompanyCall, name: WholeLedgerName, company: string) {
   const { query, filters } = fieldsOf(call.body);
   const parameters = Object.fromEntries(Object.entries(fieldsOf(query)).map(([key, value]) => [key, textOf(value)]));
   const request = { companyId: call.companyId, query: parameters, body: undefined };
-  return reportSnapshot(async (client) => {
-    const ledger = await readWhole(name, client, request, { company, filters: textsOf(filters) });
-    const parts: string[] = [];
-    let count = 0;
-    for await (const rows of ledger.parts) {
-      count += rows.length;
-      if (count > mostRows) throw badRequest(tooLong);
-      parts.push(JSON.stringify(rows));
-    }
-    return { table: ledger.table, parts };
-  });
+  return fewLedgers(call, () =>
+    reportSnapshot(async (client) => {
+      const ledger = await readWhole(name, client, request, { company, filters: textsOf(filters) });
+      const parts: string[] = [];
+      let count = 0;
+      for await (const rows of ledger.parts) {
+        count += rows.length;
+        if (count > mostRows) throw badRequest(tooLong);
+        parts.push(JSON.stringify(rows));
+      }
+      return { table: ledger.table, parts };
+    }),
+  );
 }
 
 export async function drawReportPaper(paper: ReportPaper): Promise<Buffer> {

@@ -1,6 +1,7 @@
 // The year's reports for the accountant: made, sent and taken back.
 import { actorOf } from '../../../frame/server/audit.ts';
 import { answerFile } from '../../../frame/server/downloads.ts';
+import { fewAtOnce } from '../../../frame/server/few-at-once.ts';
 import { type CompanyCall, pathId, type Route } from '../../../frame/server/routes.ts';
 import {
   listSends,
@@ -17,13 +18,17 @@ const senderOf = (call: CompanyCall): Sender => {
   return { companyId: call.companyId, actor: actorOf(call), name: call.user.username || null };
 };
 
+/** While the ledger is read, its state of the books is held on a connection. */
+const fewBuilds = fewAtOnce(2, 'Two of your packages are being made already. Wait until one of them is done.');
+
 export const packageRoutes: Route[] = [
   {
     method: 'POST',
     path: '/api/tax/package/build',
     writes: 'viewersToo',
     failure: 'Failed to build the tax package',
-    handle: async (call) => answerFile(call, await buildTaxPackage(call.companyId, call.user.id, call.body)),
+    handle: async (call) =>
+      answerFile(call, await fewBuilds(call, () => buildTaxPackage(call.companyId, call.user.id, call.body))),
   },
   {
     method: 'GET',

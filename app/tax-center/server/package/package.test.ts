@@ -57,6 +57,8 @@ test('the package holds the chosen reports of the tax year', async () => {
     'December 31, 2025, accrual basis',
   ])
     assert.ok(text.includes(expected), expected);
+  const atOnce = await Promise.all([1, 2, 3].map(() => build(packageReports, 'pdf')));
+  assert.deepEqual(atOnce.map(({ status }) => status).sort(), [200, 200, 429], 'others need the database, too');
   const csv = await (await build(['trialBalance', 'expenseBreakdown'], 'csv')).text();
   assert.match(csv, /^"2025 Tax Package"\n"Oak & Pine, LLC"\n\n"Trial Balance"\n/);
   assert.match(csv, /\n"Rent","75.0%",1500.00\n/);
