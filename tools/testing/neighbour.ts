@@ -28,9 +28,11 @@ const columnsOfRecords = `
   WITH RECURSIVE planted AS (
     SELECT attrelid AS id FROM pg_attribute WHERE attname = 'company_id'
     UNION
-    -- What these refer to, such as groups of companies, which are no company's own. People are there already.
-    SELECT confrelid FROM planted JOIN pg_constraint ON contype = 'f' AND conrelid = planted.id
-    WHERE confrelid NOT IN ('users'::regclass, 'user_roles'::regclass)
+    -- What these refer to, such as groups of companies, which are no company's own, and what refers to them, such as the
+    -- milestones of a contract. People are there already.
+    SELECT other FROM planted
+      JOIN pg_constraint ON contype = 'f' AND planted.id IN (conrelid, confrelid), unnest(ARRAY[conrelid, confrelid]) other
+    WHERE other NOT IN ('users'::regclass, 'user_roles'::regclass)
   ), rules AS (
     SELECT conrelid, key AS attnum, min((regexp_match(pg_get_constraintdef(oid), '''([^'']*)''::'))[1]) AS first_text
     FROM pg_constraint, unnest(conkey) key WHERE contype = 'c' GROUP BY conrelid, key

@@ -8,7 +8,7 @@ import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, formatMoney } from '../../../frame/common/money.ts';
 import { auditChange } from '../../../frame/server/audit.ts';
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
-import { badRequest, forbidden, notFound } from '../../../frame/server/refusal.ts';
+import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { insertRow } from '../../../frame/server/rows.ts';
@@ -259,13 +259,12 @@ export async function completeMilestone(companyId: number, id: number, completed
   const date = isEmptyField(completedDate) ? todayLocal() : readDate(completedDate);
   if (date === null) throw badRequest('completed_date is no valid date');
   await transaction(async (client) => {
-    const { rows } = await client.query<{ company_id: number; contract_id: number }>(
-      `SELECT company_id, contract_id FROM revenue_milestones milestone
-       JOIN revenue_contracts contract ON contract.id = contract_id WHERE milestone.id = $1`,
-      [id],
+    const { rows } = await client.query<{ contract_id: number }>(
+      `SELECT contract_id FROM revenue_milestones milestone
+       JOIN revenue_contracts contract ON contract.id = contract_id WHERE milestone.id = $1 AND company_id = $2`,
+      [id, companyId],
     );
     if (!rows[0]) throw notFound('Milestone not found');
-    if (rows[0].company_id !== companyId) throw forbidden('Access denied');
     await holdContract(client, companyId, rows[0].contract_id);
     await client.query(
       `WITH completed AS (
