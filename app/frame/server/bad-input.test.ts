@@ -56,7 +56,7 @@ const asksOutside = ({ path }: Route) => path === '/api/exchange-rates/refresh';
  * what they are sent counts as an account at such a service, if it is stored last.
  */
 const isUnconnected = (body: any) =>
-  /^(No (active )?payroll connection found|TaxBandits (API credentials not|auth failed|did not answer: it could not be reached)|Discord integration not configured)/.test(
+  /^(No (active )?payroll connection found|TaxBandits (API credentials not|auth failed|did not answer)|Discord integration not configured)/.test(
     body?.error,
   );
 /** Whatever they are sent, they save all data of the installation, again and again. */
