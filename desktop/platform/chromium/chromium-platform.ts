@@ -128,6 +128,8 @@ export class ChromiumPlatform implements Platform {
       executablePath: browser,
       headless,
       viewport: null,
+      // Without a language of the system it is very slow in folders with names such as "Jürgen".
+      env: { LANG: 'C.UTF-8', ...process.env },
       // Its sandbox works neither for root nor in most containers, and it shows our own pages only.
       chromiumSandbox: false,
     });
