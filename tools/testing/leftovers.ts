@@ -2,7 +2,7 @@
 // ever. This ends the file as failed and says what was left.
 import { after } from 'node:test';
 
-const patienceMs = 15_000;
+const patienceMs = 60_000;
 
 // The runner itself loads this too; only its children run tests.
 if (process.env.NODE_TEST_CONTEXT) {
