@@ -3,6 +3,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openReview } from '../../../tools/testing/bank-review.ts';
+import { letCrowdWork } from '../../../tools/testing/crowd.ts';
 import { readPayables } from '../../../tools/testing/payables.ts';
 import { randomNumbers } from '../../../tools/testing/random-numbers.ts';
 import { checkReceivables } from '../../../tools/testing/receivables.ts';
@@ -43,12 +44,12 @@ test('each bank line is booked at most once, whatever many clients do at once', 
   await bringAll();
   const conditions = { description_contains: 'RULED' };
   await books.post('/api/matching-rules', { name: 'Ruled', conditions, account_id: accounts.Rent, auto_confirm: true });
-  const outcomes = new Map<string, number>();
+  const outcomes = new Set<string>();
   /** Entries that people have written themselves, by id, as long as nobody asks to delete them. */
   const written = new Set<number>();
 
-  const work = async (client: number) => {
-    const random = randomNumbers(client + 1);
+  const work = async (seed: number) => {
+    const random = randomNumbers(seed);
     const pick = <Each>(options: readonly Each[]) => options[random(options.length)];
     const waiting = async () => (await list()).transactions;
     const accepted = async () => (await list('accepted')).transactions;
@@ -111,10 +112,11 @@ test('each bank line is booked at most once, whatever many clients do at once', 
       const answer = await steps[name]!();
       if (!answer) continue;
       assert.ok(answer.status < 500, `${name}: ${JSON.stringify(answer.body)}`);
-      if (answer.status < 300) outcomes.set(name, (outcomes.get(name) ?? 0) + 1);
+      if (answer.status < 300) outcomes.add(name);
     }
   };
-  await Promise.all(Array.from({ length: clients }, (_, client) => work(client)));
+  const names = ['assign', 'accept', 'undo', 'confirmExisting', 'run', 'enter', 'deleteAccepted'];
+  await letCrowdWork(clients, work, () => names.filter((name) => !outcomes.has(name)));
 
   const payments = await query('SELECT FROM customer_payments WHERE company_id = $1', [companyId]);
   assert.ok(payments.rowCount > 0, 'Some of the lines have paid invoices');
@@ -142,8 +144,4 @@ test('each bank line is booked at most once, whatever many clients do at once', 
     [companyId, [...written]],
   );
   assert.deepEqual(orphans, [], 'Every posted entry belongs to the line for which it was posted');
-  const missing = ['assign', 'accept', 'undo', 'confirmExisting', 'run', 'enter', 'deleteAccepted'].filter(
-    (name) => !outcomes.has(name),
-  );
-  assert.deepEqual(missing, [], 'Every kind of step has succeeded');
 });

@@ -2,6 +2,7 @@
 // every bill knows what was paid on it, no payment pays more than it took, and the ledger owes each vendor the same.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { letCrowdWork } from '../../../tools/testing/crowd.ts';
 import { readPayables } from '../../../tools/testing/payables.ts';
 import { randomNumbers } from '../../../tools/testing/random-numbers.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
@@ -18,10 +19,11 @@ test('bills, payments, credits and ledger agree whatever many clients do at once
   const vendorIds: number[] = [];
   for (const vendor_name of ['Northern Paper', 'Lamp & Co'])
     vendorIds.push((await books.post('/api/vendors', { vendor_name })).body.id);
-  const outcomes = new Map<string, number>();
+  const outcomes = new Set<string>();
+  let names: string[] = [];
 
-  const work = async (client: number) => {
-    const random = randomNumbers(client + 1);
+  const work = async (seed: number) => {
+    const random = randomNumbers(seed);
     const pick = <Each>(list: readonly Each[]) => list[random(list.length)]!;
     const amount = () => (random(6000) + 1) / 100;
     const vendor_id = () => pick(vendorIds);
@@ -114,17 +116,17 @@ test('bills, payments, credits and ledger agree whatever many clients do at once
         return bill && books.delete(`/api/bills/${bill.id}`);
       },
     };
+    names = Object.keys(steps);
     for (let step = 0; step < stepsEach; step += 1) {
       const name = step < 4 || random(4) === 0 ? pick(['bill', 'pay']) : pick(Object.keys(steps));
       const answer = await steps[name]!();
       if (!answer) continue;
       assert.ok(answer.status < 500, `${name}: ${JSON.stringify(answer.body)}`);
-      if (answer.status < 300) outcomes.set(name, (outcomes.get(name) ?? 0) + 1);
+      if (answer.status < 300) outcomes.add(name);
     }
   };
-  await Promise.all(Array.from({ length: clients }, (_, client) => work(client)));
+  await letCrowdWork(clients, work, () => names.filter((name) => !outcomes.has(name)));
   const owed = await readPayables(books.companyId);
   const vendors = (await books.get('/api/vendors')).body.filter((vendor: any) => vendor.balance !== 0);
   assert.deepEqual(Object.fromEntries(vendors.map((vendor: any) => [vendor.vendor_name, vendor.balance])), owed);
-  assert.equal(outcomes.size, 13, `Every kind of step has succeeded: ${JSON.stringify([...outcomes])}`);
 });

@@ -3,6 +3,7 @@
 // is in two payroll files or on two invoices.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { letCrowdWork } from '../../../tools/testing/crowd.ts';
 import { randomNumbers } from '../../../tools/testing/random-numbers.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
 import type { Answer } from '../../../tools/testing/session.ts';
@@ -28,11 +29,11 @@ test('punches, payroll files and invoices agree whatever many clients do at once
       return { login, id: await hire(books, name, { user_id: login.userId }) };
     }),
   );
-  const outcomes = new Map<string, number>();
+  const outcomes = new Set<string>();
   const payrollHours: number[] = [];
 
-  const work = async (client: number) => {
-    const random = randomNumbers(client + 1);
+  const work = async (seed: number) => {
+    const random = randomNumbers(seed);
     const pick = <Each>(list: readonly Each[]) => list[random(list.length)]!;
     const day = () => `2026-03-${String(2 + random(14)).padStart(2, '0')}`;
     const times = () => {
@@ -81,13 +82,11 @@ test('punches, payroll files and invoices agree whatever many clients do at once
       const name = pick(names);
       const { status, body } = await steps[name]!();
       assert.ok(status < 500, `${name}: ${JSON.stringify(body)}`);
-      const outcome = `${name} ${status < 300 ? 'done' : 'refused'}`;
-      outcomes.set(outcome, (outcomes.get(outcome) ?? 0) + 1);
+      if (status < 300) outcomes.add(name);
     }
   };
-  await Promise.all(Array.from({ length: clients }, (_, client) => work(client)));
-  for (const name of ['in', 'out', 'approve', 'edit', 'reject', 'export', 'bill', 'unbill'])
-    assert.ok(outcomes.get(`${name} done`), `Nobody got to ${name}: ${JSON.stringify([...outcomes])}`);
+  const names = ['in', 'out', 'approve', 'edit', 'reject', 'export', 'bill', 'unbill'];
+  await letCrowdWork(clients, work, () => names.filter((name) => !outcomes.has(name)));
 
   const { rows: wrong } = await query(
     `SELECT punch.id, approval_status_of.is_approved, count(entry.id) AS entries
