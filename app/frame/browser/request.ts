@@ -49,12 +49,12 @@ export async function request<Answer = any>(method: string, path: string, body?:
   return (text === '' ? null : JSON.parse(text)) as Answer;
 }
 
-/** A file that the server answers, with the name that the server gives it. */
-export async function requestFile(method: string, path: string, body?: unknown): Promise<File> {
+/** A file that the server answers, with the name that the server gives it, else that of the caller. */
+export async function requestFile(method: string, path: string, body?: unknown, name = 'download'): Promise<File> {
   const answer = await send(method, path, body);
   const content = await answer.blob();
   assertStillWanted(method, answer);
-  return new File([content], fileNameOf(answer) ?? 'download', { type: content.type });
+  return new File([content], fileNameOf(answer) ?? name, { type: content.type });
 }
 
 /** The text of an answer while it arrives, for one that may be larger than what fits into memory. */

@@ -11,6 +11,7 @@ import { chosenFormat, fetchTaxPackage, getTaxPackageReportLabels, getTaxPackage
 import { loadTaxPackageSendHistory } from './send-history.ts';
 
 const modalId = 'taxPackageSendModal';
+const previewText = 'Preview the email';
 
 let context: SendContext | null = null;
 let prepared: PreparedPackage | null = null;
@@ -37,7 +38,7 @@ const modal = mountModal({
     </div>`,
   footer: html`<button type="button" class="btn btn-quiet hidden" id="taxPackageBack" @click=${taxPackageSendBack}>Back</button>
     <span class="spacer"></span><button type="button" class="btn" data-close>Cancel</button>
-    <button type="submit" class="btn btn-primary" id="taxPackageNext">Preview the email</button>`,
+    <button type="submit" class="btn btn-primary" id="taxPackageNext">${previewText}</button>`,
   async onOpen() {
     showStep(1);
     proposedSubject = '';
@@ -80,7 +81,7 @@ function showStep(step: 1 | 2): void {
   document.getElementById('taxPackageStep1')!.classList.toggle('hidden', step === 2);
   document.getElementById('taxPackageStep2')!.classList.toggle('hidden', step === 1);
   document.getElementById('taxPackageBack')!.classList.toggle('hidden', step === 1);
-  document.getElementById('taxPackageNext')!.textContent = step === 1 ? 'Preview the email' : 'Send';
+  document.getElementById('taxPackageNext')!.textContent = step === 1 ? previewText : 'Send';
 }
 
 /** What was typed stays. */
@@ -108,7 +109,11 @@ async function taxPackageSendPreview(): Promise<void> {
     complainAbout(field('accountantEmail'), 'Enter a valid email address for your accountant.');
     return;
   }
-  const answer = await request<PreparedPackage>('POST', '/api/tax/package/prepare', message());
+  const button = document.getElementById('taxPackageNext')!;
+  button.textContent = 'Preparing...';
+  const answer = await request<PreparedPackage>('POST', '/api/tax/package/prepare', message()).finally(() => {
+    button.textContent = previewText;
+  });
   const subject = field('subject');
   if (subject.value === '' || subject.value === proposedSubject) subject.value = answer.subject;
   proposedSubject = answer.subject;

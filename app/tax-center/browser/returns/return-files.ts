@@ -26,12 +26,16 @@ async function whileBusy<Result>(id: string, words: string, work: () => Promise<
   }
 }
 
+// For answers that come without a name.
+const trialBalanceName = (format: string) => `tax-trial-balance-${shown.taxYear}.${format}`;
+const worksheetName = () => `return-worksheet-${shown.taxYear}.csv`;
+
 export async function downloadTaxTrialBalance(format: 'csv' | 'xlsx'): Promise<void> {
   const whole = (document.getElementById('taxTbWhole') as HTMLInputElement | null)?.checked ? '1' : '0';
   const path = `/api/tax/trial-balance-export?taxYear=${shown.taxYear}&format=${format}&whole=${whole}`;
   await whileBusy(format === 'xlsx' ? 'taxTbXlsxBtn' : 'taxTbCsvBtn', 'Preparing…', async () => {
     try {
-      saveFile(await requestFile('GET', path));
+      saveFile(await requestFile('GET', path, undefined, trialBalanceName(format)));
       showNotice('Tax trial balance downloaded', 'success');
     } catch (error) {
       showNotice(`Could not export the tax trial balance: ${reasonOf(error, 'export failed')}`, 'error');
@@ -43,7 +47,7 @@ const worksheetPath = (format: string) => `/api/tax/return-worksheet?taxYear=${s
 
 export async function downloadReturnWorksheetCsv(): Promise<void> {
   try {
-    saveFile(await requestFile('GET', worksheetPath('csv')));
+    saveFile(await requestFile('GET', worksheetPath('csv'), undefined, worksheetName()));
   } catch (error) {
     showNotice(`Could not export the worksheet: ${reasonOf(error, 'export failed')}`, 'error');
   }
@@ -70,13 +74,17 @@ export async function openReturnWorksheet(): Promise<void> {
 
 /** The two CSV files that go with a package. Null when the server refuses one. */
 export const getReturnWorksheetFile = (): Promise<PackageFile | null> =>
-  readAttachment(worksheetPath('csv'), 'Return Worksheet');
+  readAttachment(worksheetPath('csv'), 'Return Worksheet', worksheetName());
 export const getTaxTrialBalanceFile = (): Promise<PackageFile | null> =>
-  readAttachment(`/api/tax/trial-balance-export?taxYear=${shown.taxYear}&format=csv&whole=1`, 'Tax Trial Balance');
+  readAttachment(
+    `/api/tax/trial-balance-export?taxYear=${shown.taxYear}&format=csv&whole=1`,
+    'Tax Trial Balance',
+    trialBalanceName('csv'),
+  );
 
-async function readAttachment(path: string, label: string): Promise<PackageFile | null> {
+async function readAttachment(path: string, label: string, name: string): Promise<PackageFile | null> {
   try {
-    return await attachmentOf(await requestFile('GET', path), label);
+    return await attachmentOf(await requestFile('GET', path, undefined, name), label);
   } catch (error) {
     if (error instanceof RequestError) return null;
     throw error;

@@ -107,7 +107,7 @@ export const reloadTaxTab = (): Promise<void> => showTaxTab(openTab);
 
 async function chooseYear({ target }: Event): Promise<void> {
   shown.taxYear = Number((target as HTMLSelectElement).value);
-  await loadTaxCenter(openTab);
+  await loadTaxCenter();
 }
 
 async function chooseForm({ target }: Event): Promise<void> {

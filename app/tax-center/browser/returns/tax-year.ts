@@ -15,6 +15,8 @@ publishValue('currentTaxYear', () => shown.taxYear);
 /** For views that have a year of their own. */
 export const shownYear = () => ({ year: String(shown.taxYear) });
 
+publishValue('TaxLineMapper', () => taxLineCatalogue(shown.taxYear));
+
 /** The chosen return as the year's forms print it. */
 export const shownForm = (): TaxForm => taxLineCatalogue(shown.taxYear).FORMS[shown.form];
 
