@@ -44,7 +44,6 @@ export async function startEfileService(): Promise<EfileService> {
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   for (const name of ['API_URL', 'AUTH_URL', 'SANDBOX_API_URL', 'SANDBOX_AUTH_URL'])
     process.env[`TAXBANDITS_${name}`] = address;
-  process.env.TAXBANDITS_TIMEOUT_MS = '2000';
   return service;
 }
 

@@ -6,7 +6,7 @@ import { startPackageRelay } from '../../../../tools/testing/package-relay.ts';
 import { readPdf } from '../../../../tools/testing/pdf.ts';
 import { expectRefusal } from '../../../../tools/testing/refusal.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
-import { query } from '../../../frame/server/database.ts';
+import { query, transaction } from '../../../frame/server/database.ts';
 import { createTransaction } from '../../../ledger/server/journal/journal.ts';
 import { packageReports } from '../../common/package/package-reports.ts';
 
@@ -57,7 +57,14 @@ test('the package holds the chosen reports of the tax year', async () => {
     'December 31, 2025, accrual basis',
   ])
     assert.ok(text.includes(expected), expected);
-  const atOnce = await Promise.all([1, 2, 3].map(() => build(packageReports, 'pdf')));
+  const builds = await transaction(async (client) => {
+    // Nobody gets the ledger before all have asked for it.
+    await client.query('LOCK TABLE transaction_entries');
+    const started = [1, 2, 3].map(() => build(packageReports, 'pdf'));
+    await Promise.race(started);
+    return started;
+  });
+  const atOnce = await Promise.all(builds);
   assert.deepEqual(atOnce.map(({ status }) => status).sort(), [200, 200, 429], 'others need the database, too');
   const csv = await (await build(['trialBalance', 'expenseBreakdown'], 'csv')).text();
   assert.match(csv, /^"2025 Tax Package"\n"Oak & Pine, LLC"\n\n"Trial Balance"\n/);
