@@ -97,7 +97,7 @@ const vendorHistory: HistorySources = {
 
 const dueAtMost = 5;
 
-function readVendorBalance(companyId: number, vendorId: number): Promise<VendorBalance> {
+export function readVendorBalance(companyId: number, vendorId: number): Promise<VendorBalance> {
   return readSnapshot(async (client) => {
     await findParty(client, vendorKind, companyId, vendorId);
     const { rows } = await client.query<Omit<VendorBalance, 'due'>>(

@@ -15,16 +15,27 @@ export interface PreparedReport<Answer> {
   compute(): Promise<Answer>;
 }
 
+type Prepare<Answer> = (client: Runner) => Promise<PreparedReport<Answer>>;
+
 /** Answers a report from one state of the books: the kept one, or a new one, which is kept. */
-export async function cachedReport<Answer>(
-  companyId: number,
-  type: string,
-  prepare: (client: Runner) => Promise<PreparedReport<Answer>>,
-): Promise<Answer> {
+export async function cachedReport<Answer>(companyId: number, type: string, prepare: Prepare<Answer>): Promise<Answer> {
+  try {
+    return await readOrCompute(companyId, type, prepare);
+  } catch (error) {
+    if (!(error instanceof UnreadableCache)) throw error;
+    console.error('Report cache read error:', error.cause);
+    // The snapshot ended with that statement; the books themselves can still be read.
+    return reportSnapshot(async (client) => (await prepare(client)).compute());
+  }
+}
+
+class UnreadableCache extends Error {}
+
+async function readOrCompute<Answer>(companyId: number, type: string, prepare: Prepare<Answer>): Promise<Answer> {
   const { answer, keep } = await reportSnapshot(async (client) => {
     const startedAt = performance.now();
     const { key, compute } = await prepare(client);
-    const kept = key === null ? null : await findReport<Answer>(client, companyId, type, key);
+    const kept = key === null ? null : await findReport<Answer>(client, companyId, type, key).catch(refuseCache);
     if (kept?.report) return { answer: kept.report };
     const answer = await compute();
     const elapsedMs = performance.now() - startedAt;
@@ -33,6 +44,10 @@ export async function cachedReport<Answer>(
   // Nobody waits for that.
   void keep?.();
   return answer;
+}
+
+function refuseCache(cause: unknown): never {
+  throw new UnreadableCache('The kept report could not be read', { cause });
 }
 
 /** Null when nothing is kept that holds for the books as they are. */

@@ -114,7 +114,11 @@ test('entries of a party are listed for its own company only', async () => {
       { customerId: id?.toString() },
     );
   const { customer, transactions, summary } = await run(customer_id);
-  assert.equal(customer.customer_name, 'Harbour Hotel');
+  assert.deepEqual(
+    [customer.customer_name, customer.balance],
+    ['Harbour Hotel', 1169.01],
+    'Drafts count on the customer, here and on the own page',
+  );
   assert.equal(summary.transactionCount, transactions.length);
   assert.match(transactions[0].accounts_involved, /Accounts Receivable/);
   await assert.rejects(run(undefined), { message: 'Customer ID is required', statusCode: 400 });

@@ -10,6 +10,8 @@ import { invoiceBalanceSql, invoiceDollarsSql } from '../../../parties/server/cu
 import { findParty } from '../../../parties/server/parties.ts';
 import { billBalanceSql } from '../../../parties/server/vendors.ts';
 import { isPayableSql } from '../../../purchases/server/bills/bill-kind.ts';
+import { readVendorBalance } from '../../../purchases/server/vendor-history.ts';
+import { readCustomerBalance } from '../../../receivables/server/customer-history.ts';
 import { isOwedSql } from '../../../sales/server/invoices/invoice-kind.ts';
 import { sumAmounts } from '../../common/amounts.ts';
 import { type ReportCall, readPeriod } from '../engine/report-scope.ts';
@@ -44,17 +46,24 @@ export async function chartReportHandler({ companyId }: ReportCall) {
 
 const invoiceNotes = ', (SELECT max(notes) FROM invoices WHERE transaction_id = entry.id) AS notes';
 
-export const customerTransactionsHandler = (call: ReportCall) => listTransactions(call, customerKind, invoiceNotes);
-export const vendorTransactionsHandler = (call: ReportCall) => listTransactions(call, vendorKind, '');
+export const customerTransactionsHandler = (call: ReportCall) =>
+  listTransactions(call, customerKind, readCustomerBalance, invoiceNotes);
+export const vendorTransactionsHandler = (call: ReportCall) => listTransactions(call, vendorKind, readVendorBalance);
 
-/** The entries that carry the party. */
-async function listTransactions(call: ReportCall, kind: PartyKind, notes: string) {
+/** The entries that carry the party, and what is owed by now. */
+async function listTransactions(
+  call: ReportCall,
+  kind: PartyKind,
+  readBalance: (companyId: number, id: number) => Promise<{ outstanding: number }>,
+  notes = '',
+) {
   const { companyId, query } = call;
   const { entityType, word } = kind;
   if (!query[`${entityType}Id`]) throw badRequest(`${word} ID is required`);
   const { from, to } = readPeriod(call);
   const id = readId(query[`${entityType}Id`]) ?? 0;
   const party = await findParty(database, kind, companyId, id);
+  const { outstanding: balance } = await readBalance(companyId, id);
   const { rows } = await database.query<{ total_amount: number }>(
     `SELECT id, transaction_date, description, reference_number AS reference, transaction_type, total_amount::float8 AS total_amount,
        (SELECT string_agg(DISTINCT account_name, ', ') FROM transaction_entries line JOIN accounts ON accounts.id = account_id
@@ -66,7 +75,7 @@ async function listTransactions(call: ReportCall, kind: PartyKind, notes: string
   );
   const totalAmount = sumAmounts(rows.map((row) => row.total_amount));
   return {
-    [entityType]: party,
+    [entityType]: { ...party, balance },
     dateFrom: from,
     dateTo: to,
     transactions: rows,

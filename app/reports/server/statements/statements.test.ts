@@ -292,9 +292,13 @@ test('a kept report is served until something changes, and only to its company',
        WHERE company_id = $1 AND report_data::jsonb #>> '{totals,netIncome}' = '10'`,
       [books.companyId],
     );
-  for (let tries = 0; tries < 100 && (await change()).rowCount === 0; tries += 1) await setTimeout(20);
+  while ((await change()).rowCount === 0) await setTimeout(20);
   assert.equal(await net(), -1, 'It comes from the cache');
   assert.equal(await net(other), 0);
   assert.equal((await books.post('/api/reports/invalidate-cache')).status, 200);
   assert.equal(await net(), 10);
+
+  await query('ALTER TABLE report_cache RENAME TO lost_cache');
+  assert.equal(await net(), 10, 'A broken cache costs time, not the report');
+  await query('ALTER TABLE lost_cache RENAME TO report_cache');
 });
