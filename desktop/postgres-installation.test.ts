@@ -105,12 +105,15 @@ test('a failed installation is explained without its password, and none starts a
   deepEqual([text?.includes('No space left'), text?.includes(password), password.length], [true, false, 24]);
   equal(await shell.database.loadCredentials(), null);
 
-  // Two seconds after this step has opened the installation would start.
+  // Two seconds after this step has opened the installation would start. The page's clock stands still until Back is pressed.
+  await setup.clock.install();
+  await setup.clock.pauseAt(Date.now() + 60_000);
   await setup.getByRole('button', { name: 'Back' }).click();
   await setup.getByRole('button', { name: 'This Computer' }).click();
   await setup.getByRole('button', { name: 'Continue' }).click();
   await setup.getByText('Database Setup Required').waitFor();
   await setup.getByRole('button', { name: 'Back' }).click();
-  await setTimeout(2500);
+  await setup.clock.runFor(2500);
+  await setTimeout(500);
   equal(readFileSync(runs, 'utf8'), password);
 });

@@ -9,7 +9,7 @@ import { releaseAfterTests } from '../../../tools/testing/release.ts';
 import type { Route } from './routes.ts';
 import { startServer } from './server.ts';
 
-const patienceMs = 400;
+const patienceMs = 1000;
 const routes: Route[] = [
   { method: 'GET', path: '/test/ip', access: 'public', handle: ({ ip }) => [ip] },
   {

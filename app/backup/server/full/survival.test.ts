@@ -57,7 +57,7 @@ async function crashDatabase(): Promise<void> {
 
 /** Without what the server's jobs note for themselves. */
 async function readBooks(): Promise<string> {
-  const { system_settings, report_cache, ...books } = await readCompanyData();
+  const { system_settings, report_cache, review_repair_notices, ...books } = await readCompanyData();
   return JSON.stringify(books);
 }
 
