@@ -19,10 +19,12 @@ await bakery.sell('Casco Bay Ferries', '2026-06-15', 25_000);
 
 const button = (name: string | RegExp) => page.getByRole('button', { name }).filter({ visible: true });
 const container = page.locator('#consolidationContainer');
+const opened = (id: string) => page.locator(`#${id}:not([aria-busy])`).waitFor();
 
 test('two companies that bill each other show, after a posted run, only their business with others', async () => {
   await signIn(mill, '/?view=consolidation');
   await button('Create Your First Group').click();
+  await opened('consolidationGroupModal');
   const form = page.locator('#consolidationGroupModal');
   await form.getByLabel('Name').fill('Bread');
   await form.getByLabel('Parent company').selectOption('Portland Flour Mill');
@@ -35,6 +37,8 @@ test('two companies that bill each other show, after a posted run, only their bu
 
   await button('Runs').click();
   await button('New run').click();
+  await page.locator('#runPeriodStart').fill('2026-01-01');
+  await page.locator('#runPeriodEnd').fill('2026-12-31');
   await button('Create and match').click();
   await notice('Matched 2 pair(s), 1 discrepancy(ies), 1 unmatched item(s).');
   await container.getByText('2 pairs ready to eliminate.').waitFor();
@@ -113,6 +117,7 @@ test('two companies that bill each other show, after a posted run, only their bu
 test('cash moves to the other company in both books, and is only taken back there together', async () => {
   await signIn(mill, '/?view=consolidation');
   await button('Transfer').click();
+  await opened('icTransferModal');
   const form = page.locator('#icTransferModal');
   await form.getByLabel('Amount').fill('250');
   for (const [side, name, offset] of [
@@ -149,6 +154,7 @@ test('an entry says in its form which company it is with', async () => {
   const partner = async () => (await mill.get(`/api/transactions/${id}`)).body.intercompany_partner_company_id;
   await page.evaluate((id) => void (window as any).openAdvancedTransactionEditor(id), id);
   const form = page.locator('#enhancedTransactionModal');
+  await opened('enhancedTransactionModal');
   await form.getByLabel('With').waitFor();
   assert.equal(await form.getByLabel('With').inputValue(), String(bakery.companyId));
   await screenshot('journal-partner');

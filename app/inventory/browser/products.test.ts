@@ -8,7 +8,7 @@ const owner = await (await startTestServer()).register();
 const { page, signIn, screenshot, notice } = await openBrowser({ width: 1280 });
 
 const form = page.locator('#productModal');
-const isFilled = () => page.waitForFunction(() => !document.querySelector('.modal[aria-busy="true"]'));
+const opened = (id: string) => page.locator(`#${id}:not([aria-busy])`).waitFor();
 
 test('products are filed by category and take over what it starts them with', async () => {
   const books = await owner.createCompany();
@@ -22,14 +22,14 @@ test('products are filed by category and take over what it starts them with', as
   await signIn(books, '/?view=products');
   await page.getByText('2 × Filled roll').waitFor();
   await page.getByRole('button', { name: 'Breakfast', exact: true }).click();
-  await isFilled();
+  await opened('productModal');
   await form.getByLabel('Default qty').first().fill('3');
   await screenshot('group-form');
   await form.getByRole('button', { name: 'Update Product/Service' }).click();
   await page.getByText('3 × Filled roll').waitFor();
 
   await page.getByRole('button', { name: 'New item' }).click();
-  await isFilled();
+  await opened('productModal');
   await form.getByLabel('Name').fill('Buffet for weddings and conferences, with staff, tableware and everything else');
   await form.getByLabel('Price', { exact: true }).fill('1,250');
   await form.getByLabel('Category').selectOption('Catering');
@@ -49,7 +49,7 @@ test('products are filed by category and take over what it starts them with', as
 
   // Another window has changed the price meanwhile: the form asks before it puts back the old one.
   await buffet.getByRole('button', { name: /^Buffet/ }).click();
-  await isFilled();
+  await opened('productModal');
   await books.put(`/api/products/${saved.id}`, { unit_price: 1300 });
   await form.getByLabel('SKU').fill('BUF');
   await form.getByRole('button', { name: 'Update Product/Service' }).click();
@@ -59,7 +59,7 @@ test('products are filed by category and take over what it starts them with', as
 
   await page.getByRole('button', { name: 'Categories' }).click();
   await page.getByRole('button', { name: 'Add Category' }).click();
-  await isFilled();
+  await opened('productCategoryModal');
   await screenshot('category-form');
   await page.locator('#productCategoryModal').getByLabel('Name').fill('Weddings');
   await page.locator('#productCategoryModal').getByRole('button', { name: 'Save' }).click();

@@ -11,7 +11,7 @@ const { page, signIn, screenshot, notice } = await openBrowser({ width: 1280 });
 
 const form = page.locator('#newCustomerModal');
 const contact = (number: number) => page.locator('#customerContactsList tr').nth(number - 1);
-const isFilled = () => page.waitForFunction(() => !document.querySelector('.modal[aria-busy="true"]'));
+const isFilled = () => page.locator('#newCustomerModal:not([aria-busy])').waitFor();
 const text = (selector: string) => page.locator(selector).innerText();
 
 test('a customer is put on file, billed, found again and put aside', async () => {

@@ -10,7 +10,7 @@ import { query } from '../../../frame/server/database.ts';
 const owner = await (await startTestServer()).register();
 const { page, signIn, screenshot, notice } = await openBrowser({ width: 1280 });
 
-const isFilled = () => page.waitForFunction(() => !document.querySelector('.modal[aria-busy="true"]'));
+const opened = (id: string) => page.locator(`#${id}:not([aria-busy])`).waitFor();
 const tab = (name: string) => page.getByRole('tab', { name, exact: true }).click();
 const modal = (id: string) => page.locator(`#${id}`);
 
@@ -31,7 +31,7 @@ test('ten gift baskets are built from parts at two locations, and shelf and book
   await tab('Locations');
   for (const name of ['Shop', 'Cellar']) {
     await page.getByRole('button', { name: 'New location' }).locator('visible=true').first().click();
-    await isFilled();
+    await opened('inventoryLocationModal');
     await modal('inventoryLocationModal').getByLabel('Name').fill(name);
     if (name === 'Cellar') await screenshot('inventory-location-form');
     await page.getByRole('button', { name: 'Save Location' }).click();
@@ -44,7 +44,7 @@ test('ten gift baskets are built from parts at two locations, and shelf and book
   // Parts come in at both places. A line that lacks something stops the save.
   await tab('Receive');
   await page.getByRole('button', { name: 'Receive your first inventory' }).click();
-  await isFilled();
+  await opened('receiveInventoryModal');
   const receipt = modal('receiveInventoryModal');
   const receiptLine = async (index: number, [product, location, quantity, cost]: string[]) => {
     const line = receipt.locator('#receiptItems > tr').nth(index);
@@ -60,7 +60,7 @@ test('ten gift baskets are built from parts at two locations, and shelf and book
   // The ribbon isn't on file yet.
   await receipt.locator('#receiptItems > tr').nth(3).getByRole('combobox').first().fill('Ribbon (ft)');
   await page.keyboard.press('Enter');
-  await isFilled();
+  await opened('productModal');
   await modal('productModal').getByLabel('Price', { exact: true }).fill('1');
   await page.getByRole('button', { name: 'Save Product/Service' }).click();
   await modal('productModal').waitFor({ state: 'hidden' });
@@ -88,7 +88,7 @@ test('ten gift baskets are built from parts at two locations, and shelf and book
   // The assembly and its recipe are one form.
   await page.goto('/?view=products');
   await page.getByRole('button', { name: 'New item' }).click();
-  await isFilled();
+  await opened('productModal');
   const form = modal('productModal');
   await form.getByLabel('Type').selectOption('Assembly');
   await form.getByLabel('Name').fill('Deluxe gift basket');
@@ -110,9 +110,10 @@ test('ten gift baskets are built from parts at two locations, and shelf and book
   await form.getByRole('button', { name: 'Save Product/Service' }).click();
   await form.waitFor({ state: 'hidden' });
   await page.getByRole('button', { name: 'Deluxe gift basket', exact: true }).click();
-  await isFilled();
+  await opened('productModal');
   await form.getByRole('button', { name: 'Build…' }).click();
   const build = modal('buildAssemblyModal');
+  await opened('buildAssemblyModal');
   await build.getByLabel('Quantity').fill('20');
   await build.getByText('8 short', { exact: true }).waitFor();
   await screenshot('assembly-build-short');
@@ -162,7 +163,7 @@ test('what was counted is posted once, even after a refusal', async () => {
   await screenshot('inventory');
 
   await page.getByRole('button', { name: 'New adjustment' }).click();
-  await isFilled();
+  await opened('inventoryAdjustmentModal');
   const form = modal('inventoryAdjustmentModal');
   const line = (index: number) => form.locator('#adjustmentItems > tr').nth(index);
   for (const [index, name] of ['Flour', 'Salt'].entries()) {
@@ -219,7 +220,7 @@ test('what was counted is posted once, even after a refusal', async () => {
   const dough = await add('/api/products', { ...goods, name: 'Dough', product_type: 'inventory_assembly' });
   await page.goto('/?view=products');
   await page.getByRole('button', { name: 'Dough', exact: true }).click();
-  await isFilled();
+  await opened('productModal');
   await modal('productModal').getByRole('button', { name: 'Import recipes' }).click();
   const file =
     'FullName;ItemInventoryAssemblyLineItemRefFullName;ItemInventoryAssemblyLineQuantity\nDough;Flour;0.5\n;;\nDough;Salt;0.01\nBun;Dough;1\n';
@@ -240,7 +241,10 @@ test('what was counted is posted once, even after a refusal', async () => {
     ],
   );
   await modal('assemblyBomImportModal').getByRole('button', { name: 'Close' }).last().click();
-  assert.equal(await page.locator('#productAssemblyBomList .as-qpu').first().inputValue(), '0.5');
+  // The form behind it reads the new recipe.
+  await page.waitForFunction(
+    () => document.querySelector<HTMLInputElement>('#productAssemblyBomList .as-qpu')?.value === '0.5',
+  );
 
   await page.setViewportSize({ width: 390, height: 844 });
   await screenshot('assembly-form-phone');

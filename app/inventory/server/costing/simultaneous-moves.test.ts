@@ -2,6 +2,7 @@
 // of its movements, and the inventory account holds what the open layers are worth less what was sold short.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { letCrowdWork } from '../../../../tools/testing/crowd.ts';
 import { randomNumbers } from '../../../../tools/testing/random-numbers.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { readStock } from '../../../../tools/testing/stock.ts';
@@ -20,7 +21,6 @@ for (const method of costingMethods)
     const session = await user.createCompany();
     const { companyId } = session;
     await session.put('/api/inventory/settings', { costing_method: method });
-    let builtCount = 0;
     const locationIds: number[] = [];
     for (const location_name of ['Shop', 'Store'])
       locationIds.push((await session.post('/api/inventory/locations', { location_name })).body.id);
@@ -51,8 +51,9 @@ for (const method of costingMethods)
       sets.push((await session.post('/api/products', assembly)).body.id);
     }
 
-    const work = async (client: number) => {
-      const random = randomNumbers(client + 1);
+    const unbuilt = new Set(sets);
+    const work = async (seed: number) => {
+      const random = randomNumbers(seed);
       const receipts: number[] = [];
       const linesOf = (count: number) =>
         Array.from({ length: count }, () => ({
@@ -62,7 +63,7 @@ for (const method of costingMethods)
           unit_cost: (random(900) + 1) / 100,
         }));
       const sell = (number: number, lines: ReturnType<typeof linesOf>) => {
-        const id = client * 100 + number;
+        const id = seed * 100 + number;
         const document = {
           companyId,
           userId: null,
@@ -85,11 +86,10 @@ for (const method of costingMethods)
         else if (choice === 8 && receipts.length > 0)
           await expectSuccess(session.delete(`/api/inventory/receipts/${receipts.shift()}`));
         else if (choice > 9) {
-          const built = await session.post(`/api/products/${sets[random(2)]}/build`, {
-            quantity: (random(30) + 1) / 10,
-          });
+          const set = sets[random(2)]!;
+          const built = await session.post(`/api/products/${set}/build`, { quantity: (random(30) + 1) / 10 });
           if (built.status !== 200) assert.match(built.body.error, /^Not enough in stock/);
-          else builtCount += 1;
+          else unbuilt.delete(set);
         } else {
           const items = linesOf(2).map((line) => ({
             ...line,
@@ -101,11 +101,10 @@ for (const method of costingMethods)
         }
       }
     };
-    await Promise.all(Array.from({ length: clients }, (_, client) => work(client)));
+    await letCrowdWork(clients, work, () => [...unbuilt].map((id) => `build ${id}`));
 
     const stock = await readStock(companyId);
     assert.equal(Object.keys(stock).length, productIds.length + sets.length);
-    assert.ok(builtCount > 5, 'some assemblies were built');
     const { rows } = await query(
       `SELECT account_name, count(*) FROM accounts WHERE company_id = $1 GROUP BY account_name HAVING count(*) > 1`,
       [companyId],
