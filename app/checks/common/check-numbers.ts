@@ -15,3 +15,11 @@ export interface NextCheckNumber {
   nextNumber: string | null;
   lastNumber: string | null;
 }
+
+/** Which of some numbers a bank account has used. */
+export interface UsedNumbers {
+  /** They are in the books. */
+  taken: string[];
+  /** Somebody else is writing or printing a check with them. */
+  claimed: string[];
+}

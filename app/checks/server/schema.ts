@@ -41,5 +41,18 @@ export const schema: SchemaSection[] = [
         WHERE ${isNumberedCheckSql};
     `,
   },
+  {
+    // Two people who write checks at the same moment don't get one number.
+    name: 'check numbers in use',
+    run: `
+      CREATE TABLE IF NOT EXISTS check_number_claims (
+        bank_account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
+        number TEXT NOT NULL,
+        claimed_by INTEGER NOT NULL,
+        claimed_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        PRIMARY KEY (bank_account_id, number)
+      );`,
+    tables: { check_number_claims: 'not transferable' },
+  },
   mileageSchema,
 ];

@@ -59,7 +59,7 @@ import { readMemorizedCheck } from './check-memorizing.ts';
 import { suggestNextCheckNumber, toggleCheckPrintLater, writeCheckNumber } from './check-number.ts';
 import { type CheckPayee, readCheckPayee, watchCheckPayee, writeCheckPayee } from './check-payee.ts';
 import styles from './checks.css' with { type: 'text' };
-import { mayUseNumbers } from './taken-numbers.ts';
+import { mayUseNumber } from './taken-numbers.ts';
 
 addStyles(styles);
 
@@ -354,7 +354,10 @@ async function save(requestKey: string): Promise<boolean> {
   if (!isComplete()) return false;
   if (keeper) return saveTemplate(keeper);
   const taxLines = await resolveTax();
-  if (!taxLines || !(await mayUseNumber(requestKey))) return false;
+  if (!taxLines) return false;
+  const number = field('checkNumber').value.trim() || null;
+  const isNewNumber = number !== edited?.reference_number;
+  if (isNewNumber && !(await mayUseNumber(requestKey, Number(bankAccount.value), number))) return false;
   const payee = readCheckPayee();
   const isLater = field('checkPrintLater').checked;
   const memo = editedText(field('checkMemo'), edited?.description);
@@ -363,7 +366,7 @@ async function save(requestKey: string): Promise<boolean> {
     transactionDate: field('checkDate').value,
     transactionType: 'Check',
     description: memo,
-    reference: isLater ? null : field('checkNumber').value.trim() || null,
+    reference: isLater ? null : number,
     printLater: isLater,
     payeeAddress: field('checkPayeeAddress').value.trim() || null,
     entityType: payee.entityType,
@@ -385,17 +388,6 @@ async function save(requestKey: string): Promise<boolean> {
 async function saveTemplate({ save: keep }: TemplateKeeper): Promise<boolean> {
   const check = readMemorizedCheck(lines);
   return check !== null && keep({ ...check, description: field('checkMemo').value.trim() || check.description });
-}
-
-/** For which save the user was asked. After a lost answer the number may be taken by this very check. */
-let numberedSave = '';
-
-async function mayUseNumber(requestKey: string): Promise<boolean> {
-  const number = field('checkNumber').value.trim();
-  if (!number || number === edited?.reference_number || requestKey === numberedSave) return true;
-  if (!(await mayUseNumbers(Number(bankAccount.value), [number]))) return false;
-  numberedSave = requestKey;
-  return true;
 }
 
 function readLines(payee: CheckPayee): EntryLine[] {

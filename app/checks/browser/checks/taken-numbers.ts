@@ -1,15 +1,40 @@
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { request } from '../../../frame/browser/request.ts';
+import type { UsedNumbers } from '../../common/check-numbers.ts';
 
 /** Asks before a checkbook gets a number twice: somebody may have written a check since the number was suggested. */
 export async function mayUseNumbers(bankAccountId: number, numbers: readonly string[]): Promise<boolean> {
-  const query = new URLSearchParams({ bankAccountId: String(bankAccountId), numbers: numbers.join() });
-  const { taken } = await request<{ taken: string[] }>('GET', `/api/checks/taken-numbers?${query}`);
-  if (taken.length === 0) return true;
-  const [what, them] = taken.length === 1 ? ['Check number', 'it'] : ['Check numbers', 'them'];
+  const { taken, claimed } = await request<UsedNumbers>('POST', '/api/checks/claim-numbers', {
+    bankAccountId,
+    numbers,
+  });
+  const count = taken.length + claimed.length;
+  if (count === 0) return true;
+  const [what, them] = count === 1 ? ['Check number', 'it'] : ['Check numbers', 'them'];
+  const reasons = [
+    ...(taken.length > 0 ? [`${nameNumbers(taken)} in your books already.`] : []),
+    ...(claimed.length > 0 ? [`${nameNumbers(claimed)} just being used by somebody else.`] : []),
+  ];
   return confirmDialog({
     title: `${what} used before`,
-    message: `${what} ${taken.join(', ')} of this account ${taken.length === 1 ? 'is' : 'are'} in your books already. Use ${them} again?`,
+    message: `${reasons.join(' ')} Use ${them} again?`,
     confirmText: `Use ${them} again`,
   });
+}
+
+/** What was asked last. After a lost answer the number may be taken by the very check that is sent again. */
+let answered = '';
+
+/** The same for the check that a form is about to save, with the key of that save. */
+export async function mayUseNumber(requestKey: string, bankAccountId: number, number: string | null): Promise<boolean> {
+  const question = [requestKey, bankAccountId, number].join();
+  if (!number || question === answered) return true;
+  if (!(await mayUseNumbers(bankAccountId, [number]))) return false;
+  answered = question;
+  return true;
+}
+
+function nameNumbers(numbers: readonly string[]): string {
+  const isOne = numbers.length === 1;
+  return `Check number${isOne ? '' : 's'} ${numbers.join(', ')} of this account ${isOne ? 'is' : 'are'}`;
 }

@@ -1,19 +1,23 @@
 // The numbers of checks: the next one of a checkbook, and those that waiting checks get when they are printed.
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import type { Actor } from '../../../frame/server/audit.ts';
-import { database, prepared, type Transaction } from '../../../frame/server/database.ts';
+import { database, prepared, query, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { invalidateReportCache, journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { auditPostings } from '../../../ledger/server/journal/posting-audit.ts';
-import { type NextCheckNumber, nextCheckNumber } from '../../common/check-numbers.ts';
+import { type NextCheckNumber, nextCheckNumber, type UsedNumbers } from '../../common/check-numbers.ts';
 
 /** Entries that took a number from a checkbook. An index has the same condition. */
 export const isNumberedCheckSql = `transaction_type IN
   ('Check', 'Bill Payment', 'Bill Pmt', 'Bill Payment (Check)', 'Bill Pmt -Check') AND reference_number ~ '[0-9]'`;
 
-const firstNumber = '1001';
+/** The first check of a checkbook is number 1001. */
+const beforeFirst = '1000';
+
+/** Nobody prints for longer without seeing whether the checks came out right. */
+const claimLasts = "interval '30 minutes'";
 
 /**
  * How many of the company's latest checks are looked through: nearly always one of them is of the account. OFFSET 0 keeps
@@ -52,44 +56,85 @@ const latestOfAccount = prepared(
 /** How many numbers are looked up at once. */
 const numbersAhead = 100;
 
-const takenNumbers = prepared(
-  `SELECT reference_number FROM transactions
+const usedNumbers = prepared(
+  `SELECT reference_number AS number, TRUE AS is_stored FROM transactions
    WHERE company_id = $1 AND reference_number = ANY ($3) AND ${isNumberedCheckSql} AND EXISTS (
      SELECT FROM transaction_entries WHERE transaction_id = transactions.id AND account_id = $2 AND credit > 0
-   )`,
+   )
+   UNION ALL
+   SELECT number, FALSE FROM check_number_claims
+   WHERE bank_account_id = (SELECT id FROM accounts WHERE id = $2 AND company_id = $1) AND number = ANY ($3)
+     AND claimed_by <> $4 AND claimed_at > now() - ${claimLasts}`,
 );
 
+/** Whose checkbook it is, and who writes in it. */
+export interface CheckWriter {
+  companyId: number;
+  /** Below 0 for a remote accountant, whose id is that of another installation. */
+  writerId: number;
+}
+
 /** Continues the latest check that was drawn on the account. */
-export async function suggestCheckNumber(companyId: number, bankAccountId: number): Promise<NextCheckNumber> {
-  const lastNumber = await findLatestNumber(companyId, bankAccountId);
-  if (lastNumber === null) return { nextNumber: firstNumber, lastNumber };
-  return { nextNumber: await findFreeNumber(companyId, bankAccountId, lastNumber.trim()), lastNumber };
+export async function suggestCheckNumber(writer: CheckWriter, bankAccountId: number): Promise<NextCheckNumber> {
+  const lastNumber = await findLatestNumber(writer.companyId, bankAccountId);
+  if (lastNumber === null) return { nextNumber: await findFreeNumber(writer, bankAccountId, beforeFirst), lastNumber };
+  return { nextNumber: await findFreeNumber(writer, bankAccountId, lastNumber.trim()), lastNumber };
 }
 
 /** The latest check needn't have the highest number: after one for next month, others of today follow. */
-async function findFreeNumber(companyId: number, bankAccountId: number, lastNumber: string): Promise<string | null> {
+async function findFreeNumber(writer: CheckWriter, bankAccountId: number, lastNumber: string): Promise<string | null> {
   for (let last = lastNumber; ; ) {
     const numbers: string[] = [];
     for (let next = nextCheckNumber(last); next && numbers.length < numbersAhead; next = nextCheckNumber(next))
       numbers.push(next);
     if (numbers.length === 0) return null;
-    const taken = new Set(await findTakenNumbers(companyId, bankAccountId, numbers));
-    const free = numbers.find((number) => !taken.has(number));
+    const { taken, claimed } = await findUsedNumbers(writer, bankAccountId, numbers);
+    const free = numbers.find((number) => !taken.includes(number) && !claimed.includes(number));
     if (free) return free;
     last = numbers.at(-1)!;
   }
 }
 
-/** Which of these numbers checks of the account have already. Nobody is refused for that: it is for asking people. */
-export async function findTakenNumbers(
-  companyId: number,
+/**
+ * Keeps these numbers for the writer while the checks are saved or printed, and answers those that are used already. Nobody
+ * is refused for that: it is for asking people.
+ */
+export async function claimNumbers(
+  writer: CheckWriter,
   bankAccountId: number,
   numbers: readonly string[],
-): Promise<string[]> {
-  const values = [companyId, bankAccountId, numbers];
-  const { rows } = await database.query<{ reference_number: string }>(takenNumbers, values);
-  const taken = new Set(rows.map((row) => row.reference_number));
-  return numbers.filter((number) => taken.has(number));
+): Promise<UsedNumbers> {
+  await query(`DELETE FROM check_number_claims WHERE claimed_at <= now() - ${claimLasts}`);
+  // In one order for all, so that no two writers wait for each other.
+  await query(
+    `INSERT INTO check_number_claims (bank_account_id, number, claimed_by)
+     SELECT account.id, number, $4 FROM accounts account, (SELECT DISTINCT unnest($3::text[]) AS number) given
+     WHERE account.id = $2 AND company_id = $1 ORDER BY number
+     ON CONFLICT (bank_account_id, number) DO UPDATE SET claimed_at = now()
+       WHERE check_number_claims.claimed_by = excluded.claimed_by`,
+    [writer.companyId, bankAccountId, numbers, writer.writerId],
+  );
+  return findUsedNumbers(writer, bankAccountId, numbers);
+}
+
+async function findUsedNumbers(
+  { companyId, writerId }: CheckWriter,
+  bankAccountId: number,
+  numbers: readonly string[],
+): Promise<UsedNumbers> {
+  const { rows } = await database.query<{ number: string; is_stored: boolean }>(usedNumbers, [
+    companyId,
+    bankAccountId,
+    numbers,
+    writerId,
+  ]);
+  const [stored, claims] = [true, false].map(
+    (isStored) => new Set(rows.filter((row) => row.is_stored === isStored).map((row) => row.number)),
+  ) as [Set<string>, Set<string>];
+  return {
+    taken: numbers.filter((number) => stored.has(number)),
+    claimed: numbers.filter((number) => claims.has(number) && !stored.has(number)),
+  };
 }
 
 async function findLatestNumber(companyId: number, bankAccountId: number): Promise<string | null> {

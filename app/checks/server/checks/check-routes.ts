@@ -1,7 +1,8 @@
+import { readText } from '../../../frame/common/body-columns.ts';
 import { actorOf } from '../../../frame/server/audit.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
-import { type Route, readId } from '../../../frame/server/routes.ts';
-import { findTakenNumbers, numberChecks, suggestCheckNumber } from './check-numbers.ts';
+import { type CompanyCall, type Route, readId } from '../../../frame/server/routes.ts';
+import { type CheckWriter, claimNumbers, numberChecks, suggestCheckNumber } from './check-numbers.ts';
 import { readOtherPayees } from './other-payees.ts';
 import { readPrintQueue } from './print-queue.ts';
 
@@ -10,18 +11,16 @@ export const checkRoutes: Route[] = [
     method: 'GET',
     path: '/api/checks/next-number',
     failure: 'Failed to compute next check number',
-    handle: ({ companyId, query }) => {
-      const bankAccountId = readId(query.bankAccountId);
-      if (bankAccountId === null) throw badRequest('bankAccountId is required');
-      return suggestCheckNumber(companyId, bankAccountId);
-    },
+    handle: (call) => suggestCheckNumber(writerOf(call), readBankAccount(call.query.bankAccountId)),
   },
   {
-    method: 'GET',
-    path: '/api/checks/taken-numbers',
-    handle: async ({ companyId, query }) => ({
-      taken: await findTakenNumbers(companyId, readId(query.bankAccountId) ?? 0, (query.numbers ?? '').split(',')),
-    }),
+    method: 'POST',
+    path: '/api/checks/claim-numbers',
+    handle: (call) => {
+      const { bankAccountId, numbers } = call.body;
+      const given = Array.isArray(numbers) ? numbers.map(readText).filter((number) => number !== null) : [];
+      return claimNumbers(writerOf(call), readBankAccount(bankAccountId), given);
+    },
   },
   {
     method: 'GET',
@@ -44,3 +43,13 @@ export const checkRoutes: Route[] = [
     handle: async ({ companyId }) => ({ payees: await readOtherPayees(companyId) }),
   },
 ];
+
+function writerOf({ companyId, localUserId, user }: CompanyCall): CheckWriter {
+  return { companyId, writerId: localUserId ?? -user.id };
+}
+
+function readBankAccount(given: unknown): number {
+  const id = readId(given);
+  if (id === null) throw badRequest('bankAccountId is required');
+  return id;
+}

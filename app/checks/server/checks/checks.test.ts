@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openBooks, readBalances } from '../../../../tools/testing/books.ts';
-import { startTestServer } from '../../../../tools/testing/server.ts';
+import { type CompanySession, startTestServer } from '../../../../tools/testing/server.ts';
+import { query } from '../../../frame/server/database.ts';
 
 const server = await startTestServer();
 const owner = await server.register();
@@ -52,9 +53,9 @@ test('each checkbook goes on with the number of its latest check', async () => {
   await write('2025-03-04', { reference: '900', transactionType: 'General Journal' });
   assert.deepEqual(await next(), { nextNumber: '0100A', lastNumber: '0099A' });
   assert.deepEqual(await next('Savings'), { nextNumber: '56', lastNumber: '55' });
-  const taken = (numbers: string) =>
-    books.get(`/api/checks/taken-numbers?bankAccountId=${accounts.Checking}&numbers=${numbers}`);
-  assert.deepEqual((await taken('55,7000,900,0099A')).body, { taken: ['7000', '0099A'] });
+  const claim = (by: CompanySession, ...numbers: string[]) =>
+    by.post('/api/checks/claim-numbers', { bankAccountId: accounts.Checking, numbers });
+  assert.deepEqual((await claim(books, '55', '7000', '900', '0099A')).body, { taken: ['7000', '0099A'], claimed: [] });
   // The rent of April is written ahead, and the others of today go on from its number.
   await write('2025-04-01', { reference: '0100A' });
   for (const reference of ['0101A', '0102A']) {
@@ -70,6 +71,37 @@ test('each checkbook goes on with the number of its latest check', async () => {
   const stranger = await (await server.register()).createCompany();
   const { body } = await stranger.get(`/api/checks/next-number?bankAccountId=${accounts.Checking}`);
   assert.equal(body.lastNumber, null);
+});
+
+test('two people who write checks at the same moment do not get one number', async () => {
+  const { books, accounts, next, write } = await writer();
+  const colleague = await books.addMember('accountant');
+  const claim = async (by: CompanySession, ...numbers: string[]) =>
+    (await by.post('/api/checks/claim-numbers', { bankAccountId: accounts.Checking, numbers })).body;
+  const answers = await Promise.all([claim(books, '1001', '1002'), claim(colleague, '1002', '1001')]);
+  const claimed = answers.map((answer) => answer.claimed.length);
+  assert.deepEqual(
+    [claimed.toSorted(), answers.map((answer) => answer.taken)],
+    [
+      [0, 2],
+      [[], []],
+    ],
+  );
+  const [first, second] = claimed[0] === 0 ? [books, colleague] : [colleague, books];
+  const path = `/api/checks/next-number?bankAccountId=${accounts.Checking}`;
+  assert.equal((await first.get(path)).body.nextNumber, '1001');
+  assert.equal((await second.get(path)).body.nextNumber, '1003');
+  // Who prints once more isn't asked about the own numbers, until they are in the books.
+  assert.deepEqual((await claim(first, '1001')).claimed, []);
+  await write('2025-03-01', { reference: '1001' });
+  assert.deepEqual(await claim(second, '1001', '1002'), { taken: ['1001'], claimed: ['1002'] });
+  await query("UPDATE check_number_claims SET claimed_at = claimed_at - interval '1 hour'");
+  assert.equal((await next()).nextNumber, '1002');
+  assert.deepEqual(await claim(second, '1002'), { taken: [], claimed: [] });
+
+  const stranger = await (await server.register()).createCompany();
+  assert.deepEqual(await claim(stranger, '1002'), { taken: [], claimed: [] });
+  assert.deepEqual((await claim(second, '1002')).claimed, []);
 });
 
 test('a waiting check has all that is printed on it, and gets its number once', async () => {

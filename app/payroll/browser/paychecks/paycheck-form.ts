@@ -2,6 +2,7 @@
 // can take over the amounts of the employee's last one.
 import { complainAtPicker } from '../../../checks/browser/bank-account-field.ts';
 import { NumberSuggestion } from '../../../checks/browser/checks/number-suggestion.ts';
+import { mayUseNumber } from '../../../checks/browser/checks/taken-numbers.ts';
 import { saveAndPrintCheck } from '../../../checks/browser/printing/check-print.ts';
 import { prepareCheckSettings } from '../../../checks/browser/printing/check-settings.ts';
 import { withPaystub } from '../../../checks/common/paystub.ts';
@@ -254,6 +255,7 @@ async function save(requestKey: string): Promise<boolean> {
     lines: readLines(modal),
     request_key: requestKey,
   } satisfies NewPaycheck;
+  if (!(await mayUseNumber(requestKey, paycheck.bank_account_id, paycheck.check_number))) return false;
   saved = await saveToBooks<SavedPaycheck>('POST', '/api/payroll/paycheck', paycheck);
   if (!saved) return false;
   LastUsedAccounts.remember(rememberedAs, paycheck.bank_account_id);
