@@ -201,4 +201,13 @@ test('a statement is taken back and done again', async () => {
       ['Card', '0.00', 3],
     ],
   );
+  // Whoever begins the next statement sees the last one, and may take it back there.
+  await account('Checking').press('Enter');
+  await opened('statementEntryModal');
+  await page.getByText('Last reconciled: 12/31/2026').waitFor();
+  await screenshot('reconcile-next-statement');
+  await button('Roll back').click();
+  await agree('Roll back');
+  await notice('Last reconciliation rolled back successfully. 41 transactions unreconciled.');
+  await page.locator('#lastReconciliationInfo').waitFor({ state: 'hidden' });
 });

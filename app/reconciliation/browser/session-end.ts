@@ -8,7 +8,7 @@ import { showContent } from '../../frame/browser/view.ts';
 import { findDiscrepancies } from '../common/discrepancies.ts';
 import type { CompletedSession } from '../common/sessions.ts';
 import { loadUnreconciledTransactions } from './session-figures.ts';
-import { leaveSession, reconciling } from './session-state.ts';
+import { endSession, leaveSession, reconciling } from './session-state.ts';
 
 let isCompleting = false;
 
@@ -36,7 +36,7 @@ export async function cancelReconciliation(): Promise<void> {
     showFailure(error, 'Failed to delete reconciliation session: ');
     return;
   }
-  leaveSession();
+  endSession(session);
   showNotice('Reconciliation session deleted', 'info');
   await showContent('reconciliation');
 }
@@ -56,7 +56,7 @@ export async function completeReconciliation(): Promise<void> {
     // One session is completed once, however often it is sent.
     const request_key = `complete-session-${session.sessionId}`;
     const completed = await request<CompletedSession>('POST', '/api/reconciliation/complete', { ...body, request_key });
-    leaveSession();
+    endSession(session);
     const lines = `${formatNumber(completed.transactionsReconciled, 0)} line${completed.transactionsReconciled === 1 ? '' : 's'}`;
     showNotice(`${account.account_name} is reconciled to ${formatDate(completed.statementDate)}: ${lines}.`, 'success');
     await showContent('reconciliation');

@@ -44,6 +44,12 @@ export function leaveSession(): void {
   Object.assign(reconciling, { account: null, session: null, lines: [] });
 }
 
+/** The same for a session that is completed or deleted: its account is free for the next statement. */
+export function endSession({ accountId }: OpenSession): void {
+  delete reconciling.openSessions[accountId];
+  leaveSession();
+}
+
 /** Money owed counts against the owner: people read and type it above zero. */
 export function reconSignForType(accountType: string | undefined): 1 | -1 {
   return accountType === undefined || isDebitIncreaseType(accountType) ? 1 : -1;

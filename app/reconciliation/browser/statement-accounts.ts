@@ -62,6 +62,8 @@ export async function loadBankAccounts(): Promise<void> {
 
 /** Goes on with the account's session in progress, or asks for its next statement. */
 export async function selectBankAccount(accountId: number): Promise<void> {
+  // Whoever calls this by its name may come before the list was shown, or know a newer account.
+  if (!accounts.some(({ id }) => id === accountId)) await loadBankAccounts();
   for (const row of rows.rows) row.classList.toggle('selected', row.dataset.accountId === String(accountId));
   const account = accounts.find(({ id }) => id === accountId);
   if (!account) return;

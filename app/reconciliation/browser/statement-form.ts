@@ -1,6 +1,6 @@
 // What people type from a statement: its closing date and balance, and the interest and charge that the books don't have
 // yet. A statement that is there as a PDF fills the form by itself.
-import { html } from '../../frame/browser/draw.ts';
+import { draw, html } from '../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../frame/browser/form.ts';
 import { readAmountField, writeAmountField } from '../../frame/browser/inputs/amount-field.ts';
 import { activateHelpTips } from '../../frame/browser/inputs/help-tips.ts';
@@ -123,8 +123,18 @@ async function showLastReconciliation(): Promise<void> {
   const sessions = await request<SessionRow[]>('GET', path).catch(() => []);
   const last = sessions.find((session) => session.completed_at);
   if (!last || reconciling.account !== account) return;
-  line.textContent = `Last reconciled: ${formatDate(last.statement_date)} · Statement balance: ${formatReconBalance(last.statement_balance)}`;
+  draw(
+    line,
+    html`Last reconciled: ${formatDate(last.statement_date)} · Statement balance: ${formatReconBalance(last.statement_balance)}
+      <button type="button" class="btn-link writes" @click=${rollBackLast}>Roll back</button>`,
+  );
   line.classList.remove('hidden');
+}
+
+/** The account has no session in progress here, so the newest one is the last that was completed. */
+async function rollBackLast(): Promise<void> {
+  await (await import('./history.ts')).rollbackLastReconciliation();
+  await showLastReconciliation();
 }
 
 function noteKey({ currentTarget }: Event): void {

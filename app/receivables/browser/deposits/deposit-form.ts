@@ -13,6 +13,7 @@ import { request } from '../../../frame/browser/request.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import { saveByCtrlEnter } from '../../../ledger/browser/journal/journal-line-entry.ts';
 import { type BooksRecord, saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
+import { confirmReconciledEdit } from '../../../ledger/browser/reconciliation/reconciled-guard.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { BankDeposit, DepositDetails, WaitingPayment } from '../../common/deposits.ts';
 import { isUndepositedFunds } from '../deposit-accounts.ts';
@@ -200,6 +201,7 @@ async function save(requestKey: string): Promise<boolean> {
     showNotice('Please select at least one payment to deposit', 'error');
     return false;
   }
+  if (editedDeposit && !(await confirmReconciledEdit(editedDeposit.transaction_id, 'edit'))) return false;
   const isNew = editedDeposit === null;
   const deposit = {
     deposit_date: field('depositDate').value,

@@ -6,7 +6,7 @@ import { takeBack } from '../take-back.ts';
 
 /** Takes a payment back after asking. True when it is gone. */
 export async function deletePayment(payment: CustomerPayment): Promise<boolean> {
-  const { id, payment_number: number, payment_amount: amount, currency } = payment;
+  const { id, payment_number: number, payment_amount: amount, currency, transaction_id: transactionId } = payment;
   const agrees = await confirmDialog({
     title: 'Delete payment',
     message: `Delete payment ${number} of ${formatCurrencyWithSymbol(amount, currency)}?\n\nThe invoices that it paid are owed again, and its entry is reversed.`,
@@ -14,5 +14,5 @@ export async function deletePayment(payment: CustomerPayment): Promise<boolean> 
     danger: true,
   });
   if (!agrees) return false;
-  return takeBack({ verb: 'void', path: `/api/customer-payments/${id}` });
+  return takeBack({ verb: 'void', path: `/api/customer-payments/${id}`, transactionId });
 }

@@ -26,6 +26,7 @@ import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { journalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import { saveByCtrlEnter } from '../../../ledger/browser/journal/journal-line-entry.ts';
 import { type BooksRecord, saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
+import { confirmReconciledEdit } from '../../../ledger/browser/reconciliation/reconciled-guard.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { customerChoice, customerSelect, fillCustomerChoice } from '../../../parties/browser/customer-choice.ts';
 import type { PaymentDetails, UnpaidInvoice } from '../../common/payments.ts';
@@ -357,6 +358,7 @@ async function save(requestKey: string): Promise<boolean> {
   if (paid < applied) return complainAbout(amount, `${formatCents(applied, code)} are applied to invoices`);
   if (paid > applied && code !== 'USD') return complainAbout(amount, `A payment in ${code} has to be applied in full`);
   if (!depositAccount.value) return complainAbout(depositAccount, 'Choose where the money went');
+  if (edited && !(await confirmReconciledEdit(edited.transaction_id, 'edit'))) return false;
   const card = gateway.chargesCard() ? await gateway.readCard() : {};
   if (!card) return false;
   const saved = await send({ ...readBody(), ...card, request_key: requestKey });

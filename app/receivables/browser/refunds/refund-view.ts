@@ -31,7 +31,11 @@ export async function openCustomerRefund(id: number): Promise<void> {
   if (deletes) await deleteRefund(refund);
 }
 
-async function deleteRefund({ id, refund_number: number }: CustomerRefund): Promise<void> {
+async function deleteRefund({
+  id,
+  refund_number: number,
+  transaction_id: transactionId,
+}: CustomerRefund): Promise<void> {
   const agrees = await confirmDialog({
     title: 'Delete refund',
     message: `Delete refund ${number}? The customer has the money to their credit again.`,
@@ -39,7 +43,8 @@ async function deleteRefund({ id, refund_number: number }: CustomerRefund): Prom
     danger: true,
   });
   if (!agrees) return;
-  await takeBack({ verb: 'delete', path: `/api/customer-refunds/${id}`, notice: `Refund ${number} deleted` });
+  const notice = `Refund ${number} deleted`;
+  await takeBack({ verb: 'delete', path: `/api/customer-refunds/${id}`, transactionId, notice });
 }
 
 /** Money that went back through a gateway stays as it went. */
