@@ -18,7 +18,7 @@ import { schema as checkSchema } from './checks/server/schema.ts';
 import { apiKeyRules } from './connectors/server/api-keys.ts';
 import { routes as connectorRoutes } from './connectors/server/routes.ts';
 import { schema as connectorSchema } from './connectors/server/schema.ts';
-import { deliveryJob } from './connectors/server/webhooks/deliveries.ts';
+import { deliveryJob, historyJob } from './connectors/server/webhooks/deliveries.ts';
 import { queueEvents } from './connectors/server/webhooks/event-queue.ts';
 import { routes as consolidationRoutes } from './consolidation/server/routes.ts';
 import { schema as consolidationSchema } from './consolidation/server/schema.ts';
@@ -113,7 +113,7 @@ export const areas: Area[] = [
     name: 'connectors',
     schema: connectorSchema,
     routes: connectorRoutes,
-    jobs: [deliveryJob],
+    jobs: [deliveryJob, historyJob],
     callers: apiKeyRules,
     webhooks: queueEvents,
   },

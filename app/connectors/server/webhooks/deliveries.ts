@@ -44,6 +44,29 @@ export const deliveryJob: Job = {
   },
 };
 
+/** How many of an endpoint's deliveries people can look at. */
+export const shownDeliveries = 50;
+
+export const historyJob: Job = {
+  name: 'Forget webhook deliveries after a month',
+  schedule: '40 4 * * *',
+  run: async () => {
+    // What is still shown stays, however old it is.
+    await database.query(
+      `WITH endpoint AS MATERIALIZED (
+         SELECT id, (
+           SELECT id FROM webhook_deliveries WHERE endpoint_id = webhook_endpoints.id
+           ORDER BY id DESC OFFSET ${shownDeliveries - 1} LIMIT 1
+         ) AS first_shown
+         FROM webhook_endpoints
+       )
+       DELETE FROM webhook_deliveries delivery USING endpoint
+       WHERE endpoint_id = endpoint.id AND delivery.id < first_shown AND status <> 'pending'
+         AND created_at < now() - interval '30 days'`,
+    );
+  },
+};
+
 /** Serves all endpoints for which something is due, side by side. Answers how many attempts were made. */
 export async function processQueue(): Promise<number> {
   const { rows } = await database.query<{ id: number }>(

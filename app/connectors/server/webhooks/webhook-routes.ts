@@ -7,7 +7,7 @@ import { encrypt } from '../../../frame/server/encryption.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, created, pathId, type Route } from '../../../frame/server/routes.ts';
 import { requireKeyManagementRole } from '../api-key-routes.ts';
-import { claimSql, type Delivery, deliverOne, mostEndpoints } from './deliveries.ts';
+import { claimSql, type Delivery, deliverOne, mostEndpoints, shownDeliveries } from './deliveries.ts';
 import { allEvents, readSubscription, SUPPORTED_EVENTS } from './event-queue.ts';
 
 const secretMarker = 'whsec_';
@@ -72,7 +72,7 @@ export const webhookRoutes: Route[] = [
       requireKeyManagementRole(call);
       const { rows } = await query(
         `SELECT id, event_id, event_type, status, attempts, response_status, created_at, delivered_at, next_attempt_at
-         FROM webhook_deliveries WHERE endpoint_id = $1 AND company_id = $2 ORDER BY id DESC LIMIT 50`,
+         FROM webhook_deliveries WHERE endpoint_id = $1 AND company_id = $2 ORDER BY id DESC LIMIT ${shownDeliveries}`,
         [pathId(call, missing), call.companyId],
       );
       return { deliveries: rows };

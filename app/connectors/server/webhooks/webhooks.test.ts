@@ -10,7 +10,7 @@ import { expectRefusal } from '../../../../tools/testing/refusal.ts';
 import { releaseAfterTests } from '../../../../tools/testing/release.ts';
 import { type CompanySession, startTestServer } from '../../../../tools/testing/server.ts';
 import { query } from '../../../frame/server/database.ts';
-import { deliveryJob } from './deliveries.ts';
+import { deliveryJob, historyJob } from './deliveries.ts';
 
 const server = await startTestServer();
 const owner = await server.register();
@@ -77,6 +77,7 @@ const deliveriesOf = async (books: CompanySession, id: number) =>
   (await books.get(`${webhooks}/${id}/deliveries`)).body.deliveries as any[];
 
 test('a program that was down for five minutes gets every event of that time, signed', async () => {
+  const startedAt = Date.now();
   process.env.WEBHOOKS_TO_OWN_NETWORK = 'true';
   const program = await startProgram();
   const books = await owner.createCompany();
@@ -141,7 +142,8 @@ test('a program that was down for five minutes gets every event of that time, si
   const events = program.received.map(({ headers, body }) => {
     const signed = createHmac('sha256', secret).update(`${headers['x-corvanta-timestamp']}.${body}`).digest('hex');
     assert.equal(headers['x-corvanta-signature'], signed);
-    assert.ok(Math.abs(Number(headers['x-corvanta-timestamp']) - Date.now() / 1000) < 60);
+    const sentAt = Number(headers['x-corvanta-timestamp']);
+    assert.ok(sentAt >= Math.floor(startedAt / 1000) && sentAt <= Date.now() / 1000);
     return JSON.parse(body);
   });
   const types = Map.groupBy(events, (event) => event.type);
@@ -205,8 +207,9 @@ test('a delivery is given up after six attempts, an endpoint after ten in a row'
 
   const dueIn = async () => {
     const { rows } = await query<{ minutes: number | null }>(
-      `SELECT round(extract(epoch FROM next_attempt_at - now()) / 60)::integer AS minutes
-       FROM webhook_deliveries WHERE event_id = $1`,
+      // Both moments were set at once, a minute from the attempt on and as long as it waits.
+      `SELECT 1 + extract(epoch FROM next_attempt_at - rests_until)::float / 60 AS minutes
+       FROM webhook_deliveries JOIN webhook_endpoints endpoint ON endpoint.id = endpoint_id WHERE event_id = $1`,
       [event_id],
     );
     return rows[0]!.minutes;
@@ -240,6 +243,27 @@ test('a delivery is given up after six attempts, an endpoint after ten in a row'
 
   assert.equal((await books.delete(`${webhooks}/${id}`)).status, 200);
   assert.deepEqual(await states(), []);
+});
+
+test('old deliveries are forgotten, except those that are shown or still wait', async () => {
+  const books = await owner.createCompany();
+  const { id } = (await books.post(webhooks, { url: 'https://shop.example/hook' })).body.endpoint;
+  await query(
+    `INSERT INTO webhook_deliveries (endpoint_id, company_id, event_id, event_type, status, created_at, next_attempt_at)
+     SELECT $1, $2, 'evt_' || number, 'ping', CASE WHEN number = 1 THEN 'pending' ELSE 'delivered' END,
+       now() - CASE WHEN number < 10 THEN interval '31 days' ELSE interval '1 day' END, now() + interval '1 hour'
+     FROM generate_series(1, 55) number`,
+    [id, books.companyId],
+  );
+  await historyJob.run();
+  const kept = async () =>
+    (
+      await query<{ event_id: string }>('SELECT event_id FROM webhook_deliveries WHERE endpoint_id = $1 ORDER BY id', [
+        id,
+      ])
+    ).rows.map((row) => row.event_id);
+  assert.deepEqual((await kept()).slice(0, 3), ['evt_1', 'evt_6', 'evt_7']);
+  assert.equal((await kept()).length, 51);
 });
 
 test('no address of the own network is reached, however it is written', async () => {
