@@ -31,6 +31,8 @@ test('an administrator backs up at a click, and gets the books back with the pas
   await addCustomer('Came later');
   await page.reload();
   await page.getByText('With password').waitFor();
+  await page.getByText('What has happened').click();
+  await page.getByText('Manual backup completed: ').first().waitFor();
   await screenshot('backups');
 
   await button(/^Restore the backup/)
@@ -77,9 +79,16 @@ test('a company leaves as a file, and arrives as a new one', async () => {
   await button('Close').click();
   await screenshot('company-files');
   await addCustomer('Came later');
+  // Another window of the same administrator would go on with records that are gone.
+  const otherWindow = await page.context().newPage();
+  await otherWindow.goto('/?view=accounts');
+  await otherWindow.getByText('Business Checking').first().waitFor();
+  const loadedAnew = otherWindow.waitForEvent('load');
   await button(/^Restore Harbour Hotel/).click();
   await button('Replace').click();
   await notice('Company imported successfully!');
+  await loadedAnew;
+  await otherWindow.close();
   assert.deepEqual(await customersOf(books.companyId), ['Anna']);
   await page.waitForEvent('load');
 

@@ -5,7 +5,7 @@ import { field, fillFields, readForm } from '../../frame/browser/form.ts';
 import { icon } from '../../frame/browser/icons.ts';
 import { formatMoment } from '../../frame/browser/local-dates.ts';
 import { showFailure, showNotice, showProgress } from '../../frame/browser/notice.ts';
-import { request } from '../../frame/browser/request.ts';
+import { RequestError, request } from '../../frame/browser/request.ts';
 import { checkBackupHealth, forgetBackupAlert } from './backup-notices.ts';
 import { createBackup } from './create-backup.ts';
 import { isEncrypted, type ListedBackup, restoreFromBackup } from './restore-form.ts';
@@ -17,10 +17,12 @@ export function backupsTemplate(): TemplateResult {
         <div><dt>Every night</dt><dd id="schedulerStatusText">–</dd></div>
       </dl>
       <span class="spacer"></span>
-      <button type="button" class="btn btn-primary" id="createBackupBtn" @click=${createManualBackup}>${icon('add')}Back up now</button>
+      <button type="button" class="btn btn-primary" id="createBackupBtn" @click=${createManualBackup}>${icon('add')}<span>Back up now</span></button>
     </div>
     <p class="text-muted">Saved in <span id="backupLocationPath" class="selectable"></span></p>
     <div id="backupsList"></div>
+    <details id="backupLog" @toggle=${showBackupLog}><summary>What has happened</summary>
+      <pre class="backup-log" tabindex="0"></pre></details>
     <section class="stack" aria-labelledby="backupFolders">
       <h2 class="card-title" id="backupFolders">Folders</h2>
       <form id="backupFoldersForm" class="stack folders" @submit=${saveBackupSettings}>
@@ -48,7 +50,12 @@ export async function showBackups(): Promise<void> {
 }
 
 export async function loadBackupSchedulerStatus(): Promise<void> {
-  const { scheduler } = await request('GET', '/api/backups/scheduler/status');
+  const answer = await request('GET', '/api/backups/scheduler/status').catch(() => null);
+  if (!answer) {
+    element('schedulerStatusText').textContent = 'Error loading status';
+    return;
+  }
+  const { scheduler } = answer;
   const status = scheduler.running ? 'Active' : 'Inactive';
   draw(
     element('schedulerStatusText'),
@@ -62,8 +69,20 @@ export async function loadBackups(): Promise<void> {
     const { backups } = await request<{ backups: ListedBackup[] }>('GET', '/api/backups');
     displayBackups(backups);
   } catch (error) {
-    draw(element('backupsList'), html`<p class="empty-state">${(error as Error).message}</p>`);
+    const { message } = error as Error;
+    const sentence = error instanceof RequestError ? message : `Error loading backups: ${message}`;
+    draw(element('backupsList'), html`<p class="empty-state">${sentence}</p>`);
   }
+}
+
+/** The last lines, the newest at the end. */
+async function showBackupLog(): Promise<void> {
+  const details = element('backupLog') as HTMLDetailsElement;
+  if (!details.open) return;
+  const { log } = await request<{ log: string }>('GET', '/api/backups/log');
+  const text = details.querySelector('pre')!;
+  text.textContent = log.trim();
+  text.scrollTop = text.scrollHeight;
 }
 
 function displayBackups(backups: readonly ListedBackup[]): void {
@@ -112,6 +131,9 @@ async function deleteBackup({ filename, created }: ListedBackup): Promise<void> 
 
 export async function createManualBackup(): Promise<void> {
   const button = document.getElementById('createBackupBtn') as HTMLButtonElement;
+  const label = button.querySelector('span')!;
+  const text = label.textContent;
+  label.textContent = 'Creating backup...';
   button.disabled = true;
   try {
     const made = await showProgress('Creating backup... This may take a moment.', createBackup());
@@ -130,10 +152,11 @@ export async function createManualBackup(): Promise<void> {
     // The notice points to the banner, which may have been dismissed before.
     forgetBackupAlert();
     await checkBackupHealth();
-    await Promise.all([loadBackups(), loadBackupSchedulerStatus()]);
+    await Promise.all([loadBackups(), loadBackupSchedulerStatus(), showBackupLog()]);
   } catch (error) {
     showFailure(error, 'Backup failed: ');
   } finally {
+    label.textContent = text;
     button.disabled = false;
   }
 }

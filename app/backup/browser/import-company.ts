@@ -19,7 +19,7 @@ const sentence = 'Importing company data...';
 
 /** The file takes the place of whatever the company holds. */
 export function importCompany(companyId: number, source: Source): Promise<ImportResult> {
-  return replaceData(sentence, async () => {
+  return replaceData(companyId, sentence, async () => {
     const socket = eventSocket();
     const follow = ({ percentage }: { percentage: number }) => tellProgress(`${sentence} ${percentage} %`);
     socket?.on('import-progress', follow);

@@ -16,11 +16,15 @@ export async function withReason<Answer>(prefix: string, work: Promise<Answer>):
   }
 }
 
-/** Nobody can go on in books that are about to be replaced. */
-export async function replaceData<Answer>(sentence: string, work: () => Promise<Answer>): Promise<Answer> {
+/** Nobody can go on in books that are about to be replaced: those of the company, or without one all. */
+export async function replaceData<Answer>(
+  companyId: number | null,
+  sentence: string,
+  work: () => Promise<Answer>,
+): Promise<Answer> {
   showLoading(sentence);
   try {
-    return await whileReplacingData(work);
+    return await whileReplacingData(companyId, work);
   } finally {
     hideLoading();
   }

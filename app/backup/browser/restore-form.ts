@@ -36,7 +36,7 @@ const modal = mountModal({
   async save() {
     const password = modal.querySelector<HTMLInputElement>('[name="password"]')?.value ?? null;
     const body = { backupPath: chosen.path, createSafetyBackup: true, password };
-    restored = await replaceData('Restoring from backup... This may take several minutes.', () =>
+    restored = await replaceData(null, 'Restoring from backup... This may take several minutes.', () =>
       withReason('Restore failed: ', request<Restored>('POST', '/api/backups/restore', body)),
     );
   },

@@ -128,6 +128,8 @@ export async function downloadUpdateNow(): Promise<void> {
   );
   if (!saved.success)
     return void showNotice(`Pre-update backup failed! Update cancelled for safety. Error: ${saved.error}`, 'error');
+  if (!hasDesktopOperation('downloadUpdate'))
+    return void showNotice('Download failed: Not running in desktop app', 'error');
   showNotice('Pre-update backup created! Downloading update...', 'success');
   showDownloading(true);
   try {

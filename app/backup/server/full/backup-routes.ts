@@ -21,7 +21,7 @@ import {
 import { createBackup } from './create-backup.ts';
 import { createRecordedBackup, readBackupLog, readBackupStatus, writeLog } from './outcomes.ts';
 import { restoreBackup, validateBackup } from './restore-backup.ts';
-import { getSchedulerStatus, megabytes } from './schedule.ts';
+import { getSchedulerStatus, megabytes, triggerManualBackup } from './schedule.ts';
 
 const dayMs = 24 * 60 * 60 * 1000;
 const staleAfterDays = 3;
@@ -72,7 +72,7 @@ export const backupRoutes: Route[] = [
       };
       const backup = await explain(
         'Failed to create backup',
-        () => createRecordedBackup(`${type} backup`, options),
+        () => (type === 'manual' ? triggerManualBackup(options) : createRecordedBackup(`${type} backup`, options)),
         describeDisk,
       );
       const { backup_path: path, backup_size: size, encryption, metadata } = backup;
@@ -141,12 +141,12 @@ export const backupRoutes: Route[] = [
     method: 'DELETE',
     path: '/api/backups/:filename',
     access: 'installationAdmin',
-    failure: 'Failed to delete backup',
-    handle: async (call) => ({
-      message: 'Backup deleted successfully',
-      filename: await deleteBackup(call.params.filename!),
-      deleted: new Date().toISOString(),
-    }),
+    handle: async (call) => {
+      const filename = await deleteBackup(call.params.filename!).catch((error) => {
+        throw error instanceof Refusal ? error : new Refusal(500, `Failed to delete backup: ${error.message}`);
+      });
+      return { message: 'Backup deleted successfully', filename, deleted: new Date().toISOString() };
+    },
   },
   {
     method: 'GET',

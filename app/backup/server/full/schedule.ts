@@ -4,6 +4,7 @@ import type { Job } from '../../../frame/server/jobs.ts';
 import { isDemoMode } from '../../../frame/server/settings.ts';
 import { findNewestBackup, listBackups } from './backup-files.ts';
 import { isInstalledCopy, resolveFullBackupsDir } from './backup-folders.ts';
+import type { BackupOptions, CreatedBackup } from './create-backup.ts';
 import { createRecordedBackup, notifyBackupFailure, readBackupStatus, writeLog } from './outcomes.ts';
 
 const BACKUP_HOUR = 2;
@@ -44,6 +45,19 @@ async function performDailyBackup(): Promise<void> {
     if (wasFine) await notifyBackupFailure(context, message);
   } finally {
     isBackupInProgress = false;
+  }
+}
+
+/** A backup that somebody has asked for. */
+export async function triggerManualBackup(options: BackupOptions): Promise<CreatedBackup> {
+  await writeLog('Manual backup triggered');
+  try {
+    const backup = await createRecordedBackup('manual backup', { ...options, type: 'manual' });
+    await writeLog(`Manual backup completed: ${backup.backup_path}`, 'SUCCESS');
+    return backup;
+  } catch (error) {
+    await writeLog(`Manual backup failed: ${(error as Error).message}`, 'ERROR');
+    throw error;
   }
 }
 

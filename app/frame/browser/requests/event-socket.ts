@@ -12,6 +12,10 @@ let socket: Socket | null = null;
 let ownReplacements = 0;
 let isDataReplaced = false;
 
+/** The user's other windows. The server tells nobody of a replacement who has asked for it, in whichever window. */
+const otherWindows = new BroadcastChannel('data-replaced');
+otherWindows.onmessage = ({ data }) => followReplacement(data.companyId);
+
 /** The connection, or null before it is made and after the session has ended. */
 export function eventSocket(): Socket | null {
   return socket;
@@ -21,12 +25,20 @@ export function isConnected(): boolean {
   return socket?.connected ?? false;
 }
 
-/** For work that replaces the books: the page stays until it has told how that went. */
-export async function whileReplacingData<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+/**
+ * For work that replaces the books of a company, or without one those of all: the page stays until it has told how that
+ * went.
+ */
+export async function whileReplacingData<Answer>(
+  companyId: number | null,
+  work: () => Promise<Answer>,
+): Promise<Answer> {
   ownReplacements += 1;
   isDataReplaced = false;
   try {
-    return await work();
+    const answer = await work();
+    otherWindows.postMessage({ companyId });
+    return answer;
   } catch (error) {
     // Only the answer was lost.
     if (isDataReplaced) location.reload();
@@ -59,11 +71,14 @@ export async function connectEvents(onTakenOver: (message?: string) => unknown):
     if (failures === failuresUntilBanner) showServiceOfflineBanner();
   });
   connection.on('session_invalidated', (event?: { message?: string }) => onTakenOver(event?.message));
-  connection.on('data_replaced', (event?: { companyId?: number | null }) => {
-    if (event?.companyId && event.companyId !== state.companyId) return;
-    if (ownReplacements > 0) isDataReplaced = true;
-    else location.reload();
-  });
+  connection.on('data_replaced', (event?: { companyId?: number | null }) => followReplacement(event?.companyId));
+}
+
+/** What the page holds are ids of records that are gone. */
+function followReplacement(companyId: number | null | undefined): void {
+  if (companyId && companyId !== state.companyId) return;
+  if (ownReplacements > 0) isDataReplaced = true;
+  else location.reload();
 }
 
 export function disconnectEvents(): void {
