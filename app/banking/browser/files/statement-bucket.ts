@@ -19,6 +19,7 @@ import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/mone
 import type { StagingCounts } from '../../common/bank-lines.ts';
 import type { KnownLine, PdfResult, PdfStatement, PdfStatementLine } from '../../common/files/statements.ts';
 import { announceNewLines } from '../review-notice.ts';
+import { triggerPdfFlyInAnimation, triggerPdfSuccessAnimation } from './bucket-effects.ts';
 import { knownTheme, PDF_THEME_CONFIG, type PdfThemeName } from './bucket-themes.ts';
 import { offerStatementAccounts } from './statement-accounts.ts';
 import styles from './statement-bucket.css' with { type: 'text' };
@@ -189,7 +190,9 @@ async function processPdfFiles(files: readonly File[]): Promise<void> {
       takeResults(results);
       filesRead.push(...files.slice(start, start + mostFiles));
     }
-    say(pdfParserState.allTransactions.length > 0 ? theme().successMessage : theme().dropMessage);
+    const hasLines = pdfParserState.allTransactions.length > 0;
+    say(hasLines ? theme().successMessage : theme().dropMessage);
+    if (hasLines) triggerPdfSuccessAnimation(pdfParserState.currentTheme);
     await findKnown();
   } catch (error) {
     if (own !== opening) return;
@@ -390,19 +393,4 @@ async function importRows(): Promise<boolean> {
   else showNotice(sentence, 'info');
   if (currentView() === 'bankimport') await (await import('./bank-import.ts')).loadImportHistory();
   return true;
-}
-
-/** A sheet for each file falls into the bucket. */
-export function triggerPdfFlyInAnimation(fileCount: number): void {
-  const layer = place('pdfSuccessParticles');
-  draw(
-    layer,
-    Array.from(
-      { length: Math.min(fileCount, mostFiles) },
-      () => html`<span class="flying-sheet">${icon('invoice')}</span>`,
-    ),
-  );
-  [...layer.children].forEach((sheet, index) => {
-    (sheet as HTMLElement).style.animationDelay = `${index * 90}ms`;
-  });
 }

@@ -49,7 +49,10 @@ export const uploadBankFile = (): Promise<boolean> => saveModal(modalId);
 
 /** Fills the choices of the dialog, and of the lines that were read if they are on the page. */
 export async function populateBankAccounts(): Promise<void> {
-  await offerStatementAccounts(select('importBankAccount'), 'Select bank account...');
+  const account = select('importBankAccount');
+  await offerStatementAccounts(account, 'Select bank account...');
+  // Who has none yet can look at the statement all the same.
+  account.required = account.options.length > 1;
   const ofReview = document.getElementById('bankAccountSelect') as HTMLSelectElement | null;
   if (ofReview) await offerStatementAccounts(ofReview, 'Select account...');
 }

@@ -46,8 +46,12 @@ export async function removeBankMapping(mappingId: number): Promise<void> {
     danger: true,
   });
   if (!agrees) return;
-  await request('DELETE', `/api/bank-sync/mappings/${mappingId}`);
-  showNotice('Mapping removed', 'success');
+  try {
+    await request('DELETE', `/api/bank-sync/mappings/${mappingId}`);
+    showNotice('Mapping removed', 'success');
+  } catch (error) {
+    showFailure(error, 'Failed to remove: ');
+  }
   await loadBankSyncData();
 }
 

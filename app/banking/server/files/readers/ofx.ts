@@ -85,6 +85,7 @@ export function parseOFXDate(text: string): string {
     /^(\d{4})[-.](\d{2})[-.](\d{2})/.exec(text) ??
     reorder(/^(\d{1,2})\/(\d{1,2})\/(\d{4})/.exec(text), 3, 1, 2) ??
     reorder(/^(\d{2})\.(\d{2})\.(\d{4})/.exec(text), 3, 2, 1) ??
+    /^(\d{4})(\d{2})(\d{2})/.exec(text.replace(/\D/g, '')) ??
     [];
   const date = [year, month?.padStart(2, '0'), day?.padStart(2, '0')].join('-');
   return isCalendarDate(date) ? date : text;
