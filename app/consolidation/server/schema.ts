@@ -171,6 +171,6 @@ export const schema: SchemaSection[] = [
         WHERE dest_transaction_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS intercompany_transfers_by_creator ON intercompany_transfers (created_by)
         WHERE created_by IS NOT NULL;`,
-    tables: { intercompany_transfers: 'not transferable' },
+    tables: { intercompany_transfers: { kind: 'not transferable', ownsWhile: 'voided_at IS NULL' } },
   },
 ];

@@ -45,6 +45,11 @@ export interface TableFacts {
    */
   opens?: { condition: string; end: string; key?: string };
   /**
+   * For a table that is not transferable and owns records of companies: the condition on its rows, as SQL, under which they
+   * own these again when a company gets its own file back.
+   */
+  ownsWhile?: string;
+  /**
    * Where a file is added to books that have such a row already, for instance stock of the same product: what becomes of
    * it, as SQL over `mine` and `excluded`. An empty object says that no two rows are ever the same.
    */

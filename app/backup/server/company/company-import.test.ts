@@ -166,7 +166,16 @@ test('a company of a group moves, and knows its sister again in its own file', a
     [`${name}_offset_account_id`]: accounts['Long-Term Loan'],
   });
   const transfer = { transfer_date: '2026-07-01', amount: 250, ...side('source', mill), ...side('dest', bakery) };
-  done(await owner.post('/api/consolidation/transfers', transfer));
+  const sent = done(await owner.post('/api/consolidation/transfers', transfer));
+  await query(
+    `WITH own_group AS (INSERT INTO consolidation_groups (name, owner_user_id, parent_company_id) VALUES ('Ours', $1, $2) RETURNING id),
+       run AS (INSERT INTO consolidation_runs (group_id, period_start, period_end)
+         SELECT id, '2026-01-01', '2026-12-31' FROM own_group RETURNING id),
+       entry AS (INSERT INTO elimination_entries (run_id, entry_type) SELECT id, 'manual' FROM run RETURNING id)
+     INSERT INTO elimination_entry_lines (entry_id, company_id, account_id, debit, credit)
+     SELECT entry.id, company_id, accounts.id, 5, 5 FROM entry, accounts WHERE accounts.id = ANY ($3)`,
+    [owner.userId, mill.companyId, [mill.accounts.Inventory, bakery.accounts.Inventory]],
+  );
   const backupData = await fileOf(mill.companyId);
   const copy = await owner.createCompany('Copy');
   const partnersAfterImport = async (books: CompanySession) => {
@@ -187,7 +196,20 @@ test('a company of a group moves, and knows its sister again in its own file', a
     [copy.companyId],
   );
   done(await copy.post(`/api/transactions/${rows[0].id}/void`));
-  assert.deepEqual(await partnersAfterImport(mill), [bakery.companyId, bakery.companyId]);
+  // Twice, since the file stays what it was.
+  for (const _ of ['first', 'second'])
+    assert.deepEqual(await partnersAfterImport(mill), [bakery.companyId, bakery.companyId]);
+  // What is shared with the sister still names the same records, and is taken back on both sides.
+  const { rows: eliminated } = await query('SELECT account_id FROM elimination_entry_lines ORDER BY company_id');
+  assert.deepEqual(
+    eliminated.map((line) => line.account_id),
+    [mill.accounts.Inventory, bakery.accounts.Inventory],
+  );
+  const alone = await mill.post(`/api/transactions/${sent.source_transaction_id}/void`);
+  assert.match(alone.body.error, /belongs to/);
+  done(await owner.post(`/api/consolidation/transfers/${sent.id}/void`));
+  for (const { companyId } of [mill, bakery])
+    assert.equal((await readBalances(companyId))['Long-Term Loan'], undefined);
 });
 
 test('a file added to existing books continues their accounts, and keeps to their rules', async () => {

@@ -16,6 +16,7 @@ import { type Destination, insertRows, translate } from './insert-rows.ts';
 import { refuseClosedPeriods, refuseUnbalanced } from './journal-rules.ts';
 import { renumberJson } from './json-ids.ts';
 import { recognizeRecords } from './known-records.ts';
+import { keepIds, putLinksAside, takeLinksUp } from './outside-links.ts';
 import { recognizePeople, tellsMaker } from './people.ts';
 import { auditLog, removeBooks } from './remove-books.ts';
 
@@ -115,13 +116,16 @@ export async function importCompanyCore(
   await refuseUnbalanced(client, incoming);
   let records_known = 0;
   if (overwriteExisting) {
+    if (isOwnFile) await putLinksAside(client, catalog, companyId);
     await removeBooks(client, catalog, companyId);
+    if (isOwnFile) await keepIds(client, incoming);
   } else {
     await refuseClosedPeriods(client, incoming, companyId);
     records_known = await recognizeRecords(client, catalog, incoming, destination);
   }
   await renumberJson(client, catalog, incoming);
   const records_imported = await insertRows(client, catalog, incoming, destination);
+  if (overwriteExisting && isOwnFile) await takeLinksUp(client, catalog, companyId);
   if (overwriteExisting) await takeSettings(client, catalog, incoming, destination);
   await client.query('SET CONSTRAINTS ALL IMMEDIATE');
   const { rows } = await client.query<{ name: string }>(

@@ -5,6 +5,7 @@ import { badRequest, type Refusal } from '../../../frame/server/refusal.ts';
 import { columnList, storedColumns } from '../books-file/stored-rows.ts';
 import type { Catalog, CatalogColumn, CatalogTable } from '../tables/catalog.ts';
 import { type Incoming, incomingName } from './incoming.ts';
+import { isStillOwned } from './outside-links.ts';
 import { tellsMaker } from './people.ts';
 
 export interface Destination {
@@ -77,6 +78,10 @@ export async function translate(
     joins.push(`LEFT JOIN ${incomingName(source)} ${name} ON ${name}.id = ${id} ${condition()}`);
     return `${name}.new_id`;
   };
+  const outsideOwner = (word: string) => {
+    const owner = catalog.tables.get(catalog.tableCalled(word) ?? '');
+    return owner?.facts.ownsWhile ? owner : null;
+  };
   const valueHere = async (column: CatalogColumn): Promise<string> => {
     const { name, ids } = column;
     const id = `entry.${name}`;
@@ -84,18 +89,24 @@ export async function translate(
     if (name === 'company_id') return param(companyId, 'integer');
     if (name === 'owner_type') {
       // An entry is a plain one when its owner stays behind, such as a transfer to a company that isn't there.
-      const arrived = (await wordsIn(client, table, name)).filter((word) => {
-        return incoming.tables.has(catalog.tableCalled(word) ?? '');
+      const words = await wordsIn(client, table, name);
+      const arrived = words.filter((word) => incoming.tables.has(catalog.tableCalled(word) ?? ''));
+      const kept = words.flatMap((word) => {
+        const owner = outsideOwner(word);
+        return owner ? [`WHEN ${id} = ${param(word, 'text')} AND ${isStillOwned(owner, table)} THEN ${id}`] : [];
       });
-      return `CASE WHEN ${id} = ANY (${param(arrived, 'text[]')}) THEN ${id} END`;
+      return `CASE WHEN ${id} = ANY (${param(arrived, 'text[]')}) THEN ${id} ${kept.join(' ')} END`;
     }
     if (!ids || typeof ids === 'string') return id;
     if ('typeColumn' in ids) {
       const words = await wordsIn(client, table, ids.typeColumn);
       const byTarget = Map.groupBy(words, (word) => catalog.tableCalled(word));
-      const values = [...byTarget].map(([target, called]) =>
-        target ? newId(target, id, () => `AND entry.${ids.typeColumn} = ANY (${param(called, 'text[]')})`) : 'NULL',
-      );
+      const values = [...byTarget].map(([target, called]) => {
+        const isMeant = () => `AND entry.${ids.typeColumn} = ANY (${param(called, 'text[]')})`;
+        const owner = name === 'owner_id' && outsideOwner(called[0]!);
+        if (owner) return `CASE WHEN ${isStillOwned(owner, table)} ${isMeant()} THEN ${id} END`;
+        return target ? newId(target, id, isMeant) : 'NULL';
+      });
       // Such as the 0 of a template that is for nobody.
       const none = column.isRequired && column.usual ? column.usual : 'NULL::integer';
       return `COALESCE(${[...values, none].join(', ')})`;

@@ -1,20 +1,14 @@
 // Empties the books of a company, so that those of a file take their place.
 import type { Transaction } from '../../../frame/server/database.ts';
-import {
-  type Catalog,
-  type CatalogTable,
-  childrenFirst,
-  ofCompany,
-  refersTo,
-  transferableTables,
-} from '../tables/catalog.ts';
+import { type Catalog, childrenFirst, ofCompany, transferableTables } from '../tables/catalog.ts';
+import { outsideLinks } from './outside-links.ts';
 
 /** The record of what was done is added to and never replaced. */
 export const auditLog = 'accounting_audit_log';
 
 export async function removeBooks(client: Transaction, catalog: Catalog, companyId: number): Promise<void> {
   const tables = childrenFirst(transferableTables(catalog).filter((table) => table.name !== auditLog));
-  const isAlone = !(await isNamedElsewhere(client, catalog, tables, companyId));
+  const isAlone = !(await isNamedElsewhere(client, catalog, companyId));
   const isUnchecked = isAlone && (await leaveChecksOut(client));
   for (const table of tables) {
     await client.query(`DELETE FROM ${table.name} WHERE ${ofCompany(table, catalog)}`, [companyId]);
@@ -25,23 +19,14 @@ export async function removeBooks(client: Transaction, catalog: Catalog, company
 }
 
 /** Whether tables that stay refer to rows of these: what becomes of them then is up to their constraints. */
-async function isNamedElsewhere(
-  client: Transaction,
-  catalog: Catalog,
-  tables: readonly CatalogTable[],
-  companyId: number,
-): Promise<boolean> {
-  const staying = [...catalog.tables.values()].filter((table) => table.kind);
-  for (const { name, columns } of staying) {
-    for (const column of columns) {
-      const target = tables.find((table) => refersTo(column, table.name));
-      if (!target) continue;
-      const { rowCount } = await client.query(
-        `SELECT FROM ${name} WHERE ${column.name} IN (SELECT id FROM ${target.name} WHERE ${ofCompany(target, catalog)}) LIMIT 1`,
-        [companyId],
-      );
-      if (rowCount > 0) return true;
-    }
+async function isNamedElsewhere(client: Transaction, catalog: Catalog, companyId: number): Promise<boolean> {
+  for (const { table, column, target } of outsideLinks(catalog)) {
+    const { rowCount } = await client.query(
+      `SELECT FROM ${table.name}
+       WHERE ${column.name} IN (SELECT id FROM ${target.name} WHERE ${ofCompany(target, catalog)}) LIMIT 1`,
+      [companyId],
+    );
+    if (rowCount > 0) return true;
   }
   return false;
 }
