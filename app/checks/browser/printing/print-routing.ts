@@ -1,7 +1,7 @@
 // Documents that go straight to a printer of their own, in the desktop program: a printer whose usual paper lies in the wanted
 // tray. Everywhere else, and when the printer fails, documents are printed by the usual dialog.
 import type { PrintAnswer, Printer, PrintJob } from '../../../../desktop/bridge.ts';
-import { callDesktop, hasDesktopOperation } from '../../../frame/browser/desktop-bridge.ts';
+import { askDesktop, callDesktop, hasDesktopOperation } from '../../../frame/browser/desktop-bridge.ts';
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { capitalize } from '../../../frame/browser/format.ts';
@@ -31,9 +31,14 @@ const isDesktop = () => hasDesktopOperation('getPrinters');
 export async function printViaRoute(action: PrintAction, page: string): Promise<boolean> {
   const route = isDesktop() && (await readRoutes())[action];
   if (!route) return false;
-  const answer = await print(route, page);
-  if (answer.success || answer.cancelled) return true;
-  showNotice(`Could not print to "${route.printer}" — opening the normal print dialog instead.`, 'error');
+  try {
+    const answer = await print(route, page);
+    if (answer.success || answer.cancelled) return true;
+    showNotice(`Could not print to "${route.printer}" — opening the normal print dialog instead.`, 'error');
+  } catch (error) {
+    const reason = (error as Error).message;
+    showNotice(`Routed printing failed — using the normal print dialog. (${reason})`, 'error');
+  }
   return false;
 }
 
@@ -57,7 +62,11 @@ export async function loadPrintRoutingSettings(): Promise<void> {
   document.getElementById('printRoutingBrowserNote')!.classList.toggle('hidden', isDesktop());
   document.getElementById('printRoutingDesktop')!.classList.toggle('hidden', !isDesktop());
   if (!isDesktop()) return;
-  const [routes, found] = await Promise.all([readRoutes(), callDesktop<{ printers?: Printer[] }>('getPrinters')]);
+  // Another computer may have changed them.
+  const [routes, found] = await Promise.all([
+    readRoutes({ anew: true }),
+    callDesktop<{ printers?: Printer[] }>('getPrinters'),
+  ]);
   for (const action of ROUTABLE_PRINT_ACTIONS) fillPrinters(action, found?.printers ?? [], routes[action]);
 }
 
@@ -82,26 +91,32 @@ export async function testPrintRoute(action: PrintAction): Promise<void> {
     showNotice(`Pick a printer for ${action} first`, 'info');
     return;
   }
-  const answer = await print(route, testPage(action, route.printer));
+  const answer = await print(route, testPage(action, route.printer)).catch(
+    (error: Error): PrintAnswer => ({ success: false, error: error.message }),
+  );
   if (answer.success) showNotice(`Test page sent to ${route.printer}`, 'success');
   else if (!answer.cancelled) showNotice(`Test print failed: ${answer.error || 'unknown error'}`, 'error');
 }
 
-/** Without an answer nothing is routed now, and the next document asks again. */
-async function readRoutes(): Promise<PrintRoutes> {
-  currentRoutes ??= request<{ routes: PrintRoutes }>('GET', path).then(({ routes }) => routes);
+/** Without an answer those that were read before stay, if any, and the next document asks again. */
+async function readRoutes({ anew = false } = {}): Promise<PrintRoutes> {
+  const former = anew ? currentRoutes : null;
+  currentRoutes =
+    (!anew && currentRoutes) || request<{ routes: PrintRoutes }>('GET', path).then(({ routes }) => routes);
+  const asked = currentRoutes;
   try {
-    return await currentRoutes;
+    return await asked;
   } catch (error) {
     console.warn('The printers of documents could not be read:', error);
-    currentRoutes = null;
-    return {};
+    // Another company may be open by now.
+    if (currentRoutes === asked) currentRoutes = former;
+    return former ?? {};
   }
 }
 
-async function print({ printer, silent }: PrintRoute, page: string): Promise<PrintAnswer> {
+function print({ printer, silent }: PrintRoute, page: string): Promise<PrintAnswer> {
   const job: PrintJob = { html: page, deviceName: printer, silent };
-  return (await callDesktop<PrintAnswer>('silentPrint', job)) ?? { success: false };
+  return askDesktop<PrintAnswer>('silentPrint', job);
 }
 
 function fillPrinters(action: PrintAction, printers: readonly Printer[], route: PrintRoute | undefined): void {

@@ -1,4 +1,6 @@
+import { refusalOf } from '../../../frame/server/answers.ts';
 import { actorOf } from '../../../frame/server/audit.ts';
+import { Refusal } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, created, pathId, type Route } from '../../../frame/server/routes.ts';
 import {
   changeTrip,
@@ -69,13 +71,23 @@ export const mileageRoutes: Route[] = [
     access: 'upload',
     fileLimit: 20 * 1024 * 1024,
     failure: 'The file could not be read',
-    handle: async ({ companyId, files }) => ({ success: true, trips: await previewMileage(companyId, files[0]) }),
+    handle: ({ companyId, files }) => tellSuccess(async () => ({ trips: await previewMileage(companyId, files[0]) })),
   },
   {
     method: 'POST',
     path: '/api/mileage/import/commit',
     bodyLimit: 20 * 1024 * 1024,
     failure: 'Mileage import failed',
-    handle: async (call) => ({ success: true, ...(await importMileage(callerOf(call), call.body)) }),
+    handle: (call) => tellSuccess(() => importMileage(callerOf(call), call.body)),
   },
 ];
+
+/** Programs that import tell by `success` how it went, in refusals too. */
+async function tellSuccess(work: () => Promise<object>): Promise<object> {
+  try {
+    return { success: true, ...(await work()) };
+  } catch (error) {
+    const refusal = refusalOf(error);
+    throw refusal ? new Refusal(refusal.status, refusal.message, { success: false, ...refusal.flags }) : error;
+  }
+}

@@ -162,6 +162,6 @@ test('trips of a file are stored once, whoever imports them at the same time', a
       'No trips were found in this file. It needs a row of headings with a date and a distance.',
     ],
   ] as const;
-  for (const [answer, error] of refused) assert.deepEqual(answer, { status: 400, body: { error } });
+  for (const [answer, error] of refused) assert.deepEqual(answer, { status: 400, body: { success: false, error } });
   await expectRefusal(books.post('/api/mileage/import/commit', { trips: [] }), 400, 'No trips to import');
 });
