@@ -57,7 +57,7 @@ import {
 import { type CheckLine, CheckLines, checkLineSheet, isUnusualAccount } from './check-lines.ts';
 import { readMemorizedCheck } from './check-memorizing.ts';
 import { suggestNextCheckNumber, toggleCheckPrintLater, writeCheckNumber } from './check-number.ts';
-import { type CheckPayee, readCheckPayee, watchCheckPayee, writeCheckPayee } from './check-payee.ts';
+import { type CheckPayee, readCheckPayee, readPayeeAddress, watchCheckPayee, writeCheckPayee } from './check-payee.ts';
 import styles from './checks.css' with { type: 'text' };
 import { mayUseNumber } from './taken-numbers.ts';
 
@@ -457,7 +457,7 @@ function readPrintedCheck(): PrintedCheck {
   return {
     date: field('checkDate').value,
     payee: field('checkPayeeName').value.trim(),
-    payeeAddress: field('checkPayeeAddress').value,
+    payeeAddress: readPayeeAddress(),
     amount: centsToDecimal(readAmountField(field('checkAmount'))!),
     memo: field('checkMemo').value.trim(),
     checkNumber: field('checkNumber').value.trim(),

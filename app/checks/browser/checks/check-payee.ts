@@ -67,8 +67,14 @@ export function readCheckPayee(): CheckPayee {
   };
 }
 
+/** What the envelope shows: a payee on file has an address also when the field was left empty. */
+export function readPayeeAddress(): string {
+  const party = readParty(payeeField(), 'vendor');
+  return field('checkPayeeAddress').value.trim() || (party ? addressOf(party) : '');
+}
+
 /** As it stands on an envelope. */
-function addressOf({ type, id }: Party): string {
+function addressOf({ type, id }: Pick<Party, 'type' | 'id'>): string {
   const { address, city, state, zip } =
     (type === 'vendor' ? vendorList : customerList).current().find((record) => record.id === id) ??
     ({} as Record<string, string>);
