@@ -119,7 +119,7 @@ function entriesTemplate(figure: Figure, entries: Entries): TemplateResult {
   const total = lines.reduce((sum, line) => sum + line.cents, unclosedCents + (openingCents ?? 0));
   const openRegister = () => {
     const place = { dateFrom: figure.span.from ?? '', dateTo: figure.span.to };
-    return openAccountRegister(figure.accountIds[0]!, figure.name, { place });
+    return openAccountRegister(figure.accountIds[0]!, '', { place, directOnly: figure.accountIds.length === 1 });
   };
   const count = `${lines.length} ${lines.length === 1 ? 'entry' : 'entries'}`;
   return html`<ul class="plain-list">${lines.map(lineTemplate)}</ul>

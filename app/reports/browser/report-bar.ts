@@ -81,6 +81,7 @@ export function startBar(): void {
   attachDatePresetDropdown({
     ...{ containerId: presetsId, fromInputId: 'reportDateFrom', toInputId: 'reportDateTo' },
     onChange(preset, resolved) {
+      usualStart = '';
       if (resolved) field('reportAsOfDate').value = resolved.endDate!;
       if (preset !== 'custom') actions.onChange();
     },
@@ -107,12 +108,13 @@ export function showBarFor(kind: ReportKind): void {
   show('reportCompareMode', isCompared);
   show('reportFilters', isFiltered);
   show('customerReportColumns', kind.hasColumnChoice === true);
-  fillEmptyDates();
+  fillEmptyDates(kind);
   syncCompareControlVisibility();
 }
 
 /** Puts back what an address or a memorized report says, and empties the rest. */
 export async function restoreBar(settings: Record<string, string>): Promise<void> {
+  usualStart = '';
   const named = Object.entries(subjects).filter(([subject]) => settings[`${subject}Id`]);
   await Promise.all([fillFilterFields(), ...named.map(([, { list }]) => list.load())]);
   for (const each of fields()) if (each.name) each.value = settings[each.name] ?? initialOf(each);
@@ -121,8 +123,9 @@ export async function restoreBar(settings: Record<string, string>): Promise<void
   if (period) field('reportAsOfDate').value = period.endDate!;
 }
 
-/** The parameters of a report of this kind, as far as they are set. */
+/** The parameters of a report of this kind, as far as they are set. Dates always are. */
 export function readBar(kind: ReportKind): URLSearchParams {
+  fillEmptyDates(kind);
   const names = [
     ...{ period: ['dateFrom', 'dateTo'], day: ['asOfDate'], none: [] }[kind.dates],
     ...(kind.subject ? [`${kind.subject}Id`] : []),
@@ -180,11 +183,13 @@ export async function applyStandardReportConfig(config: Record<string, any>): Pr
 /** The period's name, when it was chosen by that. */
 export const chosenPreset = (): string => getSelectedDatePreset(presetsId);
 
-/** False while a date has only some digits of its year. */
+/** False while a date is typed only in part. One that was emptied is filled again. */
 export function hasWholeDates(kind: ReportKind): boolean {
   const ids = { period: ['reportDateFrom', 'reportDateTo'], day: ['reportAsOfDate'], none: [] }[kind.dates];
   return ids.every((id) => {
-    const year = Number(field(id).value.split('-', 1)[0]);
+    const { value, validity } = field(id);
+    if (value === '') return !validity.badInput;
+    const year = Number(value.split('-', 1)[0]);
     return year >= 1900 && year <= 2100;
   });
 }
@@ -294,10 +299,17 @@ function describeFilters(): string[] {
     .map((select) => `${select.labels[0]!.querySelector('span')!.textContent}: ${select.selectedOptions[0]!.text}`);
 }
 
-function fillEmptyDates(): void {
+/** What the period begins with because nobody has chosen that: another report may begin elsewhere. */
+let usualStart = '';
+
+function fillEmptyDates({ startsWith }: ReportKind): void {
   const today = todayLocal();
-  const usual = { reportDateFrom: `${today.slice(0, 4)}-01-01`, reportDateTo: today, reportAsOfDate: today };
-  for (const [id, date] of Object.entries(usual)) field(id).value ||= date;
+  const start = field('reportDateFrom');
+  if (['', usualStart].includes(start.value)) {
+    usualStart = startsWith === 'month' ? `${today.slice(0, 8)}01` : `${today.slice(0, 4)}-01-01`;
+    start.value = usualStart;
+  }
+  for (const id of ['reportDateTo', 'reportAsOfDate']) field(id).value ||= today;
 }
 
 function chooseComparison(): void {
@@ -312,6 +324,7 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 /** Somebody who types a date is not done with the first digit: the report waits until they have left the dates. */
 function noteDate(): void {
   isDateChanged = true;
+  usualStart = '';
   fillPeriod(presetsId, 'custom');
   clearTimeout(timer);
   timer = setTimeout(() => {
@@ -336,5 +349,6 @@ function runOnEnter(event: KeyboardEvent): void {
   if (event.key !== 'Enter') return;
   event.preventDefault();
   isDateChanged = true;
-  runForDate();
+  // Leaving the field runs the report.
+  (event.target as HTMLElement).blur();
 }

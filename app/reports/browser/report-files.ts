@@ -14,8 +14,8 @@ const rowsOfPart = 10_000;
 
 type ReadTable = () => ReportTable | Promise<ReportTable>;
 
-export async function printReport(readTable: ReadTable): Promise<void> {
-  const paper = openPaper();
+export async function printReport(readTable: ReadTable, noPaper?: string): Promise<void> {
+  const paper = openPaper(noPaper);
   if (!paper) return;
   const page = Promise.resolve(readTable()).then((table) => {
     refuseLong(table, mostRows.paper);
@@ -40,7 +40,7 @@ export async function saveLedgerPdf(ledger: { report: string; query: object; fil
   saveFile(await showProgress('Making the PDF…', requestFile('POST', '/api/reports/pdf', ledger)));
 }
 
-export async function saveReportCsv(readTable: ReadTable): Promise<void> {
+export async function saveReportCsv(readTable: ReadTable, word = 'Report'): Promise<void> {
   const table = await showProgress('Writing the file…', Promise.resolve(readTable()));
   const { title, labelTitle, columns, rows } = table;
   const parts = ['\uFEFF', writeCsvRows([[labelTitle, ...columns.map((column) => column.title)]])];
@@ -50,7 +50,7 @@ export async function saveReportCsv(readTable: ReadTable): Promise<void> {
   }
   const name = `${title.replace(/[^A-Za-z0-9]/g, '_')}_${todayLocal()}.csv`;
   saveFile(new File(parts, name, { type: 'text/csv;charset=utf-8;' }));
-  showNotice('Report exported to CSV', 'success');
+  showNotice(`${word} exported to CSV`, 'success');
 }
 
 /** Without its sentences the paper is still worth having. */

@@ -106,12 +106,29 @@ export interface ReportSetup {
   restore(stored: Record<string, unknown>): void;
 }
 
+/** What users are told about a report, where that isn't made of its title. */
+export interface ReportWords {
+  /** As in 'Please select a company before using sales report'. */
+  name?: string;
+  /** Before the server's reason. */
+  refused?: string;
+  /** When the server says nothing; empty where the reason is told all the same. */
+  noAnswer?: string;
+  /** When there is nothing to print yet. */
+  missing?: string;
+  /** When the browser opens no window for the paper. */
+  noPaper?: string;
+}
+
 export interface ReportKind {
   /** Names the report in the page's address. */
   key: string;
   title: string;
   text: string;
   dates: 'period' | 'day' | 'none';
+  /** Where its period begins as long as nobody has chosen one; otherwise that is the year. */
+  startsWith?: 'month';
+  words?: ReportWords;
   hasBasis?: boolean;
   isCompared?: boolean;
   isFiltered?: boolean;
@@ -199,6 +216,18 @@ const forParty =
   (answer: Answer, context: TableContext) =>
     draw(answer, kind, context);
 
+const noPaper = 'Pop-up blocked! Please allow pop-ups for this site to print reports.';
+
+const wordsOfParty = (kind: 'customer' | 'vendor'): ReportWords => ({
+  refused: `Error loading ${kind} report: `,
+  noAnswer: `Failed to load ${kind} report. Please try again.`,
+  missing: `No ${kind} report data available for printing`,
+  noPaper,
+});
+
+const wordsOfPayments: ReportWords = { refused: 'Error: ', noAnswer: '' };
+const wordsOfTags: ReportWords = { refused: 'Failed to load report: ', noAnswer: 'Failed to load report' };
+
 const drawAging = forParty(agingSummaryTable);
 const drawAgingDetail = forParty(agingTable);
 const drawOpenDocuments = forParty(openDocumentsTable);
@@ -246,6 +275,7 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
         title: 'Cash Flow Statement',
         text: 'Where the money in the bank came from and went',
         dates: 'period',
+        words: { noPaper },
         isFiltered: true,
         async read(query) {
           const data = await get<Parameters<typeof cashFlowTable>[0]>('cash-flow', query);
@@ -258,6 +288,7 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
         title: 'Income by Class',
         text: 'The income statement with a column for each class',
         dates: 'period',
+        words: wordsOfTags,
         hasBasis: true,
         read: incomeByTag('class'),
       },
@@ -266,6 +297,7 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
         title: 'Income by Location',
         text: 'The income statement with a column for each location',
         dates: 'period',
+        words: wordsOfTags,
         hasBasis: true,
         read: incomeByTag('location'),
       },
@@ -320,6 +352,10 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
         title: 'Journal',
         text: 'Every entry of a period with all its lines',
         dates: 'period',
+        words: {
+          refused: 'Error generating Journal Report: ',
+          noAnswer: 'Failed to generate Journal Report. Please try again.',
+        },
         async read(query) {
           const data = await get<JournalPage>('journal', query);
           const next = (page: JournalPage): ReportPart['next'] => {
@@ -392,6 +428,7 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
         title: 'Customer Transactions',
         text: 'Every entry of one customer',
         dates: 'period',
+        words: wordsOfParty('customer'),
         subject: 'customer',
         hasColumnChoice: true,
         read: listReport('customer-transactions', partyTransactionsTable),
@@ -401,6 +438,7 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
         title: 'Receivables Aging with Payments',
         text: 'What each customer owes, and when they last paid',
         dates: 'none',
+        words: wordsOfPayments,
         read: listReport('ar-aging-with-payments', agingWithPaymentsTable),
       },
       {
@@ -408,6 +446,7 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
         title: 'Undeposited Funds',
         text: 'Payments and cash sales that wait to be taken to the bank',
         dates: 'none',
+        words: wordsOfPayments,
         async read() {
           const [payments, receipts] = await Promise.all([
             request<WaitingPayment[]>('GET', '/api/payments/undeposited'),
@@ -450,6 +489,7 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
         title: 'Sales by Customer',
         text: 'Who bought how much, and paid how much of it',
         dates: 'period',
+        words: { name: 'Sales by Customer report' },
         isFiltered: true,
         read: listReport('sales-by-customer', drawTrade('customer')),
       },
@@ -458,6 +498,8 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
         title: 'Payments Received',
         text: 'What customers paid in a period, and how',
         dates: 'period',
+        startsWith: 'month',
+        words: wordsOfPayments,
         read: (query) => {
           const period = [
             ['date_from', query.get('dateFrom')!],
@@ -476,6 +518,7 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
         title: 'Vendor Transactions',
         text: 'Every entry of one vendor',
         dates: 'period',
+        words: wordsOfParty('vendor'),
         subject: 'vendor',
         read: listReport('vendor-transactions', partyTransactionsTable),
       },
@@ -505,6 +548,7 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
         title: 'Expenses by Vendor',
         text: 'What was bought from whom, and how much of it is paid',
         dates: 'period',
+        words: { name: 'Expenses by Vendor report' },
         isFiltered: true,
         read: listReport('expenses-by-vendor', drawTrade('vendor')),
       },

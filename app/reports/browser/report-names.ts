@@ -4,11 +4,17 @@ import { publishedFunction } from '../../frame/browser/publish.ts';
 import { reportingStandard } from '../../frame/browser/reporting-standard.ts';
 import { showContent } from '../../frame/browser/view.ts';
 import { findReport } from './report-kinds.ts';
-import { isShown, openReport, printCurrentReport, saveCurrentReportCsv, saveCurrentReportPdf } from './report-view.ts';
+import {
+  isComparison,
+  isShown,
+  openReport,
+  printCurrentReport,
+  saveCurrentReportCsv,
+  saveCurrentReportPdf,
+} from './report-view.ts';
 
 const opener = (key: string) => () => openReport(findReport(key)!);
 
-export const generateIncomeStatement = opener('income-statement');
 export const generateBalSheet = opener('balance-sheet');
 export const generateCashFlowStatement = opener('cash-flow');
 export const generateTrialBalance = opener('trial-balance');
@@ -21,30 +27,47 @@ export const generateSalesTaxReport = opener('sales-tax');
 export const generatePaymentSummaryReport = opener('payment-summary');
 export const generateUndepositedFundsReport = opener('undeposited-funds');
 export const generateARAgingWithPayments = opener('ar-aging-with-payments');
-export const generateSalesByCustomerReport = opener('sales-by-customer');
-export const generateExpensesByVendorReport = opener('expenses-by-vendor');
+export const generateSalesByCustomer = opener('sales-by-customer');
+export const generateExpensesByVendor = opener('expenses-by-vendor');
 export const showCustomerTransactionReport = opener('customer-transactions');
 export const showVendorTransactionReport = opener('vendor-transactions');
 export const generateCustomReport = opener('custom-report');
 export const generateTrendAnalysis = opener('trend-analysis');
 export const generateChartOfAccountsReport = opener('chart-of-accounts');
 
-/** Non-profits and governments have balance sheets of their own. */
-const ownSheets: Record<string, [view: string, report: string]> = {
-  fasb_958: ['nonprofit-reports', 'financial-position'],
-  gasb: ['government-reports', 'balance-sheet-by-fund'],
+/** Non-profits and governments have statements of their own, in views that are there where their edition is. */
+const ownStatements: Record<string, { view: string; select: string; sheet: string; income?: string }> = {
+  fasb_958: { view: 'nonprofit-reports', select: 'switchNonprofitReport', sheet: 'financial-position' },
+  gasb: {
+    view: 'government-reports',
+    select: 'switchGovernmentReport',
+    sheet: 'balance-sheet-by-fund',
+    income: 'statement-revenues-expenditures',
+  },
 };
 
-export async function generateBalanceSheet(): Promise<void> {
-  const [view, report] = ownSheets[reportingStandard()] ?? [];
-  const select = publishedFunction(view === 'nonprofit-reports' ? 'selectNonprofitReport' : 'selectGovernmentReport');
-  if (!view || !select) {
-    await generateBalSheet();
+export const generateIncomeStatement = () => openStatement('income', 'income-statement');
+export const generateBalanceSheet = () => openStatement('sheet', 'balance-sheet');
+
+async function openStatement(statement: 'income' | 'sheet', key: string): Promise<void> {
+  const own = ownStatements[reportingStandard()];
+  const select = own && publishedFunction(own.select);
+  if (!own?.[statement] || !select) {
+    await openReport(findReport(key)!);
     return;
   }
-  await showContent(view);
-  await select(report);
+  await showContent(own.view);
+  await select(own[statement]);
 }
+
+/** Every entry of a customer or vendor in this year. */
+const partyOpener =
+  (type: 'customer' | 'vendor') =>
+  ({ id }: { id: number }): Promise<void> =>
+    showContent('reports', undefined, { report: `${type}-transactions`, [`${type}Id`]: String(id) });
+
+export const showCustomerTransactions = partyOpener('customer');
+export const showVendorTransactions = partyOpener('vendor');
 
 /** Makes a paper of the report on screen, or says that it has to be there first. */
 function paperOf(key: string, make: () => unknown): () => unknown {
@@ -61,4 +84,9 @@ export const printCashFlowStatement = paperOf('cash-flow', printCurrentReport);
 export const exportIncomeStatementPDF = paperOf('income-statement', saveCurrentReportPdf);
 export const exportBalanceSheetPDF = paperOf('balance-sheet', saveCurrentReportPdf);
 export const exportCashFlowPDF = paperOf('cash-flow', saveCurrentReportPdf);
-export const exportComparativeReportCSV = saveCurrentReportCsv;
+
+export function exportComparativeReportCSV(): unknown {
+  if (isComparison()) return saveCurrentReportCsv();
+  showNotice('Please generate the comparison first', 'error');
+  return undefined;
+}

@@ -48,12 +48,18 @@ function nameTemplate(row: ReportRow, hasNumbers: boolean, actions: RowActions):
   const open = actions.openRow(row);
   const unfolded = actions.isUnfolded(row);
   const name = open
-    ? html`<button type="button" class="btn-link report-name" aria-expanded=${unfolded ?? nothing} @click=${open}>${label}</button>`
+    ? html`<button type="button" class="btn-link report-name" title=${tipOf(row, unfolded)} aria-expanded=${unfolded ?? nothing} @click=${open}>${label}</button>`
     : label;
   const isListed = hasNumbers && (kind === 'account' || kind === 'line');
   const indent = depth > 0 ? `margin-left: ${depth * 20}px` : nothing;
   return html`<span class="report-label">${isListed ? html`<span class="account-number">${number}</span>` : nothing}<span
     class=${row.isParent && depth === 0 ? 'report-parent' : nothing} style=${indent}>${name}</span></span>`;
+}
+
+/** Only for what leads to a register. */
+function tipOf({ kind, accountId, isOwn }: ReportRow, unfolded: boolean | undefined): string | typeof nothing {
+  if (kind !== 'account' || accountId === undefined || unfolded !== undefined) return nothing;
+  return isOwn ? 'Click to view entries posted directly to this account' : 'Click to view register';
 }
 
 /** A total that doesn't follow the rows that it sums is a result between sections, as the gross profit is. */
@@ -69,7 +75,7 @@ function toneOf({ isCost }: ReportRow, growth: unknown): string {
 }
 
 function classOf({ type, title }: ReportColumn): string {
-  if (title === 'Number') return 'report-text report-number';
+  if (title === 'Number' || title.endsWith(' #')) return 'report-text report-number';
   if (type === 'change') return 'amount change';
   return type === 'amount' || type === 'count' ? `amount ${type === 'count' ? 'count-figure' : ''}` : 'report-text';
 }

@@ -2,19 +2,21 @@
 import { notePlace, type Place, placeOfAddress, viewAddress } from '../../frame/browser/address.ts';
 import { addStyles, draw, drawInPlace, html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
 import { findOwner } from '../../frame/browser/entries.ts';
+import { figure } from '../../frame/browser/figures.ts';
 import { icon } from '../../frame/browser/icons.ts';
+import { requireCompanySelection } from '../../frame/browser/main-app/company-switch.ts';
 import { openModal } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { publishedFunction, publishValue } from '../../frame/browser/publish.ts';
 import { openRowMenu } from '../../frame/browser/records/row-menu.ts';
 import { isAborted, request } from '../../frame/browser/request.ts';
-import { onCompanyChanged, state } from '../../frame/browser/state.ts';
+import { onCompanyChanged } from '../../frame/browser/state.ts';
 import { currentView, mountView, nameRecord, registerView } from '../../frame/browser/view.ts';
 import { toCents } from '../../frame/common/money.ts';
 import { onJournalChanged } from '../../ledger/browser/journal/journal-changes.ts';
 import { openAccountRegister } from '../../ledger/browser/register/register.ts';
 import { editTransaction } from '../../ledger/browser/transactions/transaction-editing.ts';
-import { describeTable, type ReportRow, type ReportTable } from '../common/report-table.ts';
+import { describeTable, isEmptyTable, type ReportRow, type ReportTable } from '../common/report-table.ts';
 import { type Figure, showEntries } from './figure-entries.ts';
 import { openMemorizeReportModal, setActiveMemorizableReport } from './memorize-form.ts';
 import { loadMemorizedReports, reportRunners } from './memorized-list.ts';
@@ -68,7 +70,7 @@ const section = mountView('reports', {
     <button type="button" class="btn btn-quiet" id="memorizeReport" @click=${() => openMemorizeReportModal()}>${icon('star')}Memorize</button>
     <button type="button" class="btn btn-quiet" id="refreshReport" @click=${() => refreshCurrentReport()}>${icon('repeat')}Refresh</button>
     <button type="button" class="btn btn-quiet" id="downloadReport" aria-haspopup="menu" @click=${openDownloads}>${icon('download')}Download</button>
-    <button type="button" class="btn" id="printReport" @click=${() => printReport(wholeTable)}>${icon('print')}Print</button>`,
+    <button type="button" class="btn" id="printReport" @click=${() => printCurrentReport()}>${icon('print')}Print</button>`,
   filters: reportBar({ onChange: () => runIfComplete(), onRedraw: () => drawAnew() }),
   body: html`<div class="report-list" id="reportList"><section class="hidden" id="memorizedReportsList"></section>${reportGroups.map(groupTemplate)}
       <section><h2>Data</h2><button type="button" class="btn" @click=${() => openModal('dataExportModal')}>${icon('download')}Export data</button></section></div>
@@ -80,7 +82,8 @@ startBar();
 showParts();
 
 registerView('reports', {
-  async onShow(_options, place = placeOfAddress()) {
+  async onShow(_options, given) {
+    const place = given ?? placeOfAddress();
     const named = findReport(place?.report);
     if (!named) {
       showList();
@@ -88,7 +91,7 @@ registerView('reports', {
       return;
     }
     if (kind === named && shown && named.setup) return;
-    if (kind !== named || shown === null) await restoreBar(place!);
+    if (given || kind !== named || shown === null) await restoreBar(place!);
     await openReport(named);
   },
 });
@@ -97,7 +100,7 @@ onCompanyChanged(() => {
   answers.clear();
 });
 onJournalChanged(() => {
-  if (currentView() === 'reports' && kind && !isInSetup) void run();
+  if (currentView() === 'reports' && !isInSetup) void runIfComplete();
 });
 for (const each of reportGroups.flatMap((group) => group.kinds)) {
   reportRunners.set(typeOf(each), async (config) => {
@@ -116,16 +119,14 @@ for (const [name, key] of Object.entries({
   currentBalanceSheetData: 'balance-sheet',
   currentCashFlowData: 'cash-flow',
   currentComparativeReportData: 'comparison',
+  currentCustomerReportData: 'customer-transactions',
+  currentVendorReportData: 'vendor-transactions',
 }))
   publishValue(name, () => answers.get(key) ?? null);
 
 /** Draws a report with what stands in the line of filters. It resolves when the report is there, or its refusal is. */
 export async function openReport(chosen: ReportKind): Promise<void> {
-  if (state.companyId === null) {
-    showNotice(`Please select a company before using ${chosen.title.toLowerCase()} report`, 'warning');
-    await publishedFunction('showCompanySelector')?.();
-    return;
-  }
+  if (!requireCompanySelection(chosen.words?.name ?? `${chosen.title.toLowerCase()} report`)) return;
   if (kind !== chosen) forgetReport();
   kind = chosen;
   showBarFor(chosen);
@@ -163,10 +164,10 @@ export async function refreshCurrentReport(): Promise<void> {
 const boardKinds = ['income-statement', 'balance-sheet', 'cash-flow'];
 
 function openDownloads({ currentTarget }: Event): void {
-  const isForBoards = shown && boardKinds.includes(shown.kind.key) && !shown.query.has('compareMode');
+  const isForBoards = shown && boardKinds.includes(shown.kind.key) && !isComparison();
   openRowMenu(currentTarget as HTMLElement, [
     { text: 'PDF', icon: 'print', run: saveCurrentReportPdf },
-    { text: 'CSV for spreadsheets', icon: 'columns', run: () => saveReportCsv(wholeTable) },
+    { text: 'CSV for spreadsheets', icon: 'columns', run: saveCurrentReportCsv },
     ...(isForBoards
       ? [{ text: 'Board-ready PDF', icon: 'people' as const, run: () => exportBoardReadyPDF(shown!.kind.key) }]
       : []),
@@ -180,7 +181,7 @@ export async function exportBoardReadyPDF(reportType: string): Promise<void> {
   await saveBoardPdf(reportType, data);
 }
 
-export const printCurrentReport = () => printReport(wholeTable);
+export const printCurrentReport = () => printReport(wholeTable, kind?.words?.noPaper);
 export function saveCurrentReportPdf(): Promise<void> {
   if (!shown?.read.isLedger) return saveReportPdf(wholeTable);
   const { kind: ledger, query } = shown;
@@ -188,7 +189,8 @@ export function saveCurrentReportPdf(): Promise<void> {
   return saveLedgerPdf({ report: ledger.key, query: Object.fromEntries(query), filters });
 }
 
-export const saveCurrentReportCsv = () => saveReportCsv(wholeTable);
+export const isComparison = (): boolean => shown?.query.has('compareMode') ?? false;
+export const saveCurrentReportCsv = () => saveReportCsv(wholeTable, isComparison() ? 'Comparison' : 'Report');
 
 /** The last answer of that kind is on screen, and papers can be made of it. */
 export const isShown = (key: string): boolean => shown?.kind.key === key;
@@ -216,6 +218,7 @@ function forgetReport(): void {
   latestRun += 1;
   shown = null;
   closeEntries();
+  displayArea().ariaBusy = null;
   drawInPlace(displayArea(), nothing);
 }
 
@@ -225,17 +228,16 @@ async function runIfComplete(): Promise<void> {
 
 async function run(): Promise<void> {
   const running = kind!;
-  latestRun += 1;
-  const call = latestRun;
+  const { subject, title, words = {} } = running;
   const query = readBar(running);
-  if (running.subject && !query.has(`${running.subject}Id`)) {
-    shown = null;
-    drawInPlace(
-      displayArea(),
-      html`<p class="text-muted">Choose ${running.subject === 'account' ? 'an' : 'a'} ${running.subject} above.</p>`,
-    );
+  if (subject && !query.has(`${subject}Id`)) {
+    const sentence = `Please select ${subject === 'account' ? 'an' : 'a'} ${subject} first`;
+    if (shown) showNotice(sentence, 'warning');
+    else drawInPlace(displayArea(), html`<p class="text-muted">${sentence}</p>`);
     return;
   }
+  latestRun += 1;
+  const call = latestRun;
   const preset = chosenPreset();
   notePlace('reports', {
     ...Object.fromEntries(query),
@@ -254,17 +256,18 @@ async function run(): Promise<void> {
     if (isInSetup) showSetup(false);
     setActiveMemorizableReport({
       reportType: typeOf(running),
-      displayName: running.title,
+      displayName: title,
       captureConfig: running.setup?.capture ?? captureStandardReportConfig,
     });
   } catch (error) {
     if (call !== latestRun || isAborted(error)) return;
     if (running.setup) {
-      showNotice(`Failed to generate ${running.title.toLowerCase()}`, 'error');
+      showNotice(`Failed to generate ${title.toLowerCase()}`, 'error');
       return;
     }
-    const noAnswer = `Failed to generate ${running.title}. Please try again.`;
-    showFailure(error, `Error generating ${running.title}: `, noAnswer);
+    const { refused = `Error generating ${title}: `, noAnswer = `Failed to generate ${title}. Please try again.` } =
+      words;
+    showFailure(error, refused, noAnswer);
   } finally {
     if (call === latestRun) displayArea().ariaBusy = null;
   }
@@ -283,13 +286,14 @@ function drawReport(): void {
   const rows = allRows(shown);
   const isWide = table.columns.length > 4;
   displayArea().classList.toggle('wide', isWide);
-  const isEmpty = rows.every((row) => row.kind === 'grand' || row.kind === 'total');
+  const { figures = [], emptyText = 'Nothing was booked here in this period.' } = table;
   drawInPlace(
     displayArea(),
     html`<header><h2>${table.company}</h2><p>${describeTable(table)}</p>
         ${read.note ? html`<p>${read.note}</p>` : nothing}</header>
-      ${isEmpty ? html`<p class="text-muted">Nothing was booked here in this period.</p>` : nothing}
-      ${reportTemplate({ ...table, rows }, { openFigure: figureOpener, openRow: rowOpener, isOpen, isUnfolded })}
+      ${figures.length > 0 ? html`<dl class="figures">${figures.map((each) => figure(each.title, each.text))}</dl>` : nothing}
+      ${isEmptyTable({ rows }) ? html`<p class="text-muted">${emptyText}</p>` : nothing}
+      ${rows.length > 0 ? reportTemplate({ ...table, rows }, { openFigure: figureOpener, openRow: rowOpener, isOpen, isUnfolded }) : nothing}
       ${next ? html`<button type="button" class="btn" @click=${readOn}>Show more</button>` : nothing}
       ${read.below ?? nothing}`,
   );
@@ -342,7 +346,7 @@ function rowOpener(row: ReportRow): (() => unknown) | undefined {
   if (transactionId !== undefined) return () => editTransaction(transactionId);
   if (accountId === undefined) return undefined;
   if (shown!.read.readLines) return () => unfold(row);
-  return () => openAccountRegister(accountId, row.label);
+  return () => openAccountRegister(accountId, '', { directOnly: accountsOf(row, shown!.table.rows).length === 1 });
 }
 
 function openRecord({ type, id }: NonNullable<ReportRow['record']>): unknown {
@@ -399,7 +403,7 @@ function closeEntries(): void {
 }
 
 async function wholeTable(): Promise<ReportTable> {
-  if (!shown) throw new Error(`Please generate the ${kind?.title ?? 'report'} first`);
+  if (!shown) throw new Error(kind?.words?.missing ?? `Please generate the ${kind?.title ?? 'report'} first`);
   return shown.read.readWhole ? shown.read.readWhole(readDrawing()) : shown.table;
 }
 

@@ -5,6 +5,7 @@ import { openBooks } from '../../../tools/testing/books.ts';
 import { openBrowser } from '../../../tools/testing/browser.ts';
 import { readPdf } from '../../../tools/testing/pdf.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
+import { query } from '../../frame/server/database.ts';
 import { createTransaction } from '../../ledger/server/journal/journal.ts';
 
 const server = await startTestServer();
@@ -105,6 +106,27 @@ test('years stand side by side, and the address brings the report back', async (
   assert.equal(await panel.locator('footer .amount').innerText(), `$${amount}`);
 });
 
+test('what was posted to a parent itself leads to these entries alone', async () => {
+  const shop = await owner.createCompany('Shop');
+  const { accounts: own } = await openBooks(shop.companyId);
+  await query('UPDATE accounts SET parent_account_id = $1 WHERE id = $2', [own.Rent, own.Travel]);
+  for (const [account_id, debit] of [
+    [own.Rent, 50],
+    [own.Travel, 70],
+  ] as const)
+    await createTransaction(shop.companyId, null, { transaction_date: '2026-02-01', description: `Paid ${debit}` }, [
+      { account_id, debit },
+      { account_id: own.Checking, credit: debit },
+    ]);
+  await signIn(shop, `/?view=reports&report=income-statement&${year}`);
+  await area.getByRole('button', { name: 'Other Rent' }).click();
+  const register = page.locator('[data-view="register"]');
+  await register.getByText('Paid 50').first().waitFor();
+  assert.equal(await register.getByText('Paid 70').count(), 0);
+  assert.doesNotMatch(await register.locator('.content-title').innerText(), /Other/);
+  await screenshot('report-to-register');
+});
+
 test('the ledger opens the lines of an account below it, and its file has all of them', async () => {
   await signIn(books, `/?view=reports&report=general-ledger&${year}`);
   await area.getByRole('button', { name: 'Checking' }).click();
@@ -142,6 +164,7 @@ test('what customers owe stands by its age, and leads to the invoice', async () 
   await screenshot('report-aging');
   await page.evaluate(() => (window as any).generateARAgingReport());
   await area.locator('.report-section', { hasText: '61–90 days' }).waitFor();
+  await area.getByText('61–90 days (1 invoice)').waitFor();
   await screenshot('report-aging-detail');
   await area.getByRole('button', { name: 'Harbour Hotel' }).click();
   await page.getByText('Bread').first().waitFor();
@@ -282,17 +305,30 @@ test('one account, one customer and the other reports open from the list', async
   await screenshot('report-customer');
   await page.keyboard.press('Escape');
   assert.match((await rows())[0]!, /^10\/01\/2026 \| [^|]+ \| Invoice \| 1,234.50$/);
+  assert.equal(
+    await area.locator('.figures').innerText(),
+    'Total Transactions\n2\nTotal Amount\n$1,274.50\nCurrent Balance\n$1,234.50',
+  );
+  assert.match((await readPdf((await download('PDF')).bytes))[0]!, /Current Balance\n.*\$1,234.50\n/);
+  const [party] = await Promise.all([page.waitForEvent('popup'), page.click('#printReport')]);
+  await party.getByText('Current Balance').waitFor();
+  await party.screenshot({ path: 'dist/screenshots/report-customer-paper.png' });
+  await party.close();
+  await page.fill('#reportDateFrom', '2001-01-01');
+  await page.fill('#reportDateTo', '2001-12-31');
+  await page.keyboard.press('Enter');
+  await area.getByText('No transactions found for this customer in the selected date range.').waitFor();
+  await screenshot('report-customer-empty');
+  for (const id of ['#reportDateFrom', '#reportDateTo']) await page.fill(id, '');
+  await page.keyboard.press('Enter');
+  assert.match(await page.inputValue('#reportDateFrom'), /^\d{4}-01-01$/);
   await page.locator('#reportsContent .parent-view').click();
   const keys = await page
     .locator('[data-report]')
     .evaluateAll((all) => all.map((each) => each.getAttribute('data-report')));
   for (const key of keys) {
     await page.locator(`[data-report="${key}"]`).click();
-    await page
-      .locator('#reportDisplayArea table, p:text("Choose a"), .report-setup')
-      .locator('visible=true')
-      .first()
-      .waitFor();
+    await page.locator('#reportDisplayArea > :is(table, p), .report-setup').locator('visible=true').first().waitFor();
     assert.equal(await page.locator('.notice-text').filter({ hasText: 'Error' }).count(), 0, key!);
     await page.locator('#reportsContent .parent-view').click();
   }

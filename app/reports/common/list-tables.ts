@@ -25,8 +25,8 @@ import {
 type PartyKind = 'customer' | 'vendor';
 
 const words = {
-  customer: { party: 'Customer', of: 'Receivables', documents: 'Open Invoices' },
-  vendor: { party: 'Vendor', of: 'Payables', documents: 'Open Bills' },
+  customer: { party: 'Customer', of: 'Receivables', documents: 'Open Invoices', document: 'Invoice' },
+  vendor: { party: 'Vendor', of: 'Payables', documents: 'Open Bills', document: 'Bill' },
 } as const;
 
 const text = (title: string): ReportColumn => ({ title, type: 'text' });
@@ -61,13 +61,17 @@ export function agingTable(
   kind: PartyKind,
   context: TableContext,
 ): ReportTable {
+  const word = words[kind].document;
   const rows = Object.entries(agingBuckets).flatMap(([bucket, label]): ReportRow[] => {
     const documents = aging.agingBuckets[bucket as AgingBucket].map(readAged);
     if (documents.length === 0) return [];
+    // Money that pays nothing yet stands among them.
+    const owed = documents.filter(({ opens }) => opens.record).length;
+    const counted = owed > 0 ? ` (${owed} ${word.toLowerCase()}${owed === 1 ? '' : 's'})` : '';
     return [
-      { kind: 'section', label, depth: 0, values: [] },
+      { kind: 'section', label: label + counted, depth: 0, values: [] },
       ...documents.map(({ party, number, date, dueDate, daysOverdue, amountDue, opens }) =>
-        line(party, [number, date, dueDate, Math.max(daysOverdue, 0) || null, amountDue], opens),
+        line(party, [number, date, dueDate, daysOverdue > 0 ? daysOverdue : '-', amountDue], opens),
       ),
       total(`Total ${label}`, [null, null, null, null, aging.totals[bucket as AgingBucket]]),
     ];
@@ -75,10 +79,13 @@ export function agingTable(
   return {
     ...headOf(`${words[kind].of} Aging Detail`, describeDay(aging.asOfDate), context),
     labelTitle: words[kind].party,
-    columns: [text('Number'), date('Date'), date('Due Date'), count('Days Overdue'), amount('Amount Due')],
+    columns: [text(`${word} #`), date('Date'), date('Due Date'), count('Days Overdue'), amount('Amount Due')],
     rows: [...rows, grand('Total', [null, null, null, null, aging.totals.total])],
+    emptyText: nothingOwed(kind),
   };
 }
+
+const nothingOwed = (kind: PartyKind): string => `No outstanding ${words[kind].document.toLowerCase()}s`;
 
 /** One row for each customer or vendor, with a column for each age. */
 export function agingSummaryTable(
@@ -102,6 +109,7 @@ export function agingSummaryTable(
       ...rows.sort((one, other) => one.label.localeCompare(other.label)),
       grand('Total', [...buckets.map((bucket) => aging.totals[bucket]), aging.totals.total]),
     ],
+    emptyText: nothingOwed(kind),
   };
 }
 

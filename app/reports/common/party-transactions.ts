@@ -9,12 +9,18 @@ import {
 } from './report-table.ts';
 
 export interface PartyTransactions {
-  customer?: { customer_name: string };
-  vendor?: { vendor_name: string };
+  customer?: Party & { customer_name: string };
+  vendor?: Party & { vendor_name: string };
   dateFrom: string;
   dateTo: string;
   transactions: PartyTransaction[];
-  summary: { totalAmount: number };
+  summary: { transactionCount: number; totalAmount: number };
+}
+
+interface Party {
+  company_name: string | null;
+  /** What is owed by now. */
+  balance: number;
 }
 
 interface PartyTransaction {
@@ -68,10 +74,18 @@ export function partyTransactionsTable(
     values: columns.map(({ key }) => (key === 'amount' ? summary.totalAmount : null)),
   };
   const hasAmounts = [first!, ...columns].some(({ key }) => key === 'amount');
+  const name = customer?.customer_name ?? vendor!.vendor_name;
+  const { company_name, balance } = customer ?? vendor!;
   return {
     title: customer ? 'Customer Transactions' : 'Vendor Transactions',
     ...{ company, period: describePeriod(dateFrom, dateTo), basis: null },
-    filters: [customer?.customer_name ?? vendor!.vendor_name, ...filters],
+    filters: [name, ...(company_name && company_name !== name ? [company_name] : []), ...filters],
+    figures: [
+      { title: 'Total Transactions', text: String(summary.transactionCount) },
+      { title: 'Total Amount', text: formatMoney(toCents(summary.totalAmount)!) },
+      { title: 'Current Balance', text: formatMoney(toCents(balance)!) },
+    ],
+    emptyText: `No transactions found for this ${customer ? 'customer' : 'vendor'} in the selected date range.`,
     labelTitle: first!.title,
     columns,
     rows: [
@@ -79,7 +93,7 @@ export function partyTransactionsTable(
         const values = columns.map(({ key }) => cells[key](entry));
         return { kind: 'line', label: labelOf(cells[first!.key](entry)), depth: 0, values, transactionId: entry.id };
       }),
-      ...(hasAmounts ? [total] : []),
+      ...(hasAmounts && transactions.length > 0 ? [total] : []),
     ],
   };
 }

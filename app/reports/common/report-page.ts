@@ -3,6 +3,7 @@ import { formatDateOnPaper } from '../../frame/common/dates.ts';
 import { Markup, markup } from '../../frame/common/markup.ts';
 import {
   describeTable,
+  isEmptyTable,
   type ReportColumn,
   type ReportRow,
   type ReportTable,
@@ -19,6 +20,7 @@ header { margin-bottom: 12pt; padding: 0 8.5pt; } h1 { margin: 2pt 0 4pt; font-s
 header p { margin: 0; } .muted, thead th, .number, .change { color: #666; }
 table { width: 100%; border-collapse: collapse; font-variant-numeric: tabular-nums; }
 th, td { padding: 0 8.5pt 0 0; text-align: left; vertical-align: top; } td:first-child, th:first-child { padding-left: 8.5pt; }
+.figures { display: flex; gap: 32pt; margin: 0 0 12pt; padding: 0 8.5pt; } .figures dd { margin: 0; font-size: 12pt; font-weight: bold; }
 thead th { padding-bottom: 3pt; font-size: 9pt; font-weight: normal; vertical-align: bottom; } tr { break-inside: avoid; }
 .figure { text-align: right; white-space: nowrap; } .number { display: inline-block; min-width: 32pt; font-size: 9pt; }
 .section { break-after: avoid; } .section th { background: #f3f4f6; font-size: 11pt; line-height: 20pt; }
@@ -28,14 +30,19 @@ thead th { padding-bottom: 3pt; font-size: 9pt; font-weight: normal; vertical-al
 .wide :is(td, th) { padding-right: 4pt; }`;
 
 export function printableReport(table: ReportTable, today: string): string {
-  const { title, company, columns, labelTitle, rows } = table;
+  const { title, company, columns, labelTitle, rows, figures = [], emptyText } = table;
   const isWide = columns.length > columnsOfPortrait;
   const page = isWide ? '@page { size: landscape; }' : '';
   return markup`<!doctype html>
 <html lang="en"><head><meta charset="utf-8"><title>${title} – ${company}</title><style>${new Markup(styles + page)}</style></head>
 <body class="${isWide && 'wide'}"><header><p class="muted">${company}</p><h1>${title}</h1><p class="muted">${describeTable(table)}</p></header>
-<table><thead><tr><th>${labelTitle}</th>${columns.map((column) => markup`<th class="${classOf(column)}">${column.title}</th>`)}</tr></thead>
-<tbody>${rows.map((row) => rowMarkup(row, columns))}</tbody></table>
+${figures.length > 0 && markup`<dl class="figures">${figures.map((each) => markup`<div><dt class="muted">${each.title}</dt><dd>${each.text}</dd></div>`)}</dl>`}
+${isEmptyTable(table) && emptyText && markup`<p>${emptyText}</p>`}
+${
+  rows.length > 0 &&
+  markup`<table><thead><tr><th>${labelTitle}</th>${columns.map((column) => markup`<th class="${classOf(column)}">${column.title}</th>`)}</tr></thead>
+<tbody>${rows.map((row) => rowMarkup(row, columns))}</tbody></table>`
+}
 <p class="muted">Printed ${formatDateOnPaper(today)}</p></body></html>`.text;
 }
 

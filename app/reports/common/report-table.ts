@@ -15,6 +15,10 @@ export interface ReportTable {
   labelTitle: string;
   columns: ReportColumn[];
   rows: ReportRow[];
+  /** What the report comes to, above its rows. */
+  figures?: { title: string; text: string }[];
+  /** What stands there when nothing was found. */
+  emptyText?: string;
 }
 
 export interface ReportColumn {
@@ -36,6 +40,8 @@ export interface ReportRow {
   /** 0 at the left edge. */
   depth: number;
   isParent?: boolean;
+  /** Of an account with others below it: what was posted to itself. */
+  isOwn?: boolean;
   /** The less it grows, the better. */
   isCost?: boolean;
   /** One for each column. A section may have none. */
@@ -80,6 +86,10 @@ export function describeTable({ period, basis, filters }: ReportTable): string {
   return [period, ...(basis ? [`${basis} basis`] : []), ...filters].join(', ');
 }
 
+/** Nothing but sums. */
+export const isEmptyTable = ({ rows }: Pick<ReportTable, 'rows'>): boolean =>
+  rows.every((row) => row.kind === 'grand' || row.kind === 'total');
+
 /** A value as people read it. Zero is a dash, in rows that aren't sums; only the result has a currency sign. */
 export function writeValue(value: ReportValue, { type }: ReportColumn, kind: ReportRow['kind'] = 'line'): string {
   if (value === null || value === '') return '';
@@ -103,11 +113,12 @@ function writeDate(date: string): string {
 
 /** Spreadsheets run cells that begin so. */
 export const formulaStart = /^[=+\-@\t\r]/;
-const plainNumber = /^-\d+(\.\d+)?$/;
+/** Amounts below zero, and the dash that stands for nothing. */
+const harmless = /^-(\d+(\.\d+)?)?$/;
 
 /** For cells of any CSV file. Not left to the library, which would take figures below zero for formulas too. */
 export const guardCell = (value: unknown): unknown =>
-  typeof value === 'string' && formulaStart.test(value) && !plainNumber.test(value) ? `'${value}` : value;
+  typeof value === 'string' && formulaStart.test(value) && !harmless.test(value) ? `'${value}` : value;
 
 /** The table as a CSV file. Amounts are bare numbers, names keep their depth. */
 export function tableToCsv(table: ReportTable): string {

@@ -100,6 +100,7 @@ function accountRow(
     number: isOwn ? null : accountNumber,
     depth,
     isParent,
+    isOwn,
     values,
     ...(typeof id === 'number' ? { accountId: id } : {}),
   };
@@ -127,6 +128,8 @@ export function comparisonTable(report: Comparison, options: ComparisonOptions):
     if (rows.length === 0 && !isWorthARow(section.total.map((each) => toCents(each)!))) return [];
     return [
       { kind: 'section', label: section.label, depth: 0, values: [] },
+      // Cents that are hidden one by one may add up.
+      ...(rows.length > 0 ? [] : [{ kind: 'line' as const, label: 'No accounts with activity', depth: 0, values: [] }]),
       ...rows.map((row) => accountRow(row, withChanges(row.values))),
       { kind: 'total', label: section.totalLabel, depth: 0, values: withChanges(section.total) },
     ];

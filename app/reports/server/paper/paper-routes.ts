@@ -76,10 +76,12 @@ const kinds = ['section', 'account', 'line', 'total', 'grand'];
 const types = ['text', 'date', 'amount', 'change', 'count'];
 const mostColumns = 60;
 const deepest = 20;
+/** So many stand beside each other. */
+const mostFigures = 3;
 
 /** What the page sends is drawn as text, whatever it says. */
 function readTable(body: unknown, company: string): ReportTable {
-  const { title, period, basis, filters, labelTitle, columns, rows } = fieldsOf(body);
+  const { title, period, basis, filters, labelTitle, columns, rows, figures, emptyText } = fieldsOf(body);
   if (!Array.isArray(columns) || !Array.isArray(rows) || columns.length > mostColumns)
     throw badRequest('This is no table of a report');
   return {
@@ -91,7 +93,14 @@ function readTable(body: unknown, company: string): ReportTable {
     labelTitle: textOf(labelTitle),
     columns: columns.map(readColumn),
     rows: rows.map((row) => readRow(row, columns.length)),
+    figures: Array.isArray(figures) ? figures.slice(0, mostFigures).map(readFigure) : [],
+    emptyText: textOf(emptyText),
   };
+}
+
+function readFigure(figure: unknown): { title: string; text: string } {
+  const { title, text } = fieldsOf(figure);
+  return { title: textOf(title), text: textOf(text) };
 }
 
 function readColumn(column: unknown): ReportColumn {

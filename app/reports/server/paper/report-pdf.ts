@@ -10,6 +10,7 @@ import {
 } from '../../../frame/server/pdf.ts';
 import {
   describeTable,
+  isEmptyTable,
   type ReportColumn,
   type ReportRow,
   type ReportTable,
@@ -87,7 +88,12 @@ export function drawReportTable(pdf: PdfPaper, table: ReportTable): void {
   pdf.line(company, edge, 42, { size: 10, color: mutedColor });
   pdf.line(title, edge, 57, { size: 18, bold: true, color: textColor });
   const heading = pdf.wrap(describeTable(table), pdf.width - 2 * edge, { size: 10 });
-  const headTop = pdf.lines(heading, edge, 83, { size: 10, color: mutedColor, pitch: 13 }) + 10;
+  const headTop = drawFigures(
+    pdf,
+    table,
+    pdf.lines(heading, edge, 83, { size: 10, color: mutedColor, pitch: 13 }) + 10,
+  );
+  if (rows.length === 0) return;
 
   let section: ReportRow | null = null;
   const begins = (row: ReportRow) => {
@@ -106,6 +112,20 @@ export function drawReportTable(pdf: PdfPaper, table: ReportTable): void {
       if (section) drawBand(layout, { ...section, label: `${section.label}, continued`, values: [] }, continuedTop);
     },
   });
+}
+
+/** What stands above the rows. Answers where they begin. */
+function drawFigures(pdf: PdfPaper, table: ReportTable, y: number): number {
+  const { figures = [], emptyText } = table;
+  figures.forEach(({ title, text }, index) => {
+    const x = edge + index * 130;
+    pdf.line(title, x, y, { size: 8, color: mutedColor });
+    pdf.line(text, x, y + 12, { size: 12, bold: true, color: textColor });
+  });
+  const below = figures.length > 0 ? y + 38 : y;
+  if (!emptyText || !isEmptyTable(table)) return below;
+  pdf.line(emptyText, edge, below, { size: 10, color: textColor });
+  return below + 24;
 }
 
 const isFigure = ({ type }: ReportColumn): boolean => type === 'amount' || type === 'change' || type === 'count';
