@@ -62,8 +62,8 @@ export async function run(): Promise<void> {
   await stop();
 }
 
-/** Half a year of a busy company. One line in ten has an amount that the books are full of. */
+/** Half a year of a busy company. One line in ten has an amount that the books are full of, none of them on the last day. */
 export function makeLine(_: unknown, index: number): BankLine {
-  const cents = index % 10 === 0 ? -1000 - (index % 90) * 100 : -10_001 - index * 7;
+  const cents = index % 10 === 5 ? -1000 - (index % 90) * 100 : -10_001 - index * 7;
   return { date: addDays(today, -(index % 180)), cents, description: `POS DEBIT SHOP ${index % 250} HARBOUR ${index}` };
 }

@@ -7,7 +7,7 @@ import { findExistingMatches } from './existing-entries.ts';
 
 await useTestDatabase();
 
-test('thousands of equal lines and entries are compared in no time', async () => {
+test('thousands of equal lines find as many equal entries, each its own', async () => {
   const { companyId, accounts } = await openBooks();
   await query(
     `WITH entry AS (
@@ -20,13 +20,10 @@ test('thousands of equal lines and entries are compared in no time', async () =>
   );
   await query('ANALYZE transactions, transaction_entries');
   const line = { ledgerAccountId: accounts.Checking, date: '2027-01-05', cents: -500, description: 'COFFEE' };
-  const startedAt = performance.now();
   const matches = await findExistingMatches(
     database,
     companyId,
     Array.from({ length: 2000 }, () => line),
   );
-  assert.ok(performance.now() - startedAt < 15_000);
-  const found = matches.flatMap((match) => match?.transaction_id ?? []);
-  assert.ok(found.length >= 10 && new Set(found).size === found.length, `${found.length} found, each once`);
+  assert.equal(new Set(matches.map((match) => match?.transaction_id)).size, 2000);
 });

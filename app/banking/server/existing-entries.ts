@@ -15,6 +15,9 @@ export interface SoughtLine {
   reference?: string | null;
   /** Entries of which the user has said that they aren't this line. */
   rejectedIds?: readonly number[];
+  /** The statement that brought it, and of which kind that is. */
+  fileBatchId?: number | null;
+  sourceType?: string;
 }
 
 /** Books and bank date the same movement up to so many days apart. A check with its number may take months. */
@@ -30,31 +33,21 @@ export async function findExistingMatches(
   companyId: number,
   lines: readonly SoughtLine[],
 ): Promise<(ExistingEntry | null)[]> {
-  const matches: (ExistingEntry | null)[] = lines.map(() => null);
-  if (lines.length === 0 || (lines.length === 1 && !(await mayBeThere(client, lines[0]!)))) return matches;
-  const pairs = (await findCandidates(client, companyId, lines))
-    .filter(({ place, transaction_id }) => !lines[place]!.rejectedIds?.includes(transaction_id))
-    .map((candidate) => ({ ...candidate, confidence: confidenceOf(lines[candidate.place]!, candidate) }))
-    .filter(({ confidence }) => confidence > 0)
-    .sort((one, other) => other.confidence - one.confidence || one.place - other.place || one.line_id - other.line_id);
-  const taken = new Set<number>();
-  for (const { place, line_id, days_apart: _, ...entry } of pairs) {
-    if (matches[place] || taken.has(line_id)) continue;
-    matches[place] = entry;
-    taken.add(line_id);
-  }
-  return matches;
+  if (lines.length === 0 || (lines.length === 1 && !(await mayBeThere(client, lines[0]!))))
+    return lines.map(() => null);
+  return pairUp(lines, await findCandidates(client, companyId, lines));
 }
 
+/** A journal line that no bank line has taken. */
 interface Candidate extends Omit<ExistingEntry, 'confidence'> {
-  /** Of the bank line among those that are sought. */
-  place: number;
-  /** The journal line. */
-  line_id: number;
-  days_apart: number;
+  account_id: number;
+  amount: string;
+  /** The statement of this account from which it was posted, if it was. */
+  statement_id: number | null;
+  statement_type: string | null;
 }
 
-/** Journal lines of the same account and amount that no other bank line has taken. */
+/** Journal lines of the accounts and amounts that are sought, around their days or with the number of a check. */
 async function findCandidates(client: Runner, companyId: number, lines: readonly SoughtLine[]): Promise<Candidate[]> {
   const checks = lines.flatMap((line, place) => {
     const number = checkNumberOf(line);
@@ -74,12 +67,9 @@ async function findCandidates(client: Runner, companyId: number, lines: readonly
 }
 
 /**
- * Thousands of equal lines beside as many equal entries would be millions of pairs. Those that are left out here are found by
- * later searches, at the latest when their line is accepted.
+ * The index alone answers which journal lines may be meant; entries are read for the few that are. Each is answered once,
+ * however many equal bank lines there are: as pairs, thousands of both would be millions.
  */
-const mostPairs = 20_000;
-
-/** The index alone answers which journal lines may be meant; entries are read for the few that are. */
 const search = `
   WITH sought AS MATERIALIZED (
     SELECT place::integer - 1 AS place, account_id, day, amount
@@ -93,30 +83,103 @@ const search = `
       ON line.account_id = span.account_id AND transaction_date BETWEEN first_day AND last_day
     WHERE debit - credit = ANY ($4)
   ), candidate AS (
-    (SELECT place, near.id AS line_id FROM sought JOIN near USING (account_id, amount)
-     WHERE abs(transaction_date - day) <= $7 LIMIT ${mostPairs})
+    SELECT near.id FROM near WHERE EXISTS (
+      SELECT FROM sought WHERE sought.account_id = near.account_id AND sought.amount = near.amount
+        AND abs(transaction_date - day) <= $7
+    )
     UNION
-    SELECT place, line.id
+    SELECT line.id
     FROM unnest($5::integer[], $6::text[]) AS paid (place, check_number) JOIN sought USING (place)
       JOIN transactions entry ON entry.company_id = $1 AND reference_number = check_number
         AND entry.transaction_date BETWEEN day - $8::integer AND day + $7::integer
       JOIN transaction_entries line ON line.transaction_id = entry.id
         AND line.account_id = sought.account_id AND debit - credit = amount
   ), free AS (
-    SELECT place, line_id, transaction_id, row_number() OVER (PARTITION BY place, transaction_id ORDER BY line_id) > (
-      SELECT count(*) FROM pending_transactions other
-      WHERE (imported_transaction_id = line.transaction_id
-          OR matched_transaction_id = line.transaction_id AND status = 'pending' AND match_stage = 'matches_existing')
-        AND bank_account_id = line.account_id AND source_amount = debit - credit
-    ) AS is_free
-    FROM candidate JOIN transaction_entries line ON line.id = line_id
+    SELECT id, transaction_id, account_id, debit - credit AS amount,
+      row_number() OVER (PARTITION BY transaction_id, account_id, debit - credit ORDER BY id) > (
+        SELECT count(*) FROM pending_transactions other
+        WHERE (imported_transaction_id = line.transaction_id
+            OR matched_transaction_id = line.transaction_id AND status = 'pending' AND match_stage = 'matches_existing')
+          AND bank_account_id = line.account_id AND source_amount = debit - credit
+      ) AS is_free
+    FROM candidate JOIN transaction_entries line USING (id)
   )
-  SELECT place, line_id, abs(entry.transaction_date - day) AS days_apart, entry.id AS transaction_id, transaction_date,
-    transaction_type, entry.description, reference_number, COALESCE(vendor_name, customer_name) AS party_name
-  FROM free JOIN sought USING (place) JOIN transactions entry ON entry.id = transaction_id AND entry.company_id = $1
+  SELECT account_id, amount, statement.id AS statement_id, platform AS statement_type, entry.id AS transaction_id,
+    transaction_date, transaction_type, entry.description, reference_number,
+    COALESCE(vendor_name, customer_name) AS party_name
+  FROM free JOIN transactions entry ON entry.id = transaction_id AND entry.company_id = $1
+    LEFT JOIN qb_import_batches statement ON statement.id = import_batch_id AND bank_account_id = account_id
     LEFT JOIN vendors vendor ON entity_type = 'vendor' AND vendor.id = entity_id
     LEFT JOIN customers customer ON entity_type = 'customer' AND customer.id = entity_id
-  WHERE is_free AND NOT is_voided`;
+  WHERE is_free AND NOT is_voided
+  ORDER BY free.id`;
+
+/** A check's number comes first, then the closest day, and on each day whoever names the same party. */
+function pairUp(lines: readonly SoughtLine[], candidates: readonly Candidate[]): (ExistingEntry | null)[] {
+  const matches: (ExistingEntry | null)[] = lines.map(() => null);
+  const open = new Map<string, Map<number, Candidate[]>>();
+  for (const [key, entries] of Map.groupBy(candidates, (entry) => keyOf(entry.account_id, entry.amount)))
+    open.set(
+      key,
+      Map.groupBy(entries, (entry) => dayOf(entry.transaction_date)),
+    );
+  const waiting = lines.flatMap((line, place) => {
+    const days = open.get(keyOf(line.ledgerAccountId, centsToDecimal(line.cents)));
+    return days ? [{ line, place, days, day: dayOf(line.date), number: checkNumberOf(line) }] : [];
+  });
+  for (const { line, place, days, number } of waiting.filter((each) => each.number))
+    for (const entries of days.values())
+      matches[place] ??= take(entries, 0.99, (entry) => writtenNumber(entry) === number && mayBe(line, entry));
+  for (const { apart, hasSameWords, confidence } of grades)
+    for (const { line, place, days, day, number } of waiting)
+      for (const entries of [days.get(day - apart), days.get(day + apart)])
+        matches[place] ??= take(
+          entries,
+          confidence,
+          (entry, index) =>
+            !(number && writtenNumber(entry)) &&
+            mayBe(line, entry) &&
+            (!hasSameWords || (index < mostCompared && namesSameParty(line, entry))),
+        );
+  return matches;
+}
+
+const grades = Array.from({ length: mostDaysApart + 1 }, (_, apart) => [
+  { apart, hasSameWords: true, confidence: (98 - 6 * apart) / 100 },
+  { apart, hasSameWords: false, confidence: (93 - 6 * apart) / 100 },
+]).flat();
+
+/** Among more equal amounts of one day it hardly matters which is which. */
+const mostCompared = 50;
+
+const keyOf = (accountId: number, amount: string) => `${accountId} ${amount}`;
+const dayOf = (date: string) => Date.parse(date) / 86_400_000;
+const writtenNumber = (entry: Candidate) => /^0*(\d{1,10})$/.exec(entry.reference_number ?? '')?.[1];
+
+/** Takes the first entry that fits from those that are open. */
+function take(
+  entries: Candidate[] | undefined,
+  confidence: number,
+  fits: (entry: Candidate, index: number) => boolean,
+): ExistingEntry | null {
+  const index = entries?.findIndex(fits) ?? -1;
+  if (index < 0) return null;
+  const { account_id, amount, statement_id, statement_type, ...entry } = entries!.splice(index, 1)[0]!;
+  return { ...entry, confidence };
+}
+
+/**
+ * An entry that was posted from a statement is that statement's line, and no other one of it. Statements of the same kind
+ * give a line the same day whenever they bring it.
+ */
+function mayBe(line: SoughtLine, entry: Candidate): boolean {
+  if (line.rejectedIds?.includes(entry.transaction_id)) return false;
+  if (!line.fileBatchId || !entry.statement_id || line.sourceType !== entry.statement_type) return true;
+  return line.fileBatchId !== entry.statement_id && line.date === entry.transaction_date;
+}
+
+const namesSameParty = (line: SoughtLine, { party_name, description }: Candidate) =>
+  calculateStringSimilarity(`${party_name ?? ''} ${description ?? ''}`, line.description) >= 0.5;
 
 /** Whoever accepts lines asks for one after another, mostly in vain: planning the search would take longer than this. */
 async function mayBeThere(client: Runner, line: SoughtLine): Promise<boolean> {
@@ -130,11 +193,3 @@ const sameAmount = prepared(`
   WHERE account_id = $1 AND transaction_date BETWEEN $2::date - $4::integer AND $2::date + $4::integer
     AND debit - credit = $3
   LIMIT 1`);
-
-function confidenceOf(line: SoughtLine, entry: Candidate): number {
-  const [number, written] = [checkNumberOf(line), /^0*(\d{1,10})$/.exec(entry.reference_number ?? '')?.[1]];
-  if (number && written) return number === written ? 0.99 : 0;
-  const text = `${entry.party_name ?? ''} ${entry.description ?? ''}`;
-  const hasSameWords = calculateStringSimilarity(text, line.description) >= 0.5;
-  return Math.round((0.93 - 0.06 * entry.days_apart + (hasSameWords ? 0.05 : 0)) * 100) / 100;
-}

@@ -46,6 +46,32 @@ test('accepting posts a line once, and the other side of a transfer is found', a
   assert.deepEqual(await readBalances(companyId), { Checking: 85, Sales: 125, Travel: 40 });
 });
 
+test('equal fees of one week are lines of their own, whichever of them are booked already', async () => {
+  const { books, companyId, accounts, bring, assign, confirm, post, states } = await openReview(owner);
+  const fee = (day: number, offsetAccountId?: number) => ({
+    date: `2027-01-0${day}`,
+    description: `Fee ${day}`,
+    amount: -2.5,
+    offsetAccountId,
+  });
+  const imported = await books.post('/api/bank-import/import-transactions', {
+    bankAccountId: accounts.Checking,
+    transactions: [fee(4, accounts.Travel), fee(5, accounts.Travel), fee(6), fee(7), fee(8)],
+  });
+  assert.deepEqual([imported.body.imported, imported.body.staged], [2, 3]);
+  assert.equal((await post('detect-existing')).body.matchesFound, 0);
+  for (const description of ['Fee 6', 'Fee 7', 'Fee 8']) {
+    await assign(description, 'Travel');
+    assert.equal((await confirm('accept', [description])).body.confirmed, 1);
+  }
+  assert.deepEqual(await readBalances(companyId), { Checking: -12.5, Travel: 12.5 });
+
+  // What was posted from the statement is found when another source brings it.
+  await bring('Checking', [['2027-01-06', -2.5, 'Another source']]);
+  assert.equal((await post('detect-existing')).body.matchesFound, 1);
+  assert.equal((await states())['Another source'], 'matches_existing');
+});
+
 test('what somebody has entered already is never posted again, and stays when the line is taken back', async () => {
   const { books, companyId, accounts, bring, assign, confirm, act, post, states } = await openReview(owner);
   const enter = async (transaction_date: string, amount: number, reference_number = '') => {

@@ -39,6 +39,8 @@ export interface LineInHand {
   splits: SplitAllocation[];
   matched_transaction_id: number | null;
   rejectedIds: number[];
+  fileBatchId: number | null;
+  sourceType: string;
   /** The documents that the line pays. */
   allocations: LineAllocation[];
 }
@@ -70,7 +72,7 @@ const lineStatement = prepared(`
      bank.account_name AS bank_account_name, withdrawn_at IS NOT NULL AS is_withdrawn, assigned_account_id,
      COALESCE(${isReconcilableSql}, FALSE) AS is_transfer, assigned_vendor_id, assigned_customer_id, assigned_memo,
      COALESCE(assigned_split_allocations, '[]') AS splits, matched_transaction_id,
-     rejected_transaction_ids AS "rejectedIds",
+     rejected_transaction_ids AS "rejectedIds", file_batch_id AS "fileBatchId", source_type AS "sourceType",
      ARRAY(
        SELECT json_build_object(
          'invoice_id', invoice_id, 'bill_id', bill_id, 'amount', amount::text,
@@ -100,5 +102,6 @@ export const unmappedSentence = 'Choose first which ledger account this bank acc
 
 export function soughtLine(line: LineInHand & { bank_account_id: number }): SoughtLine {
   const { bank_account_id: ledgerAccountId, date, cents, description, reference, rejectedIds } = line;
-  return { ledgerAccountId, date, cents, description, reference, rejectedIds };
+  const { fileBatchId, sourceType } = line;
+  return { ledgerAccountId, date, cents, description, reference, rejectedIds, fileBatchId, sourceType };
 }

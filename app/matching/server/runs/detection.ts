@@ -67,11 +67,13 @@ async function readWaiting(client: Runner, companyId: number, lineIds?: readonly
     description: string;
     reference: string | null;
     rejectedIds: number[];
+    fileBatchId: number | null;
+    sourceType: string;
     match_stage: MatchStage;
   }>(
     `SELECT id, xmin::text AS version, bank_account_id AS "ledgerAccountId", source_date AS date,
        source_amount AS amount, source_description AS description, source_reference AS reference,
-       rejected_transaction_ids AS "rejectedIds"
+       rejected_transaction_ids AS "rejectedIds", file_batch_id AS "fileBatchId", source_type AS "sourceType"
      FROM pending_transactions
      WHERE company_id = $1 AND status = 'pending' AND match_stage NOT IN ('matches_existing', 'duplicate')
        AND bank_account_id IS NOT NULL AND ($2::integer[] IS NULL OR id = ANY ($2))
