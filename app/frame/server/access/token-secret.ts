@@ -1,6 +1,6 @@
 // The secret that signs the installation's tokens. It is made once, at the first start, and shared by all servers of
 // the database.
-import { randomBytes } from 'node:crypto';
+import { createHmac, randomBytes } from 'node:crypto';
 import { type JWTPayload, jwtVerify, SignJWT } from 'jose';
 import type { Runner } from '../database.ts';
 import { establishSecret } from '../installation-secrets.ts';
@@ -52,6 +52,11 @@ export async function verifyToken(token: string): Promise<TokenClaims | null> {
   } catch {
     return null;
   }
+}
+
+/** What only this installation can say of a text. The text has a blank, which the signed part of a token never has. */
+export function signText(text: `${string} ${string}`): string {
+  return createHmac('sha256', requireSecret()).update(text).digest('base64url');
 }
 
 function requireSecret(): Uint8Array {

@@ -18,6 +18,16 @@ export async function initiateOAuth(companyId: number, userId: number | null, pr
   return { authUrl, state, provider: name };
 }
 
+/** For whom somebody began with this state, or null when it no longer counts. */
+export async function readPendingCompany(state: string): Promise<string | null> {
+  const { rows } = await database.query<{ name: string }>(
+    `SELECT name FROM payroll_oauth_states pending JOIN companies ON companies.id = company_id
+     WHERE state_digest = $1 AND pending.created_at >= now() - interval '10 minutes'`,
+    [digestOf(state)],
+  );
+  return rows[0]?.name ?? null;
+}
+
 /** Answers the provider that the company is connected with now. */
 export async function completeOAuth(code: string, state: string): Promise<string> {
   const { rows } = await database.query<{ company_id: number; provider: string }>(

@@ -2,10 +2,11 @@
 import { callerOf } from '../../../documents/server/document-writer.ts';
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
+import { askOtherBrowser, markBrowser } from '../../../frame/server/access/outside-sign-in.ts';
 import { database } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import { Answer, type Route } from '../../../frame/server/routes.ts';
-import { completeOAuth, initiateOAuth, requireProvider } from './authorization.ts';
+import { completeOAuth, initiateOAuth, readPendingCompany, requireProvider } from './authorization.ts';
 import {
   createConnection,
   disconnectProvider,
@@ -16,6 +17,7 @@ import {
 } from './payroll-connector.ts';
 
 const roles = ['admin'];
+const callbackPath = '/api/payroll/oauth/callback';
 
 export const providerRoutes: Route[] = [
   {
@@ -23,17 +25,25 @@ export const providerRoutes: Route[] = [
     path: '/api/payroll/oauth/initiate',
     roles,
     failure: 'The sign-in at the payroll provider could not be started',
-    handle: ({ companyId, localUserId, body }) => initiateOAuth(companyId, localUserId, fieldsOf(body).provider),
+    handle: async (call) => {
+      const begun = await initiateOAuth(call.companyId, call.localUserId, fieldsOf(call.body).provider);
+      markBrowser(call, callbackPath, begun.state);
+      return begun;
+    },
   },
   {
     method: 'GET',
-    path: '/api/payroll/oauth/callback',
+    path: callbackPath,
     access: 'public',
     failure: 'OAuth failed',
-    handle: async ({ query }) => {
-      if (!query.code) return new Answer(400, 'Missing OAuth code or provider');
+    handle: async (call) => {
+      const { code, state = '' } = call.query;
+      if (!code) return new Answer(400, 'Missing OAuth code or provider');
+      const company = await readPendingCompany(state);
+      const question = company && askOtherBrowser(call, `Connect your payroll with the books of ${company}?`);
+      if (question) return question;
       try {
-        const provider = await completeOAuth(query.code, query.state ?? '');
+        const provider = await completeOAuth(code, state);
         return { success: true, message: 'OAuth completed successfully', provider };
       } catch (error) {
         // The browser shows it as it is.

@@ -66,8 +66,8 @@ const anna = (await books.post('/api/employees', { first_name: 'Anna', last_name
   .id;
 await books.post('/api/employees', { first_name: 'Bo', last_name: 'Berg' });
 
-const callback = (code: string, state: string) =>
-  fetch(`${server.url}/api/payroll/oauth/callback?code=${code}&state=${state}`);
+const callback = (code: string, state: string, cookie = '') =>
+  fetch(`${server.url}/api/payroll/oauth/callback?code=${code}&state=${state}`, { headers: { cookie } });
 const sync = async () => (await books.post('/api/payroll/sync/employees')).body;
 
 test('an administrator connects the company, with a state that counts once', async () => {
@@ -76,14 +76,20 @@ test('an administrator connects the company, with a state that counts once', asy
   await expectRefusal(start('ADP'), 500, 'ADP provider not yet implemented');
   const manager = await books.addMember('manager');
   assert.equal((await manager.post('/api/payroll/oauth/initiate', { provider: 'gusto' })).status, 403);
-  const { state, authUrl, provider } = (await start('Gusto')).body;
+  const begun = await start('Gusto');
+  const { state, authUrl, provider } = begun.body;
+  const cookieOf = ({ headers }: typeof begun) => headers.get('set-cookie')!.split(';', 1)[0]!;
   assert.equal(provider, 'Gusto');
   assert.equal(new URL(authUrl).searchParams.get('state'), state);
   assert.equal((await callback('good', 'f'.repeat(32))).status, 400);
-  const done = await callback('good', state);
+  // Somebody else was sent there by whoever began.
+  assert.match(await (await callback('good', state)).text(), /Connect your payroll with the books of /);
+  assert.deepEqual((await books.get('/api/payroll/connection')).body, { connected: false });
+  const done = await callback('good', state, cookieOf(begun));
   assert.deepEqual([done.status, ((await done.json()) as any).provider], [200, 'gusto']);
-  assert.equal((await callback('good', state)).status, 400);
-  const failed = await callback('bad', (await start('gusto')).body.state);
+  assert.equal((await callback('good', state, cookieOf(begun))).status, 400);
+  const again = await start('gusto');
+  const failed = await callback('bad', again.body.state, cookieOf(again));
   assert.deepEqual([failed.status, await failed.text()], [500, 'OAuth failed: OAuth token exchange failed: 422']);
   const { rows } = await query('SELECT * FROM payroll_connections');
   assert.doesNotMatch(JSON.stringify(rows), /access-1|refresh-1/);

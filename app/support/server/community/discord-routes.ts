@@ -1,6 +1,9 @@
 import { requireLocalPerson } from '../../../frame/server/access/guards.ts';
+import { askOtherBrowser, markBrowser } from '../../../frame/server/access/outside-sign-in.ts';
 import type { Route } from '../../../frame/server/routes.ts';
-import { authorizationAddress, completeLink, readLink, removeLink } from './discord.ts';
+import { authorizationAddress, completeLink, readClaims, readLink, removeLink } from './discord.ts';
+
+const callbackPath = '/api/discord/callback';
 
 export const discordRoutes: Route[] = [
   {
@@ -10,7 +13,9 @@ export const discordRoutes: Route[] = [
     failure: 'Failed to generate Discord auth URL',
     handle: async (call) => {
       requireLocalPerson(call);
-      return { url: await authorizationAddress(call.user) };
+      const { url, state } = await authorizationAddress(call.user);
+      markBrowser(call, callbackPath, state);
+      return { url };
     },
   },
   {
@@ -39,14 +44,19 @@ export const discordRoutes: Route[] = [
   },
   {
     method: 'GET',
-    path: '/api/discord/callback',
+    path: callbackPath,
     access: 'public',
-    handle: async ({ query: { code, state }, reply }) => {
+    handle: async (call) => {
+      const { code, state } = call.query;
+      const claims = await readClaims(state);
+      const question =
+        code && typeof claims === 'object' && askOtherBrowser(call, `Link your Discord account to ${claims.username}?`);
+      if (question) return question;
       const error = await completeLink(code, state).catch((failure) => {
         console.error('The link to Discord failed:', failure);
         return 'callback_failed' as const;
       });
-      return reply.redirect(error ? `/?discord_error=${error}` : '/?discord_success=true');
+      return call.reply.redirect(error ? `/?discord_error=${error}` : '/?discord_success=true');
     },
   },
 ];

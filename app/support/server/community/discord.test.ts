@@ -23,9 +23,20 @@ const server = await startTestServer();
 const user = await server.register();
 const status = async () => (await user.get('/api/discord/status')).body;
 
+/** In another browser than the one that began: that of the system, beside the desktop program. */
 async function comeBack(parameters: Record<string, string>): Promise<string | null> {
   const address = `${server.url}/api/discord/callback?${new URLSearchParams(parameters)}`;
-  return (await fetch(address, { redirect: 'manual' })).headers.get('location');
+  const answer = await fetch(address, { redirect: 'manual' });
+  if (answer.status === 302) return answer.headers.get('location');
+  const page = await answer.text();
+  assert.match(page, /Link your Discord account to /);
+  const agreed = /href="([^"]+)"/.exec(page)![1]!.replaceAll('&amp;', '&');
+  // For another person's code the agreement doesn't count.
+  assert.equal(
+    (await fetch(`${server.url}${agreed.replace('code=', 'code=other')}`, { redirect: 'manual' })).status,
+    200,
+  );
+  return (await fetch(`${server.url}${agreed}`, { redirect: 'manual' })).headers.get('location');
 }
 
 test('a user links their Discord account, and only what this server has signed is believed', async () => {

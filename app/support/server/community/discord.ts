@@ -1,6 +1,6 @@
 // Links a user of this installation to their Discord account. Discord asks them in the browser and sends them back here with
 // a code, for which it tells who they are.
-import { signToken, verifyToken } from '../../../frame/server/access/token-secret.ts';
+import { signToken, type TokenClaims, verifyToken } from '../../../frame/server/access/token-secret.ts';
 import { query } from '../../../frame/server/database.ts';
 import { Refusal } from '../../../frame/server/refusal.ts';
 
@@ -20,18 +20,22 @@ const signatureSeconds = 365 * 24 * 60 * 60;
 const timeoutMs = 15_000;
 const apiAddress = () => process.env.DISCORD_API_URL || 'https://discord.com/api';
 
-export async function authorizationAddress(user: { id: number; username: string }): Promise<string> {
+export async function authorizationAddress(user: {
+  id: number;
+  username: string;
+}): Promise<{ url: string; state: string }> {
   const { DISCORD_CLIENT_ID: clientId, DISCORD_REDIRECT_URI: redirectUri = '' } = process.env;
   if (!clientId) throw new Refusal(500, 'Discord integration not configured');
   const claims = { userId: user.id, username: user.username, timestamp: Date.now() };
+  const state = await signToken(claims, signatureSeconds);
   const parameters = new URLSearchParams({
     client_id: clientId,
     redirect_uri: redirectUri,
     response_type: 'code',
     scope: 'identify guilds.join',
-    state: await signToken(claims, signatureSeconds),
+    state,
   });
-  return `https://discord.com/oauth2/authorize?${parameters}`;
+  return { url: `https://discord.com/oauth2/authorize?${parameters}`, state };
 }
 
 export async function readLink(userId: number) {
@@ -50,13 +54,19 @@ export async function removeLink(userId: number): Promise<void> {
   ]);
 }
 
+/** Who began, or why that can't be believed. */
+export async function readClaims(state: string | undefined): Promise<TokenClaims | LinkError> {
+  const claims = state ? await verifyToken(state) : null;
+  // Tokens of sessions are signed alike.
+  if (!claims?.timestamp) return 'invalid_state';
+  return Date.now() - claims.timestamp > stateMs ? 'expired' : claims;
+}
+
 /** Null when the link was made. */
 export async function completeLink(code: string | undefined, state: string | undefined): Promise<LinkError | null> {
   if (!code || !state) return 'missing_params';
-  const claims = await verifyToken(state);
-  // Tokens of sessions are signed alike.
-  if (!claims?.timestamp) return 'invalid_state';
-  if (Date.now() - claims.timestamp > stateMs) return 'expired';
+  const claims = await readClaims(state);
+  if (typeof claims === 'string') return claims;
   const token = await exchange(code).catch(logged);
   if (!token) return 'token_failed';
   const account = await ask('GET', '/users/@me', `Bearer ${token}`).catch(logged);
