@@ -22,7 +22,7 @@ export const consolidation = {
 addStyles(styles);
 const section = mountView('consolidation', {
   parent: 'consolidation',
-  openParent: () => goToGroups(),
+  openParent: showGroups,
   body: html`<div class="stack" id="consolidationContainer"></div>`,
 });
 const container = document.getElementById('consolidationContainer')!;
@@ -31,6 +31,10 @@ let latestScreen = 0;
 
 export function onGroupsWanted(show: () => unknown): void {
   goToGroups = show;
+}
+
+export function showGroups(): unknown {
+  return goToGroups();
 }
 
 export interface Screen {
@@ -55,7 +59,8 @@ export async function showScreen(
   latestScreen += 1;
   const call = latestScreen;
   const isSame = consolidation.runId === (place.runId ?? null) && consolidation.groupId === (place.groupId ?? null);
-  if (!isSame || container.childElementCount === 0) drawScreen({ title: 'Consolidation', body: muted(loading) }, place);
+  if (!isSame || container.childElementCount === 0)
+    drawScreen({ title: usualTitle(place), body: muted(loading) }, place);
   Object.assign(consolidation, { groupId: place.groupId ?? null, runId: place.runId ?? null });
   try {
     const screen = await read();
@@ -63,10 +68,11 @@ export async function showScreen(
   } catch (error) {
     if (isAborted(error) || call !== latestScreen) return;
     const message = `Error loading ${what}: ${(error as Error).message}`;
-    drawScreen({ title: 'Consolidation', body: html`<p class="message message-error">${message}</p>` }, place);
+    drawScreen({ title: usualTitle(place), body: html`<p class="message message-error">${message}</p>` }, place);
   }
 }
 
+const usualTitle = ({ groupId }: ScreenPlace) => (groupId === undefined ? 'Consolidation Groups' : 'Runs');
 const muted = (text: string) => html`<p class="text-muted">${text}</p>`;
 
 function drawScreen({ title, details, actions, body }: Screen, { groupId, runId }: ScreenPlace): void {

@@ -26,13 +26,15 @@ test('two companies that bill each other show, after a posted run, only their bu
   await button('Create Your First Group').click();
   await opened('consolidationGroupModal');
   const form = page.locator('#consolidationGroupModal');
-  await form.getByLabel('Name').fill('Bread');
+  await form.getByRole('textbox', { name: 'Name' }).fill('Bread');
   await form.getByLabel('Parent company').selectOption('Portland Flour Mill');
+  await form.getByLabel('Reporting currency').selectOption('CAD');
   await form.getByLabel('Company', { exact: true }).selectOption('Lovelace Bakery');
   await form.getByLabel('Ownership %').fill('60.5');
   await screenshot('consolidation-group-form');
   await form.getByRole('button', { name: 'Save' }).click();
   await container.getByText('60.5%').waitFor();
+  await container.getByText('Currency: CAD').waitFor();
   await screenshot('consolidation-groups');
 
   await button('Runs').click();

@@ -42,7 +42,7 @@ function renderConsolidationGroupsView(): Screen {
   const { groups, companies } = consolidation;
   const mayCreate = companies.length >= 2;
   return {
-    title: 'Consolidation',
+    title: 'Consolidation Groups',
     details:
       'Group related companies to produce a single consolidated financial statement with intercompany transactions eliminated.',
     actions: html`<button type="button" class="btn" @click=${() => showContent('consolidated-reports')}>${icon('report')}Consolidated reports</button>

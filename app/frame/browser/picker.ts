@@ -26,6 +26,8 @@ export interface PickerOptions<Row> {
   placeholder?: string;
   /** Which records are offered. It is asked again at each opening, so it may follow other fields of the form. */
   where?(row: Row): boolean;
+  /** What a record is called in this field, if not by its usual name. */
+  label?(row: Row): string;
   /** The list is read only when somebody looks into it, for fields that often stay as they are. */
   waits?: true;
   /** How the text field in front behaves; false leaves the select bare, or to a line grid. */
@@ -146,16 +148,18 @@ class Picker<Row extends { id: number }> {
   readonly source: ChoiceSource<Row>;
   private readonly select: HTMLSelectElement;
   private readonly where: (row: Row) => boolean;
+  private readonly label: ((row: Row) => string) | undefined;
   /** The option that stands for the choice while the rest of the list is away. */
   private held: HTMLOptionElement | null = null;
   /** What the focus brought into a bare select. */
   private brought: HTMLElement[] = [];
 
   constructor(select: HTMLSelectElement, source: ChoiceSource<Row>, options: PickerOptions<Row>) {
-    const { placeholder, where, waits } = options;
+    const { placeholder, where, label, waits } = options;
     this.select = select;
     this.source = source;
     this.where = where ?? (() => true);
+    this.label = label;
     select.dataset.picker = '';
     if (![...select.options].some((option) => option.value === '')) {
       select.prepend(new Option(placeholder ?? source.placeholder, ''));
@@ -196,7 +200,12 @@ class Picker<Row extends { id: number }> {
     const ownOptions = choicesInPage(this.select).filter(
       (choice) => !this.source.find(choice.value) && !(choice.special && isUnknown),
     );
-    return [...ownOptions, ...this.source.all().filter((choice) => this.where(choice.row))];
+    return [...ownOptions, ...this.offered()];
+  }
+
+  private offered(): ListedChoice<Row>[] {
+    const offered = this.source.all().filter((choice) => this.where(choice.row));
+    return this.label ? offered.map((choice) => ({ ...choice, label: this.label!(choice.row) })) : offered;
   }
 
   /** Has an option for the value that is about to be set. A stored id is kept even when the list doesn't know it. */
@@ -207,7 +216,8 @@ class Picker<Row extends { id: number }> {
     if ([...this.select.options].some((option) => option.value === value)) return;
     const choice = this.source.find(value);
     if (!choice && !/^\d+$/.test(value)) return;
-    this.held = new Option(choice?.label ?? (this.source.all().length > 0 ? 'No longer offered' : 'Loading…'), value);
+    const label = choice && (this.label?.(choice.row) ?? choice.label);
+    this.held = new Option(label ?? (this.source.all().length > 0 ? 'No longer offered' : 'Loading…'), value);
     this.select.add(this.held);
   }
 
@@ -215,10 +225,7 @@ class Picker<Row extends { id: number }> {
     const { value } = this.select;
     this.held?.remove();
     this.held = null;
-    const groups = Map.groupBy(
-      this.source.all().filter((choice) => this.where(choice.row)),
-      (choice) => choice.group,
-    );
+    const groups = Map.groupBy(this.offered(), (choice) => choice.group);
     for (const [label, choices] of groups) {
       const options = choices.map((choice) => new Option(indented(choice), choice.value));
       if (label === '') this.brought.push(...options);

@@ -79,7 +79,7 @@ const modal = mountModal({
         Print the members on documents</label></section>
     <section class="stack" data-when="built"><h3>Components</h3>${componentSheet('inventory_assembly')}
       <div class="toolbar"><button type="button" class="btn writes" @click=${async () =>
-        (await import('./assemblies/build-form.ts')).openBuildAssemblyModal()}>Build…</button>
+        (await import('./assemblies/build-form.ts')).openBuildAssemblyModal()}>Build This Assembly</button>
         <button type="button" class="btn btn-quiet" id="productBuildHistory" @click=${async () =>
           (
             await import('./assemblies/build-history.ts')

@@ -1,4 +1,5 @@
 // The form of a consolidation group: its parent, what its matcher tolerates, and the other companies in it.
+import { currencyList, currencyOption } from '../../../documents/browser/exchange-rates.ts';
 import { draw, drawInto, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { complainAbout, field, fillForm, readForm } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
@@ -14,8 +15,10 @@ const modal = mountModal({
   title: 'Consolidation Group',
   size: 'large',
   body: html`<div class="form-grid">
-      <label class="field"><span>Name</span><input class="form-input" name="name" maxlength="200" required></label>
+      <label class="field wide"><span>Name</span><input class="form-input" name="name" maxlength="200" required></label>
       <label class="field"><span>Parent company</span><select class="form-select" name="parent_company_id" id="consolidationParent" required></select></label>
+      <label class="field"><span>Reporting currency</span><select class="form-select" name="reporting_currency" id="consolidationCurrency"
+        title="Amounts are added up as they stand in the books"></select></label>
       <label class="field"><span>Amounts may differ by</span><input class="form-input amount amount-field" name="match_amount_tolerance" inputmode="decimal" value="1.00"></label>
       <label class="field"><span>Dates may differ by (days)</span><input class="form-input" type="number" min="0" max="365" name="match_date_window_days" value="7"></label>
     </div>
@@ -37,13 +40,14 @@ export async function openConsolidationGroupModal(groupId?: number): Promise<boo
 }
 
 async function fill(groupId?: number): Promise<void> {
-  await readGroupsAndCompanies();
+  const [currencies] = await Promise.all([currencyList.load(), readGroupsAndCompanies()]);
   edited = consolidation.groups.find(({ id }) => id === groupId) ?? null;
   modal.querySelector('.modal-title')!.textContent = edited ? 'Edit Group' : 'New Group';
   const parent = field('consolidationParent');
   draw(parent, companyOptions(edited?.members.find((member) => member.company_id === edited!.parent_company_id)));
   parent.disabled = edited !== null;
-  fillForm(form, { ...edited });
+  draw(field('consolidationCurrency'), currencies.map(currencyOption));
+  fillForm(form, { reporting_currency: 'USD', ...edited });
   draw(document.getElementById('consolidationMembers')!, '');
   for (const member of edited?.members ?? []) if (member.company_id !== edited!.parent_company_id) addMember(member);
   if (!edited) addMember();

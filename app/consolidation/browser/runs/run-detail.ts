@@ -16,20 +16,24 @@ import {
   type UnmatchedBill,
   type UnmatchedInvoice,
 } from '../../common/runs.ts';
-import { consolidation, readGroupsAndCompanies, type Screen, showScreen } from '../consolidation-view.ts';
+import { consolidation, readGroupsAndCompanies, type Screen, showGroups, showScreen } from '../consolidation-view.ts';
 import { postConsolidationRun, renderEliminationsSection, unpostConsolidationRun } from './eliminations.ts';
 import { openConsolidationGroupRuns } from './run-list.ts';
 import { periodOf, renderStatusBadge } from './run-words.ts';
 
 /** Also reads the run again after every change, so that the screen shows nothing that the server hasn't confirmed. */
 export function openConsolidationRunDetail(runId: number, groupId = consolidation.groupId ?? 0): Promise<void> {
-  return showScreen({ groupId, runId }, 'run', 'Loading run detail…', async () => {
+  const place = { groupId, runId };
+  return showScreen(place, 'run', 'Loading run detail…', async () => {
     const path = `/api/consolidation-runs/${runId}`;
     const [run, eliminations] = await Promise.all([
       request<RunDetail>('GET', path),
       request<EliminationEntry[]>('GET', `${path}/eliminations`),
       consolidation.groups.length === 0 && readGroupsAndCompanies(),
     ]);
+    // Whoever has named the run alone gets to its group, too.
+    place.groupId = run.group_id;
+    consolidation.groupId = run.group_id;
     return renderRun(run, eliminations);
   });
 }
@@ -116,5 +120,5 @@ export async function deleteConsolidationRun(runId: number): Promise<void> {
   if (!agrees) return;
   await request('DELETE', `/api/consolidation-runs/${runId}`);
   showNotice('Run deleted', 'success');
-  await openConsolidationGroupRuns(consolidation.groupId!);
+  await (consolidation.groupId ? openConsolidationGroupRuns(consolidation.groupId) : showGroups());
 }

@@ -34,7 +34,7 @@ async function fill(assemblyId: number): Promise<void> {
 }
 
 const noBuilds = () => html`<div class="empty-state"><strong>No builds yet</strong>
-  <p>Click “Build” in the form of the assembly to record your first build.</p></div>`;
+  <p>Click Build This Assembly to record your first build.</p></div>`;
 
 function tableTemplate(history: readonly BuildHistoryEntry[]): TemplateResult {
   return html`<div class="table-wrap"><table class="table">

@@ -19,6 +19,8 @@ interface ComponentKind {
   quantityTitle: string;
   hasYield: boolean;
   offers(item: Item): boolean;
+  /** Stands behind the name of items that consist of others themselves. */
+  mark: { type: string; text: string };
 }
 
 const kinds = {
@@ -30,6 +32,7 @@ const kinds = {
     quantityTitle: 'Default qty',
     hasYield: false,
     offers: ({ product_type: type }) => type !== 'subtotal' && type !== 'discount',
+    mark: { type: 'group', text: ' (Group)' },
   },
   inventory_assembly: {
     id: 'productAssemblyBomList',
@@ -39,6 +42,7 @@ const kinds = {
     quantityTitle: 'Qty per unit',
     hasYield: true,
     offers: ({ product_type: type }) => type === 'inventory' || type === 'inventory_assembly',
+    mark: { type: 'inventory_assembly', text: ' (Assembly)' },
   },
 } satisfies Record<string, ComponentKind>;
 
@@ -76,7 +80,7 @@ export class ComponentLines {
       container: document.getElementById(kind.id)!,
       cells: () => html`<td><select class=${kind.classes.product} aria-label="Component"></select></td>
         <td><input class="form-input amount ${kind.classes.quantity}" value="1" inputmode="decimal" aria-label=${kind.quantityTitle}
-          autocomplete="off"></td>
+          placeholder=${kind.quantityTitle} autocomplete="off"></td>
         ${
           kind.hasYield
             ? html`<td><input class="form-input amount as-yield" value="100" inputmode="decimal" aria-label="Yield %" title=${yieldHint}
@@ -123,16 +127,19 @@ export class ComponentLines {
 
   private wireLine(line: Line, record?: StoredComponent): void {
     const select = productOf(line);
-    const { columns, offers } = this.kind;
+    const { columns, offers, mark } = this.kind;
+    const label = ({ name, product_type: type }: { name: string; product_type?: string }) =>
+      type === mark.type ? name + mark.text : name;
     if (record) {
       // It stays offered, even if it is inactive by now.
-      select.append(new Option(record.name, String(record[columns.product])));
+      select.append(new Option(label(record), String(record[columns.product])));
       quantityOf(line).value = writeQuantity(String(record[columns.quantity]));
       const share = yieldOf(line);
       if (share) share.value = writeQuantity(record.yield_percent ?? '100');
     }
     itemPicker(select, {
       placeholder: 'Pick component item…',
+      label,
       where: (item) => offers(item) && String(item.id) !== field('productId').value,
     });
     if (record) select.value = String(record[columns.product]);

@@ -16,7 +16,7 @@ import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { quantityText } from '../../common/quantities.ts';
 import type { InventoryAdjustment, StockRow, StoredAdjustment } from '../../common/stock.ts';
 import { goodsPicker } from './goods-picker.ts';
-import { locationList, locationOptions } from './location-list.ts';
+import { locationList, locationOptions, openGoodsForm } from './location-list.ts';
 import { readQuantity, signedQuantity, writeUnitCost } from './quantity-fields.ts';
 
 /** Why stock is corrected, by the value that is stored. */
@@ -98,7 +98,7 @@ const onHand = new WeakMap<Line, number>();
 let draft: { id: number; content: string } | null = null;
 
 export async function openNewAdjustmentModal(): Promise<boolean> {
-  return requireCompanySelection('inventory adjustments') && openModal(modalId);
+  return requireCompanySelection('inventory adjustments') && openGoodsForm(modalId);
 }
 
 /** Opens a draft to change and post it. */

@@ -105,16 +105,19 @@ export async function confirmCostingMethodChange(select: HTMLSelectElement): Pro
   const agrees =
     !storedMethod ||
     (await confirmDialog({
-      title: 'Changing Inventory Costing Method',
+      title: 'WARNING: Changing Inventory Costing Method',
       message: [
         `You are about to change from ${methodNames[previous]} to ${methodNames[chosen]}.`,
         '',
+        'IMPORTANT:',
         '• This will affect how Cost of Goods Sold (COGS) is calculated',
         '• The IRS requires consistent use of costing methods',
         '• Changing methods may have significant tax implications',
         '• You may need IRS approval (Form 3115) to change methods',
         '',
         'Have you consulted with your accountant about this change?',
+        '',
+        'Click OK to proceed with the change, or Cancel to keep the current method.',
       ].join('\n'),
     }));
   if (agrees) acceptedMethod = chosen;

@@ -105,13 +105,13 @@ test('ten gift baskets are built from parts at two locations, and shelf and book
     await line.getByLabel('Yield %').fill(share!);
   }
   await screenshot('assembly-form');
-  await form.getByRole('button', { name: 'Build…' }).click();
+  await form.getByRole('button', { name: 'Build This Assembly' }).click();
   await notice('Save the assembly first, then click Build.');
   await form.getByRole('button', { name: 'Save Product/Service' }).click();
   await form.waitFor({ state: 'hidden' });
   await page.getByRole('button', { name: 'Deluxe gift basket', exact: true }).click();
   await opened('productModal');
-  await form.getByRole('button', { name: 'Build…' }).click();
+  await form.getByRole('button', { name: 'Build This Assembly' }).click();
   const build = modal('buildAssemblyModal');
   await opened('buildAssemblyModal');
   await build.getByLabel('Quantity').fill('20');

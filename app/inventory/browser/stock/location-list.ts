@@ -2,6 +2,8 @@
 import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { SharedList } from '../../../frame/browser/lists.ts';
+import { openModal } from '../../../frame/browser/modal.ts';
+import { showNotice } from '../../../frame/browser/notice.ts';
 import type { ListedLocation } from '../../common/stock.ts';
 
 /** The default one first, inactive ones last. */
@@ -14,6 +16,14 @@ export function locationOptions(chosenId?: number | null): TemplateResult[] {
   return offered.map(
     ({ id, location_name }) => html`<option value=${id} ?selected=${id === chosen}>${location_name}</option>`,
   );
+}
+
+/** Opens a form that moves goods. Without any place where they could lie, it is the form for one. */
+export async function openGoodsForm(modalId: string): Promise<boolean> {
+  const locations = await locationList.load();
+  if (locations.some((location) => location.is_active)) return openModal(modalId);
+  showNotice('Goods have to lie somewhere: add a location first.', 'info');
+  return (await import('./location-form.ts')).openNewLocationModal();
 }
 
 /** Offers all locations in the line of filters above a list, and keeps the one that is chosen there. */

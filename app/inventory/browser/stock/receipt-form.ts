@@ -7,7 +7,7 @@ import { type Line, LineTable, lineSheet } from '../../../frame/browser/line-tab
 import { itemList } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
-import { mountModal, openModal } from '../../../frame/browser/modal.ts';
+import { mountModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { vendorPicker } from '../../../frame/browser/picker.ts';
 import { currentView } from '../../../frame/browser/view.ts';
@@ -17,7 +17,7 @@ import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { quantityText } from '../../common/quantities.ts';
 import type { InventoryReceipt } from '../../common/stock.ts';
 import { goodsPicker } from './goods-picker.ts';
-import { locationList, locationOptions } from './location-list.ts';
+import { locationOptions, openGoodsForm } from './location-list.ts';
 import { readQuantity, writeUnitCost } from './quantity-fields.ts';
 
 const modalId = 'receiveInventoryModal';
@@ -67,11 +67,7 @@ lines.container.addEventListener('change', ({ target }) => {
 });
 
 export async function openNewReceiptModal(): Promise<boolean> {
-  if (!requireCompanySelection('receiving inventory')) return false;
-  const locations = await locationList.load();
-  if (locations.some((location) => location.is_active)) return openModal(modalId);
-  showNotice('Goods have to lie somewhere: add a location first.', 'info');
-  return (await import('./location-form.ts')).openNewLocationModal();
+  return requireCompanySelection('receiving inventory') && openGoodsForm(modalId);
 }
 
 function fill(): void {
