@@ -40,7 +40,8 @@ mountModal({
 
 export const openDataExportModal = (): Promise<boolean> => openModal(modalId);
 
-export async function exportTrialBalanceCSV(): Promise<void> {
+/** False when it failed, which the user has been told. */
+export async function exportTrialBalanceCSV(): Promise<boolean> {
   showNotice('Exporting trial balance...', 'info');
   const asOfDate = field('trialBalanceExportDate').value || todayLocal();
   try {
@@ -55,16 +56,19 @@ export async function exportTrialBalanceCSV(): Promise<void> {
     const headers = ['Account Number', 'Account Name', 'Account Type', 'Debit', 'Credit'];
     downloadCSV(headers, rows, `trial_balance_${asOfDate}.csv`);
     showNotice('Trial balance exported successfully', 'success');
+    return true;
   } catch (error) {
     showFailure(error, 'Failed to export trial balance: ');
+    return false;
   }
 }
 
-export async function exportTransactionsCSV(): Promise<void> {
+/** The same for the entries of a period. */
+export async function exportTransactionsCSV(): Promise<boolean> {
   const [startDate, endDate] = ['transactionExportStartDate', 'transactionExportEndDate'].map((id) => field(id).value);
   if (!startDate || !endDate) {
     showNotice('Please select both start and end dates', 'warning');
-    return;
+    return false;
   }
   showNotice('Exporting transactions...', 'info');
   try {
@@ -82,8 +86,10 @@ export async function exportTransactionsCSV(): Promise<void> {
     const headers = ['Date', 'Type', 'Description', 'Account', 'Debit', 'Credit', 'Entity Name'];
     downloadCSV(headers, cellsOf(transactions, names), `transactions_${startDate}_to_${endDate}.csv`);
     showNotice(`Exported ${transactions.length} transactions`, 'success');
+    return true;
   } catch (error) {
     showFailure(error, 'Failed to export transactions: ');
+    return false;
   }
 }
 
@@ -101,11 +107,12 @@ export async function exportAllDataCSV(): Promise<void> {
       }
       await pause();
     }
-    await exportTrialBalanceCSV();
+    const hasBalances = await exportTrialBalanceCSV();
     await pause();
     field('transactionExportStartDate').value = localDateStr(new Date(Date.now() - 365 * dayMs));
     field('transactionExportEndDate').value = todayLocal();
-    await exportTransactionsCSV();
+    const hasTransactions = await exportTransactionsCSV();
+    if (!hasBalances || !hasTransactions) throw new Error('The trial balance or the transactions are missing');
     const rest = leavesOutEmployees ? ' Employees were left out: your role may not see their pay.' : '';
     showNotice(`All data exported! Check your downloads folder.${rest}`, 'success');
   } catch (error) {

@@ -74,7 +74,7 @@ export async function promptRenameMemorizedFolder(id: number, currentName: strin
 
 export async function deleteMemorizedFolder(id: number, name: string): Promise<void> {
   const rest = 'Reports inside will move to the top level (not deleted).';
-  if (!(await confirmDelete(`Delete folder "${name}"? ${rest}`))) return;
+  if (!(await confirmDelete(`Delete folder "${name}"?\n\n${rest}`))) return;
   await request('DELETE', `${path}/folders/${id}`);
   showNotice('Folder deleted', 'success');
   await loadMemorizedReports();

@@ -1,7 +1,7 @@
 // The report on screen on paper, as a PDF and as a CSV file: all of them draw the same table.
 import { saveFile } from '../../frame/browser/downloads.ts';
 import { todayLocal } from '../../frame/browser/local-dates.ts';
-import { showNotice, showProgress } from '../../frame/browser/notice.ts';
+import { showFailure, showNotice, showProgress } from '../../frame/browser/notice.ts';
 import { openPaper, printPage } from '../../frame/browser/paper.ts';
 import { request, requestFile } from '../../frame/browser/request.ts';
 import { printableReport } from '../common/report-page.ts';
@@ -61,8 +61,12 @@ export async function saveBoardPdf(reportType: string, report: Record<string, st
     const answer = await request('POST', '/api/reports/ai-narrative', body).catch(() => null);
     return requestFile('POST', '/api/reports/board-ready-pdf', { ...body, narrative: answer?.narrative ?? '' });
   };
-  saveFile(await showProgress('Generating board-ready PDF...', make()));
-  showNotice('Board-ready PDF downloaded!', 'success');
+  try {
+    saveFile(await showProgress('Generating board-ready PDF with AI summary...', make()));
+    showNotice('Board-ready PDF downloaded!', 'success');
+  } catch (error) {
+    showFailure(error, 'PDF export failed: ');
+  }
 }
 
 /** For other screens' lists: a file of these cells. */

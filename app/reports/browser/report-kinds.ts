@@ -1,7 +1,9 @@
 // The reports that there are: what each is for, what narrows it down, and how it is read and drawn.
-import type { TemplateResult } from '../../frame/browser/draw.ts';
+import { html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { todayLocal } from '../../frame/browser/local-dates.ts';
 import { request } from '../../frame/browser/request.ts';
+import type { TrackingKind } from '../../ledger/browser/dimensions/class-location-fields.ts';
+import { openAccountRegister } from '../../ledger/browser/register/register.ts';
 import type { PayrollSummary } from '../../payroll/common/payroll-reports.ts';
 import { describeCoverage, payrollRegisterTable, payrollSummaryTable } from '../../payroll/common/payroll-tables.ts';
 import type { WaitingPayment } from '../../receivables/common/deposits.ts';
@@ -35,7 +37,13 @@ import {
   tradeByPartyTable,
 } from '../common/list-tables.ts';
 import { type PartyColumn, partyTransactionsTable } from '../common/party-transactions.ts';
-import { describePeriod, type ReportRow, type ReportTable, type TableContext } from '../common/report-table.ts';
+import {
+  describeDay,
+  describePeriod,
+  type ReportRow,
+  type ReportTable,
+  type TableContext,
+} from '../common/report-table.ts';
 import { balanceSheetTable, comparisonTable, incomeStatementTable } from '../common/statement-tables.ts';
 import type { Comparison } from '../common/statements.ts';
 import { diagnosisOffer } from './balance-diagnosis.ts';
@@ -89,6 +97,10 @@ export interface ReadReport {
   isLedger?: true;
   /** What readers have to know. */
   note?: string;
+  /** Its sections can be closed. */
+  hasFolds?: true;
+  /** What can be done with the record of a row. */
+  buttonsOf?(row: ReportRow): TemplateResult;
   /** What follows from the report, such as what to do about one that can't be right. */
   below?: TemplateResult;
 }
@@ -133,6 +145,8 @@ export interface ReportKind {
   isCompared?: boolean;
   isFiltered?: boolean;
   hidesZeros?: boolean;
+  /** Offered while the company tracks these. */
+  tracks?: TrackingKind;
   /** Whom or what it is about, to be chosen first. */
   subject?: 'customer' | 'vendor' | 'account';
   /** The reader chooses its columns. */
@@ -171,35 +185,51 @@ async function readComparison(report: Comparison['report'], query: URLSearchPara
   };
 }
 
-interface IncomeByTag extends Pick<Comparison, 'accountingMethod' | 'sections' | 'summary'> {
-  dateFrom: string;
-  dateTo: string;
+interface StatementByTag extends Pick<Comparison, 'accountingMethod' | 'sections' | 'summary'> {
   columns: { id: number | null; label: string }[];
 }
 
-function incomeByTag(tag: 'class' | 'location'): ReportKind['read'] {
+type IncomeByTag = StatementByTag & Record<'dateFrom' | 'dateTo', string>;
+
+function incomeByTag(tag: TrackingKind): ReportKind['read'] {
   return async (query) => {
     const period = [
       ['start_date', query.get('dateFrom')!],
       ['end_date', query.get('dateTo')!],
     ];
     const data = await get<IncomeByTag>(`profit-loss-by-${tag}`, new URLSearchParams([...query, ...period]));
-    const { dateFrom, dateTo, columns } = data;
-    const periods = columns.map(({ label }) => ({ label, dateFrom, dateTo }));
-    const only = (id: number) => ({ [`${tag}Id`]: String(id) });
-    return {
-      data,
-      draw(context) {
-        const options = { ...context, showAmountChange: false, showPercentChange: false };
-        const table = comparisonTable({ ...data, report: 'income-statement', periods }, options);
-        const title = `Income by ${tag === 'class' ? 'Class' : 'Location'}`;
-        return { ...table, title, period: describePeriod(dateFrom, dateTo) };
-      },
-      spans: columns.map(({ id }, index) => {
-        if (id !== null) return { from: dateFrom, to: dateTo, only: only(id) };
-        return index === columns.length - 1 ? { from: dateFrom, to: dateTo } : null;
-      }),
-    };
+    const { dateFrom: from, dateTo: to } = data;
+    const title = `Profit & Loss by ${tag === 'class' ? 'Class' : 'Location'}`;
+    return tagColumns(data, tag, { from, to }, { report: 'income-statement', title, period: describePeriod(from, to) });
+  };
+}
+
+async function readBalanceByLocation(query: URLSearchParams): Promise<ReadReport> {
+  const data = await get<StatementByTag & { asOfDate: string }>('balance-sheet-by-location', query);
+  const { asOfDate: to } = data;
+  const head = { title: 'Balance Sheet by Location', period: describeDay(to) };
+  return tagColumns(data, 'location', { from: null, to }, { report: 'balance-sheet', ...head });
+}
+
+/** A column for each class or location, then what has none, and the total. */
+function tagColumns(
+  data: StatementByTag,
+  tag: TrackingKind,
+  span: FigureSpan,
+  { report, ...head }: Pick<Comparison, 'report'> & Pick<ReportTable, 'title' | 'period'>,
+): ReadReport {
+  const { columns } = data;
+  const periods = columns.map(({ label }) => ({ label, dateFrom: '', dateTo: '' }));
+  return {
+    data,
+    draw(context) {
+      const options = { ...context, showAmountChange: false, showPercentChange: false };
+      return { ...comparisonTable({ ...data, report, periods }, options), ...head };
+    },
+    spans: columns.map(({ id }, index) => {
+      if (id !== null) return { ...span, only: { [`${tag}Id`]: String(id) } };
+      return index === columns.length - 1 ? span : null;
+    }),
   };
 }
 
@@ -285,21 +315,33 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
       },
       {
         key: 'income-by-class',
-        title: 'Income by Class',
+        title: 'Profit & Loss by Class',
         text: 'The income statement with a column for each class',
         dates: 'period',
         words: wordsOfTags,
         hasBasis: true,
+        tracks: 'class',
         read: incomeByTag('class'),
       },
       {
         key: 'income-by-location',
-        title: 'Income by Location',
+        title: 'Profit & Loss by Location',
         text: 'The income statement with a column for each location',
         dates: 'period',
         words: wordsOfTags,
         hasBasis: true,
+        tracks: 'location',
         read: incomeByTag('location'),
+      },
+      {
+        key: 'balance-sheet-by-location',
+        title: 'Balance Sheet by Location',
+        text: 'What each location owns and owes on a day',
+        dates: 'day',
+        words: wordsOfTags,
+        hasBasis: true,
+        tracks: 'location',
+        read: readBalanceByLocation,
       },
       {
         key: 'trend-analysis',
@@ -408,7 +450,10 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
         title: 'Chart of Accounts',
         text: 'All accounts with their type and balance',
         dates: 'none',
-        read: listReport('chart-of-accounts', today(chartTable)),
+        read: async (query) => {
+          const report = await listReport('chart-of-accounts', today(chartTable))(query);
+          return { ...report, hasFolds: true, buttonsOf: accountButtons };
+        },
       },
       {
         key: 'custom-report',
@@ -562,6 +607,7 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
         title: 'Sales Tax Report',
         text: 'What was collected, and what is owed for the period',
         dates: 'period',
+        words: { name: 'Sales Tax report' },
         read(query) {
           const period = { from_date: query.get('dateFrom')!, to_date: query.get('dateTo')! };
           return listReport('sales-tax', salesTaxTable)(new URLSearchParams(period));
@@ -629,6 +675,13 @@ export const reportGroups: { title: string; kinds: ReportKind[] }[] = [
     ],
   },
 ];
+
+function accountButtons({ accountId, label }: ReportRow): TemplateResult {
+  const edit = async () => (await import('../../ledger/browser/accounts/account-edit.ts')).editAccount(accountId!);
+  const openRegister = () => openAccountRegister(accountId!, label);
+  return html`<button type="button" class="btn-link" title="View Register" aria-label="Register of ${label}" @click=${openRegister}>Register</button>
+    <button type="button" class="btn-link writes" title="Edit Account" aria-label="Edit ${label}" @click=${edit}>Edit</button>`;
+}
 
 type AgingAnswer = Parameters<typeof agingTable>[0];
 

@@ -33,7 +33,12 @@ export const showCustomerTransactionReport = opener('customer-transactions');
 export const showVendorTransactionReport = opener('vendor-transactions');
 export const generateCustomReport = opener('custom-report');
 export const generateTrendAnalysis = opener('trend-analysis');
-export const generateChartOfAccountsReport = opener('chart-of-accounts');
+export const generateChartOfAccounts = opener('chart-of-accounts');
+export const showPLByClassReport = opener('income-by-class');
+export const showPLByLocationReport = opener('income-by-location');
+export const showBSByLocationReport = opener('balance-sheet-by-location');
+export const showLoanSummaryReport = opener('loan-summary');
+export const showProgressInvoicingReport = opener('progress-invoicing');
 
 /** Non-profits and governments have statements of their own, in views that are there where their edition is. */
 const ownStatements: Record<string, { view: string; select: string; sheet: string; income?: string }> = {

@@ -1,5 +1,6 @@
 // A report's table on screen. Figures of accounts open the entries behind them, names of records the record.
 import { type Content, html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
+import { icon } from '../../frame/browser/icons.ts';
 import { type ReportColumn, type ReportRow, type ReportTable, writeLabel, writeValue } from '../common/report-table.ts';
 
 export interface RowActions {
@@ -10,12 +11,15 @@ export interface RowActions {
   isOpen(row: ReportRow, column: number): boolean;
   /** Rows below this one: whether they are shown, or undefined where there are none. */
   isUnfolded(row: ReportRow): boolean | undefined;
+  /** What can be done with the record of a row, in a column of its own. */
+  buttonsOf?(row: ReportRow): TemplateResult;
 }
 
 export function reportTemplate({ labelTitle, columns, rows }: ReportTable, actions: RowActions): TemplateResult {
   const hasNumbers = rows.some((row) => row.number);
   return html`<table class=${`report-table ${labelTitle === 'Date' ? 'by-date' : ''}`}><thead><tr><th scope="col">${labelTitle}</th>
-      ${columns.map((column) => html`<th scope="col" class=${classOf(column)}>${column.title}</th>`)}</tr></thead>
+      ${columns.map((column) => html`<th scope="col" class=${classOf(column)}>${column.title}</th>`)}
+      ${actions.buttonsOf ? html`<th class="report-buttons"><span class="visually-hidden">Actions</span></th>` : nothing}</tr></thead>
     <tbody>${rows.map((row, index) => rowTemplate(row, rows[index - 1], columns, hasNumbers, actions))}</tbody></table>`;
 }
 
@@ -28,7 +32,7 @@ function rowTemplate(
 ): TemplateResult {
   const { kind, values } = row;
   if (kind === 'section' && values.length === 0)
-    return html`<tr class="report-section"><th scope="rowgroup" colspan=${columns.length + 1}><span>${row.label}</span></th></tr>`;
+    return html`<tr class="report-section"><th scope="rowgroup" colspan=${columns.length + (actions.buttonsOf ? 2 : 1)}><span>${sectionName(row, actions)}</span></th></tr>`;
   const cells = columns.map((column, index) => {
     const text = writeValue(values[index] ?? null, column, kind);
     const open = text && column.type === 'amount' ? actions.openFigure(row, index) : undefined;
@@ -39,7 +43,15 @@ function rowTemplate(
         : text
     }</td>`;
   });
-  return html`<tr class=${rowClass(row, before)}><td>${nameTemplate(row, hasNumbers, actions)}</td>${cells}</tr>`;
+  const buttons = actions.buttonsOf ? html`<td class="report-buttons">${actions.buttonsOf(row)}</td>` : nothing;
+  return html`<tr class=${rowClass(row, before)}><td>${nameTemplate(row, hasNumbers, actions)}</td>${cells}${buttons}</tr>`;
+}
+
+/** Where sections can be closed, their names do it. */
+function sectionName(row: ReportRow, { openRow, isUnfolded }: RowActions): Content {
+  const toggle = openRow(row);
+  if (!toggle) return row.label;
+  return html`<button type="button" class="btn-link report-name" aria-expanded=${isUnfolded(row)!} @click=${toggle}>${icon('down')}${row.label}</button>`;
 }
 
 function nameTemplate(row: ReportRow, hasNumbers: boolean, actions: RowActions): Content {

@@ -4,6 +4,7 @@ import { addStyles, draw, drawInPlace, html, nothing, type TemplateResult } from
 import { findOwner } from '../../frame/browser/entries.ts';
 import { figure } from '../../frame/browser/figures.ts';
 import { icon } from '../../frame/browser/icons.ts';
+import { accountList } from '../../frame/browser/lists.ts';
 import { requireCompanySelection } from '../../frame/browser/main-app/company-switch.ts';
 import { openModal } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
@@ -13,6 +14,11 @@ import { isAborted, request } from '../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../frame/browser/state.ts';
 import { currentView, mountView, nameRecord, registerView } from '../../frame/browser/view.ts';
 import { toCents } from '../../frame/common/money.ts';
+import {
+  loadTrackingSettings,
+  onTrackingSettings,
+  trackedKinds,
+} from '../../ledger/browser/dimensions/class-location-fields.ts';
 import { onJournalChanged } from '../../ledger/browser/journal/journal-changes.ts';
 import { openAccountRegister } from '../../ledger/browser/register/register.ts';
 import { editTransaction } from '../../ledger/browser/transactions/transaction-editing.ts';
@@ -47,6 +53,8 @@ interface ShownReport {
   more: ReportRow[];
   next: ReportPart['next'];
   unfolded: Map<number, ReportPart>;
+  /** Sections of which only the name is shown. */
+  folded: Set<string>;
 }
 
 let kind: ReportKind | null = null;
@@ -81,13 +89,16 @@ const section = mountView('reports', {
 startBar();
 showParts();
 
+onTrackingSettings(offerTrackedReports);
+offerTrackedReports();
+
 registerView('reports', {
   async onShow(_options, given) {
     const place = given ?? placeOfAddress();
     const named = findReport(place?.report);
     if (!named) {
       showList();
-      await loadMemorizedReports();
+      await Promise.all([loadMemorizedReports(), loadTrackingSettings()]);
       return;
     }
     if (kind === named && shown && named.setup) return;
@@ -99,8 +110,12 @@ onCompanyChanged(() => {
   forgetReport();
   answers.clear();
 });
-onJournalChanged(() => {
+const runAgain = () => {
   if (currentView() === 'reports' && !isInSetup) void runIfComplete();
+};
+onJournalChanged(runAgain);
+accountList.onChange(() => {
+  if (kind?.key === 'chart-of-accounts' && shown) runAgain();
 });
 for (const each of reportGroups.flatMap((group) => group.kinds)) {
   reportRunners.set(typeOf(each), async (config) => {
@@ -250,7 +265,7 @@ async function run(): Promise<void> {
     if (call !== latestRun) return;
     answers.set(query.has('compareMode') ? 'comparison' : running.key, read.data);
     const table = read.draw(readDrawing());
-    shown = { kind: running, query, read, table, more: [], next: read.next ?? null, unfolded: new Map() };
+    shown = { kind: running, query, read, table, more: [], next: read.next ?? null, ...nothingUnfolded() };
     closeEntries();
     drawReport();
     if (isInSetup) showSetup(false);
@@ -290,18 +305,33 @@ function drawReport(): void {
   drawInPlace(
     displayArea(),
     html`<header><h2>${table.company}</h2><p>${describeTable(table)}</p>
-        ${read.note ? html`<p>${read.note}</p>` : nothing}</header>
+        ${read.note ? html`<p>${read.note}</p>` : nothing}${read.hasFolds ? foldButtons() : nothing}</header>
       ${figures.length > 0 ? html`<dl class="figures">${figures.map((each) => figure(each.title, each.text))}</dl>` : nothing}
       ${isEmptyTable({ rows }) ? html`<p class="text-muted">${emptyText}</p>` : nothing}
-      ${rows.length > 0 ? reportTemplate({ ...table, rows }, { openFigure: figureOpener, openRow: rowOpener, isOpen, isUnfolded }) : nothing}
+      ${rows.length > 0 ? reportTemplate({ ...table, rows }, { openFigure: figureOpener, openRow: rowOpener, isOpen, isUnfolded, buttonsOf: read.buttonsOf }) : nothing}
       ${next ? html`<button type="button" class="btn" @click=${readOn}>Show more</button>` : nothing}
       ${read.below ?? nothing}`,
   );
 }
 
-/** With the lines that were opened below their accounts. */
-function allRows({ table, more, unfolded }: ShownReport): ReportRow[] {
+const nothingUnfolded = () => ({ unfolded: new Map(), folded: new Set<string>() });
+
+function foldButtons(): TemplateResult {
+  const fold = (sections: readonly ReportRow[]) => () => {
+    shown!.folded = new Set(sections.map((row) => row.label));
+    drawReport();
+  };
+  const sections = shown!.table.rows.filter((row) => row.kind === 'section');
+  return html`<div class="toolbar"><button type="button" class="btn-link" @click=${fold(sections)}>Collapse all</button>
+    <button type="button" class="btn-link" @click=${fold([])}>Expand all</button></div>`;
+}
+
+/** With the lines that were opened below their accounts, and without those of sections that were closed. */
+function allRows({ table, more, unfolded, folded }: ShownReport): ReportRow[] {
+  let isFolded = false;
   const rows = table.rows.flatMap((row): ReportRow[] => {
+    if (row.kind === 'section') isFolded = folded.has(row.label);
+    else if (isFolded) return [];
     const part = row.accountId === undefined ? undefined : unfolded.get(row.accountId);
     if (!part) return [row];
     const goOn: ReportRow[] = part.next
@@ -335,13 +365,21 @@ async function unfold(row: ReportRow): Promise<void> {
   if (reading === shown) drawReport();
 }
 
-function isUnfolded({ kind, accountId }: ReportRow): boolean | undefined {
+function toggleSection({ label }: ReportRow): void {
+  const { folded } = shown!;
+  if (!folded.delete(label)) folded.add(label);
+  drawReport();
+}
+
+function isUnfolded({ kind, label, accountId }: ReportRow): boolean | undefined {
+  if (shown?.read.hasFolds && kind === 'section') return !shown.folded.has(label);
   if (!shown?.read.readLines || kind !== 'account') return undefined;
   return shown.unfolded.has(accountId!);
 }
 
 function rowOpener(row: ReportRow): (() => unknown) | undefined {
-  const { accountId, transactionId, record } = row;
+  const { kind: rowKind, accountId, transactionId, record } = row;
+  if (shown!.read.hasFolds && rowKind === 'section') return () => toggleSection(row);
   if (record) return () => openRecord(record);
   if (transactionId !== undefined) return () => editTransaction(transactionId);
   if (accountId === undefined) return undefined;
@@ -413,6 +451,13 @@ function displayArea(): HTMLElement {
 
 function entriesPanel(): HTMLElement {
   return document.getElementById('figureEntries')!;
+}
+
+/** The reports by class and location stand in the list while the company tracks these. */
+function offerTrackedReports(): void {
+  const tracked = trackedKinds();
+  for (const { key, tracks } of reportGroups.flatMap((group) => group.kinds))
+    if (tracks) section.querySelector(`[data-report="${key}"]`)!.classList.toggle('hidden', !tracked.includes(tracks));
 }
 
 function groupTemplate({ title, kinds }: (typeof reportGroups)[number]): TemplateResult {

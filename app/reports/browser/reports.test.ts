@@ -322,7 +322,12 @@ test('one account, one customer and the other reports open from the list', async
   for (const id of ['#reportDateFrom', '#reportDateTo']) await page.fill(id, '');
   await page.keyboard.press('Enter');
   assert.match(await page.inputValue('#reportDateFrom'), /^\d{4}-01-01$/);
-  await page.locator('#reportsContent .parent-view').click();
+  await signIn(books, '/?view=reports');
+  await page.locator('#reportList').waitFor();
+  assert.equal(await page.getByText('Profit & Loss by Class').isVisible(), false);
+  await books.put('/api/tracking-settings', { track_classes: true, track_locations: true });
+  await page.reload();
+  await page.getByText('Profit & Loss by Class').waitFor();
   const keys = await page
     .locator('[data-report]')
     .evaluateAll((all) => all.map((each) => each.getAttribute('data-report')));
@@ -330,6 +335,19 @@ test('one account, one customer and the other reports open from the list', async
     await page.locator(`[data-report="${key}"]`).click();
     await page.locator('#reportDisplayArea > :is(table, p), .report-setup').locator('visible=true').first().waitFor();
     assert.equal(await page.locator('.notice-text').filter({ hasText: 'Error' }).count(), 0, key!);
+    if (key === 'balance-sheet-by-location') await screenshot('report-by-location');
+    if (key === 'chart-of-accounts') {
+      await area.getByRole('button', { name: 'Income', exact: true }).click();
+      await area.getByRole('button', { name: 'Sales', exact: true }).waitFor({ state: 'detached' });
+      await screenshot('report-chart');
+      await area.getByRole('button', { name: 'Collapse all' }).click();
+      assert.deepEqual(await rows(), ['Assets', 'Liabilities', 'Equity', 'Income', 'Expenses']);
+      await area.getByRole('button', { name: 'Expand all' }).click();
+      await area.getByRole('button', { name: 'Edit Sales' }).click();
+      await page.fill('#editAccountName', 'Sales of bread');
+      await page.locator('#editAccountModal').getByRole('button', { name: 'Save' }).click();
+      await area.getByText('Sales of bread').waitFor();
+    }
     await page.locator('#reportsContent .parent-view').click();
   }
 });

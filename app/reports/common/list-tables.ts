@@ -1,6 +1,8 @@
 // What customers and vendors are owed, what they bought and sold, and what is in stock, as tables for every way in which
 // they leave the system.
 import { centsToNumber, toCents } from '../../frame/common/money.ts';
+import { assetTypes, expenseTypes, incomeTypes, liabilityTypes } from '../../ledger/common/account-types.ts';
+import { arrangeAccounts } from './account-tree.ts';
 import {
   type AgedBill,
   type AgedInvoice,
@@ -286,19 +288,56 @@ export interface ChartReport {
     accountType: string;
     description: string | null;
     isActive: boolean;
+    parentAccountId: number | null;
     currentBalance: number;
   }[];
 }
 
+const chartSections: readonly [title: string, types: readonly string[]][] = [
+  ['Assets', assetTypes],
+  ['Liabilities', liabilityTypes],
+  ['Equity', ['Equity']],
+  ['Income', incomeTypes],
+  ['Expenses', expenseTypes],
+];
+const chartTypes = chartSections.flatMap(([, types]) => types);
+
+/** Each account with its own balance, below its parent. Types that nobody knows any more come last. */
 export function chartTable({ accounts }: ChartReport, today: string, context: TableContext): ReportTable {
   return {
     ...headOf('Chart of Accounts', describeDay(today), context),
     labelTitle: 'Account',
     columns: [text('Type'), text('Description'), text('Status'), amount('Balance')],
-    rows: accounts.map((each): ReportRow => {
-      const { accountId, accountNumber, accountName, accountType, description, isActive, currentBalance } = each;
-      const values = [accountType, description, isActive ? null : 'Inactive', currentBalance];
-      return { kind: 'account', label: accountName, number: accountNumber, depth: 0, values, accountId };
-    }),
+    rows: [
+      ...chartSections.flatMap(([title, types]) =>
+        chartRows(
+          title,
+          accounts.filter((each) => types.includes(each.accountType)),
+        ),
+      ),
+      ...chartRows(
+        'Other',
+        accounts.filter((each) => !chartTypes.includes(each.accountType)),
+      ),
+    ],
   };
+}
+
+function chartRows(title: string, accounts: ChartReport['accounts']): ReportRow[] {
+  if (accounts.length === 0) return [];
+  const byId = new Map(accounts.map((each) => [each.accountId, each]));
+  const tree = arrangeAccounts(
+    accounts.map((each) => ({ ...each, id: each.accountId })),
+    () => [],
+  );
+  return [
+    { kind: 'section', label: title, depth: 0, values: [] },
+    ...tree.map(({ id, depth, isParent }): ReportRow => {
+      const { accountId, accountNumber, accountName, accountType, description, isActive, currentBalance } = byId.get(
+        id as number,
+      )!;
+      const values = [accountType, description, isActive ? null : 'Inactive', currentBalance];
+      return { kind: 'account', label: accountName, number: accountNumber, depth, isParent, values, accountId };
+    }),
+  ];
 }

@@ -32,7 +32,7 @@ import { memorizedReportRoutes } from './memorized/memorized-report-routes.ts';
 import { paperRoutes } from './paper/paper-routes.ts';
 import { datePresetRoutes } from './report-dates.ts';
 import { balanceSheetHandler } from './statements/balance-sheet.ts';
-import { incomeByClassHandler, incomeByLocationHandler } from './statements/by-tag.ts';
+import { balanceByLocationHandler, incomeByClassHandler, incomeByLocationHandler } from './statements/by-tag.ts';
 import { cashFlowHandler } from './statements/cash-flow.ts';
 import { comparisonHandler } from './statements/comparison.ts';
 import { incomeStatementHandler } from './statements/income-statement.ts';
@@ -48,6 +48,7 @@ const reports: Record<string, ReportHandler> = {
   'cash-flow': cashFlowHandler,
   'profit-loss-by-class': incomeByClassHandler,
   'profit-loss-by-location': incomeByLocationHandler,
+  'balance-sheet-by-location': balanceByLocationHandler,
   'trial-balance': trialBalanceHandler,
   'balance-diagnostics': balanceDiagnosticsHandler,
   'general-ledger': generalLedgerHandler,

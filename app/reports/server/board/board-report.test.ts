@@ -1,11 +1,17 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { json } from 'node:stream/consumers';
 import { test } from 'node:test';
 import { readPdf } from '../../../../tools/testing/pdf.ts';
+import { releaseAfterTests } from '../../../../tools/testing/release.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { generateRuleBasedNarrative, normalizeReportDataForExport } from '../../common/board-report.ts';
 
 const server = await startTestServer();
-const books = await (await server.register()).createCompany('Acme & Co.');
+const owner = await server.register();
+const books = await owner.createCompany('Acme & Co.');
 
 test('a statement is told in a few sentences', () => {
   const tell = (type: string, data: object) =>
@@ -67,6 +73,30 @@ test('the board-ready PDF has the rows that were on screen, over as many pages a
   assert.doesNotMatch(pages.join('\n'), /Empty/);
   assert.match(pages[1]!, /Page 2 of 2/);
   assert.equal((await books.post('/api/reports/board-ready-pdf', { report_type: 'x' })).status, 400);
-  const { narrative } = (await books.post('/api/reports/ai-narrative', body)).body;
-  assert.match(narrative, /As of 2026-06-30, Acme & Co\./);
+});
+
+test('the language model tells of the statement, and rules do where it fails', async () => {
+  const report_data = {
+    asOfDate: '2026-06-30',
+    otherAssets: [{ accountName: 'Oven', balance: 5 }],
+    totals: { totalAssets: 5 },
+  };
+  const tell = async () =>
+    (await books.post('/api/reports/ai-narrative', { report_type: 'balance-sheet', report_data })).body.narrative;
+  assert.match(await tell(), /^As of 2026-06-30, Acme & Co\./);
+  let asked = '';
+  let isWell = true;
+  const model = createServer(async (request, response) => {
+    asked = ((await json(request)) as any).messages[0].content;
+    response.writeHead(isWell ? 200 : 500, { 'content-type': 'application/json' });
+    response.end(JSON.stringify({ stop_reason: 'end_turn', content: [{ type: 'text', text: ' The oven is paid. ' }] }));
+  }).listen(0, '127.0.0.1');
+  releaseAfterTests(() => model.close());
+  await once(model, 'listening');
+  process.env.ANTHROPIC_BASE_URL = `http://127.0.0.1:${(model.address() as AddressInfo).port}`;
+  await owner.post('/api/ai/agent-config', { byo_enabled: true, api_key: 'sk-test' });
+  assert.equal(await tell(), 'The oven is paid.');
+  assert.match(asked, /"totalAssets":5.*\nassets: \[\["Oven",5\]\]/s);
+  isWell = false;
+  assert.match(await tell(), /^As of 2026-06-30, Acme & Co\./);
 });

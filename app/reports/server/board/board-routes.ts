@@ -5,14 +5,11 @@ import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { answerFile } from '../../../frame/server/downloads.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import type { CompanyCall, Route } from '../../../frame/server/routes.ts';
-import {
-  type BoardReportType,
-  generateRuleBasedNarrative,
-  normalizeReportDataForExport,
-} from '../../common/board-report.ts';
+import { type BoardReportType, normalizeReportDataForExport } from '../../common/board-report.ts';
 import { describeDay, describePeriod } from '../../common/report-table.ts';
 import { readReportDate } from '../engine/report-scope.ts';
 import { writeBoardPdf } from './board-pdf.ts';
+import { writeNarrative } from './narrative.ts';
 
 const bodyLimit = 5 * 1024 * 1024;
 const longestNarrative = 5000;
@@ -23,10 +20,9 @@ export const boardRoutes: Route[] = [
     path: '/api/reports/ai-narrative',
     writes: 'viewersToo',
     bodyLimit,
-    handle: (call) => {
-      const { type, report, from, to } = readRequest(call);
-      return { narrative: generateRuleBasedNarrative(type, report, call.company.name, from, to) };
-    },
+    handle: async (call) => ({
+      narrative: await writeNarrative({ ...readRequest(call), company: call.company.name }),
+    }),
   },
   {
     method: 'POST',

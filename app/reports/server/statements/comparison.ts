@@ -95,7 +95,7 @@ export function compareIncome(statements: Awaited<ReturnType<typeof readIncomeSt
   };
 }
 
-function compareSheets(sheets: Awaited<ReturnType<typeof readBalanceSheets>>): Compared {
+export function compareSheets(sheets: Awaited<ReturnType<typeof readBalanceSheets>>): Compared {
   const totals = sheets.map((sheet) => sheet.totals);
   const section = (name: keyof typeof balanceSections, total: keyof (typeof totals)[0]) =>
     alignRows(

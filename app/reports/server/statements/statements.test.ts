@@ -246,6 +246,32 @@ test('classes stand beside what has none, and add up to the income statement', a
   assert.deepEqual(report.summary.at(-1).values, [100, 30, 130]);
 });
 
+test('what each location owns stands beside the rest, and the total is the balance sheet', async () => {
+  const { companyId, book } = await newBooks();
+  const { rows } = await query(
+    "INSERT INTO tracking_locations (company_id, name) VALUES ($1, 'Harbour') RETURNING id",
+    [companyId],
+  );
+  await book('2024-02-01', 'Checking', 'Sales', 100, { location_id: rows[0].id });
+  await book('2025-02-02', 'Rent', 'Checking', 30, { location_id: rows[0].id });
+  await book('2025-02-03', 'Checking', 'Sales', 7);
+  const report = await runReport(companyId, 'balance-sheet-by-location', { asOfDate: '2025-12-31' });
+  assert.deepEqual(
+    report.columns.map((column: { label: string }) => column.label),
+    ['Harbour', 'Not specified', 'Total'],
+  );
+  const { totals } = await runReport(companyId, 'balance-sheet', { asOfDate: '2025-12-31' });
+  assert.equal(totals.totalAssets, 77);
+  assert.deepEqual(
+    report.summary.map((line: { values: number[] }) => line.values),
+    [
+      [70, 7, 77],
+      [0, 0, 0],
+      [70, 7, 77],
+    ],
+  );
+});
+
 test('trends compare periods in the order of their ends', async () => {
   const { companyId, book } = await newBooks();
   await book('2024-02-01', 'Checking', 'Sales', 100);
