@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { setTimeout as delay } from 'node:timers/promises';
+import { raiseBarrier } from '../../../../tools/testing/barrier.ts';
 import { openBooks, readBalances } from '../../../../tools/testing/books.ts';
 import { done, openTradingCompany } from '../../../../tools/testing/company-group.ts';
 import { makeTestFolder } from '../../../../tools/testing/folder.ts';
@@ -299,56 +299,41 @@ test('administrators of the company alone take its file out or bring one in', as
 
 test('whatever ends an import or an export, the books are those of before or those of the file', async () => {
   const original = await shop();
-  await query(
-    `WITH entry AS (
-       INSERT INTO transactions (company_id, transaction_date, total_amount)
-       SELECT $1, '2026-01-05', 1 FROM generate_series(1, 5000) RETURNING id, company_id, transaction_date
-     )
-     INSERT INTO transaction_entries (company_id, transaction_id, transaction_date, account_id, debit, credit)
-     SELECT company_id, id, transaction_date, line.* FROM entry, (VALUES ($2::integer, 1, 0), ($3::integer, 0, 1)) line`,
-    [original.books.companyId, original.accounts.Checking, original.accounts.Sales],
-  );
-  const { file_path } = await exportCompanyData(original.books.companyId, null, join(folder, 'large.json'));
-  /** Ends whoever runs such a statement, as soon as somebody does. */
-  const endAt = async (statement: string, work: Promise<unknown>): Promise<boolean> => {
-    const isDone = work.then(
-      () => true,
-      () => true,
-    );
-    while (!(await Promise.race([isDone, delay(1, false)]))) {
-      const { rowCount } = await query(
-        `SELECT pg_terminate_backend(pid) FROM pg_stat_activity
-         WHERE pid <> pg_backend_pid() AND datname = current_database() AND state <> 'idle' AND query ~ $1`,
-        [statement],
-      );
-      if (rowCount > 0) return true;
-    }
-    return false;
+  await original.sell('2026-01-05', 100);
+  const addAccount = (companyId: number) =>
+    `INSERT INTO accounts (company_id, account_name, account_type) VALUES (${companyId}, 'Of the file', 'Income')`;
+  await query(addAccount(original.books.companyId));
+  const { file_path } = await exportCompanyData(original.books.companyId, null, join(folder, 'whole.json'));
+  const endAt = async (lock: string, work: () => Promise<unknown>) => {
+    const barrier = await raiseBarrier(lock);
+    const running = work();
+    await query('SELECT pg_terminate_backend($1)', [await barrier.reachedBy(running)]);
+    await assert.rejects(running);
+    await barrier.lift();
   };
 
-  const ended: string[] = [];
-  for (const statement of [
-    'json_populate_recordset',
-    'DELETE FROM',
-    'INTO transaction_entries AS',
-    'ALL IMMEDIATE',
-    'UPDATE accounts',
+  const { books, sell } = await shop();
+  await sell('2026-01-05', 7);
+  const { companyId } = books;
+  for (const lock of [
+    // The file has been read.
+    `SELECT FROM companies WHERE id = ${companyId} FOR UPDATE`,
+    // Some of the former rows are deleted,
+    'LOCK TABLE accounts IN SHARE MODE',
+    // or some of the new ones written,
+    `SET LOCAL session_replication_role = replica; ${addAccount(companyId)}`,
+    // or all, and their references are looked at.
+    `SELECT FROM users WHERE id = ${owner.userId} FOR UPDATE`,
   ]) {
-    const { books, sell } = await shop();
-    await sell('2026-01-05', 7);
-    const work = importCompanyData(file_path, { targetCompanyId: books.companyId, actor, overwriteExisting: true });
-    if (await endAt(statement, work)) ended.push(statement);
-    const amount = await work.then(
-      () => 5000,
-      () => 7,
+    await endAt(lock, () =>
+      importCompanyData(file_path, { targetCompanyId: companyId, actor, overwriteExisting: true }),
     );
-    assert.deepEqual(await readBalances(books.companyId), { Checking: amount, Sales: amount }, statement);
+    assert.deepEqual(await readBalances(companyId), { Checking: 7, Sales: 7 }, lock);
   }
-  assert.ok(ended.length >= 3, `The import was ended at ${ended}`);
 
   const backups = join(folder, 'cut');
-  const work = exportCompanyData(original.books.companyId, null, join(backups, 'cut.json'));
-  assert.ok(await endAt('^FETCH', work));
-  await assert.rejects(work);
+  await endAt('LOCK TABLE transaction_entries IN ACCESS EXCLUSIVE MODE', () =>
+    exportCompanyData(original.books.companyId, null, join(backups, 'cut.json')),
+  );
   assert.deepEqual(readdirSync(backups), []);
 });

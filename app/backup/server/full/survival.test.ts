@@ -9,6 +9,7 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
+import { raiseBarrier } from '../../../../tools/testing/barrier.ts';
 import { readCompanyData } from '../../../../tools/testing/company-data.ts';
 import { makeTestFolder } from '../../../../tools/testing/folder.ts';
 import { useOwnPostgres } from '../../../../tools/testing/own-postgres.ts';
@@ -65,34 +66,37 @@ test('whatever ends a backup or a restore, the books are those of before or thos
   await startProgram({});
   const owner = await register(`http://localhost:${port}`);
   await owner.createCompany('Saved');
-  const outcomes = new Set<string>();
   for (const settings of [{}, { POSTGRES_TOOLS: makeTestFolder() }]) {
     await kill();
     await startProgram(settings);
     const { body } = await owner.post('/api/backups/create', {});
     const backupPath = body.backup.path;
     const saved = await readBooks();
-    for (const [end, afterMs] of [
-      [crashDatabase, 500],
-      [kill, 1200],
-    ] as const) {
+    for (const end of [crashDatabase, kill]) {
       await query("UPDATE companies SET name = name || ' and changed'");
       const present = await readBooks();
+      // The rows of the backup are there, and nothing is final.
+      const barrier = await raiseBarrier('LOCK TABLE former_companies IN SHARE MODE');
       const work = owner.post('/api/backups/restore', { backupPath, createSafetyBackup: false }).catch(() => {});
-      await delay(afterMs);
+      await barrier.reachedBy(work);
       await end();
+      await barrier.lift();
       await work;
       if (end === kill) await startProgram(settings);
       assert.deepEqual(readdirSync(unpacked), [], 'no unpacked books stay behind');
       const books = await readBooks();
-      assert.ok(books === present || books === saved, `after ${end.name}, ${afterMs} ms`);
-      outcomes.add(books === saved ? 'restored' : 'unchanged');
+      // What the server had sent already may still be done without it.
+      assert.ok(books === present || (end === kill && books === saved), `after ${end.name}`);
     }
-    const before = readdirSync(folder).filter((name) => /(gz|backup|json)$/.test(name) && !name.endsWith('.meta.json'));
-    const work = owner.post('/api/backups/create', {}).catch(() => {});
-    await delay(200);
+    const before = readdirSync(folder);
+    let isOver = false;
+    const work = owner.post('/api/backups/create', {}).finally(() => {
+      isOver = true;
+    });
+    work.catch(() => {});
+    while (!isOver && !readdirSync(folder).some((name) => name.endsWith('.partial'))) await delay(1);
     await kill();
-    await work;
+    await work.catch(() => {});
     await startProgram(settings);
     const { backups } = (await owner.get('/api/backups')).body;
     for (const { path, filename } of backups) {
@@ -103,5 +107,4 @@ test('whatever ends a backup or a restore, the books are those of before or thos
       );
     }
   }
-  assert.ok(outcomes.has('unchanged'), 'some of them were interrupted in time');
 });
