@@ -49,7 +49,10 @@ interface ScreenPlace {
   runId?: number;
 }
 
-/** Shows a screen once it is read. What was asked for meanwhile goes first; a failure says so in its place. */
+/**
+ * Shows a screen once it is read, which may complete its place. What was asked for meanwhile goes first; a failure says so
+ * in its place.
+ */
 export async function showScreen(
   place: ScreenPlace,
   what: string,
@@ -64,7 +67,9 @@ export async function showScreen(
   Object.assign(consolidation, { groupId: place.groupId ?? null, runId: place.runId ?? null });
   try {
     const screen = await read();
-    if (call === latestScreen) drawScreen(screen, place);
+    if (call !== latestScreen) return;
+    consolidation.groupId = place.groupId ?? null;
+    drawScreen(screen, place);
   } catch (error) {
     if (isAborted(error) || call !== latestScreen) return;
     const message = `Error loading ${what}: ${(error as Error).message}`;

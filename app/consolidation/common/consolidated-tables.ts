@@ -63,11 +63,13 @@ function rowsOf(
     }),
   );
   for (const elimination of eliminations) {
-    const accountType = mergedType(elimination.account_type);
-    const account = { accountType, accountName: elimination.account_name, accountNumber: elimination.account_number };
-    const row = rows.get(keyOf(account)) ?? { account, ofCompanies: companies.map(() => 0), eliminated: 0 };
-    rows.set(keyOf(account), row);
-    row.eliminated += _eliminationDisplayAdjustment(elimination, accountType);
+    const { account_type: type, account_name: accountName, account_number: accountNumber } = elimination;
+    const account = { accountType: mergedType(type), accountName, accountNumber };
+    // The trial balance shows accounts under the types that they have.
+    const key = [keyOf({ ...account, accountType: type }), keyOf(account)].find((each) => rows.has(each));
+    const row = rows.get(key ?? '') ?? { account, ofCompanies: companies.map(() => 0), eliminated: 0 };
+    rows.set(key ?? keyOf(account), row);
+    row.eliminated += _eliminationDisplayAdjustment(elimination, type);
   }
   return [...rows.values()];
 }

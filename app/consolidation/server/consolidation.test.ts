@@ -370,3 +370,15 @@ test('documents and entries keep the company that they are with', async () => {
   const partners = done(await mill.get('/api/consolidation/eligible-partners')).map((each: any) => each.name);
   assert.ok(partners.includes('Bakery') && !partners.includes('Mill'));
 });
+
+test('an elimination finds the row of its account, under an older name of its type too', () => {
+  const account = { accountName: 'Rent', accountNumber: null, accountType: 'Expenses', balances: { 1: 50 } };
+  const elimination = { company_id: 1, account_id: 1, account_name: 'Rent', account_number: null };
+  const amounts = { account_type: 'Expenses', debit_total: '0.00', credit_total: '20.00', net_amount: '-20.00' };
+  const report = { companies: [{ id: 1, name: 'Mill' }], accounts: [account], totals: {}, asOfDate: '2026-12-31' };
+  const { rows } = combinedTrialBalanceTable(report, [{ ...elimination, ...amounts }]);
+  assert.deepEqual(
+    rows.filter((row) => row.kind === 'account').map((row) => row.values),
+    [[50, 30]],
+  );
+});

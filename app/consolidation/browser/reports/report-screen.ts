@@ -229,8 +229,14 @@ function withoutRun(): string {
 
 /** Only posted runs can be chosen; those that wait for it are named, so that nobody looks for them. */
 export async function populateConsolidatedRunPicker(): Promise<void> {
+  const groups = await request<ConsolidationGroup[]>('GET', '/api/consolidation-groups').catch(() => null);
+  // What was offered before stays when the groups can't be read.
+  if (groups) await offerRuns(groups);
+  tickCompaniesOfRun();
+}
+
+async function offerRuns(groups: readonly ConsolidationGroup[]): Promise<void> {
   const select = field('consolidatedRunSelect');
-  const groups = await request<ConsolidationGroup[]>('GET', '/api/consolidation-groups').catch(() => []);
   const runs = await Promise.all(
     groups.map(({ id }) => request<ListedRun[]>('GET', `/api/consolidation-runs?groupId=${id}`).catch(() => [])),
   );
@@ -242,7 +248,6 @@ export async function populateConsolidatedRunPicker(): Promise<void> {
   select.value = chosen;
   // It may be gone or no longer posted by now.
   if (!select.value || chosenRun().disabled) select.value = '';
-  tickCompaniesOfRun();
 }
 
 function groupTemplate({ name, members }: ConsolidationGroup, runs: readonly ListedRun[]) {

@@ -33,7 +33,6 @@ export function openConsolidationRunDetail(runId: number, groupId = consolidatio
     ]);
     // Whoever has named the run alone gets to its group, too.
     place.groupId = run.group_id;
-    consolidation.groupId = run.group_id;
     return renderRun(run, eliminations);
   });
 }
