@@ -72,6 +72,8 @@ export class EfileService {
         return { StatusCode: 200, Form1099Records: this.records.map(({ recipient: _, ...record }) => record) };
       case 'Form1099NEC/Transmit':
         return this.transmit(records.filter(({ RecordId }) => body.RecordIds?.includes(RecordId) ?? true));
+      case 'Form1099NEC/Delete':
+        return this.remove(records.filter(({ RecordId }) => body.RecordIds.split(',').includes(RecordId)));
       case 'Form1099NEC/Status':
         return {
           StatusCode: 200,
@@ -113,6 +115,13 @@ export class EfileService {
     }
     const StatusCode = SuccessRecords.length > 0 ? 200 : 400;
     return { StatusCode, SubmissionId, Form1099Records: { SuccessRecords, ErrorRecords } };
+  }
+
+  private remove(records: FiledRecord[]): Fields {
+    if (records.length === 0 || records.some(({ status }) => status !== 'CREATED'))
+      return { StatusCode: 400, StatusMessage: 'Nothing to delete' };
+    for (const record of records) this.records.splice(this.records.indexOf(record), 1);
+    return { StatusCode: 200 };
   }
 
   private transmit(records: FiledRecord[]): Fields {

@@ -56,6 +56,7 @@ export async function showForms(place: HTMLElement): Promise<void> {
         isOffered: (form) => form.status === 'filed',
         run: (form) => getFiledPdf(form.id, form.tb_submission_id!, form.tb_record_id!),
       },
+      { text: 'Take back', icon: 'undo', isOffered: (form) => form.status === 'submitted', run: withdrawForm },
       { text: 'Delete', icon: 'delete', isOffered: (form) => form.status === 'draft', run: deleteForm },
     ],
     empty: {
@@ -91,6 +92,24 @@ async function deleteForm({ id, vendor_name: name }: Form1099): Promise<boolean>
   });
   if (agrees) await request('DELETE', `/api/1099/forms/${id}`);
   return agrees;
+}
+
+/** Also after a refusal the form may stand elsewhere than before. */
+async function withdrawForm({ id, vendor_name: name }: Form1099): Promise<boolean> {
+  const agrees = await confirmDialog({
+    title: 'Take this form back?',
+    message: `TaxBandits deletes the form of ${name}, which has not gone to the IRS yet. Here it is a draft again: correct what was wrong, and submit it anew.`,
+    confirmText: 'Take back',
+  });
+  if (!agrees) return false;
+  try {
+    await request('POST', `/api/1099/forms/${id}/withdraw`);
+    say('');
+    showNotice(`The form of ${name} is a draft again`, 'success');
+  } catch (error) {
+    complain(error);
+  }
+  return true;
 }
 
 function say(text: string, look = ''): void {

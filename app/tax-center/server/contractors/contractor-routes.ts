@@ -12,7 +12,15 @@ import { taxYearIn } from '../returns/tax-figures.ts';
 import { listContractors } from './contractor-list.ts';
 import { readPayments } from './contractor-payments.ts';
 import { getTaxBanditsSettings, getTaxBanditsToken } from './efile-client.ts';
-import { payerOf, readPdfLinks, readStatus, registerPayer, submitForms, transmitForms } from './efiling.ts';
+import {
+  payerOf,
+  readPdfLinks,
+  readStatus,
+  registerPayer,
+  submitForms,
+  transmitForms,
+  withdrawForm,
+} from './efiling.ts';
 import { drawFormCopies } from './form-paper.ts';
 import { answerForm, deleteForm, findForm, generateForms, listForms } from './forms.ts';
 import { maskSettings, readSettings, savePayer, saveServiceAccount } from './payer-settings.ts';
@@ -88,6 +96,11 @@ export const contractorRoutes: Route[] = [
       await deleteForm(call.companyId, readId(call.params.id) ?? 0, actorOf(call));
       return { success: true };
     },
+  },
+  {
+    method: 'POST',
+    path: '/api/1099/forms/:id/withdraw',
+    handle: (call) => withdrawForm(call.companyId, formId(call), actorOf(call)),
   },
   {
     method: 'GET',

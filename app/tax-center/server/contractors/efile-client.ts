@@ -70,7 +70,7 @@ function readKey(stored: string | null | undefined): string {
 /** Answers whatever the service says, refusals too, but never a contractor's number. Throws a `ServiceFailure`. */
 export async function callTaxBandits(
   settings: SettingsRow,
-  method: 'GET' | 'POST',
+  method: 'GET' | 'POST' | 'DELETE',
   path: string,
   body?: object,
 ): Promise<Reply> {

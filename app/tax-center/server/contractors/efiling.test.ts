@@ -187,6 +187,42 @@ test('a form whose answer was lost is never sent a second time', async () => {
   assert.equal(await statuses(), 'filed filed filed');
 });
 
+test('a form that was submitted can be taken back until it is transmitted', async () => {
+  const { books, vendorIds, forms, statuses, submit, transmit, register } = await openContractors();
+  await register();
+  await submit();
+  const [ann, bob, cid] = await forms();
+  const withdraw = ({ id }: any) => books.post(`/api/1099/forms/${id}/withdraw`);
+  const isThere = ({ tb_record_id }: any) => service.records.some(({ RecordId }) => RecordId === tb_record_id);
+
+  assert.equal((await withdraw(ann)).status, 200);
+  assert.deepEqual([isThere(ann), await statuses()], [false, 'draft submitted submitted']);
+  await books.patch(`/api/vendors/${vendorIds[0]}/1099`, { tin: '123-45-6780' });
+  await submit();
+  assert.equal(service.records.at(-1)!.recipient.TIN, '123456780');
+
+  service.fates.set('Form1099NEC/Delete', 'lost');
+  await withdraw(bob);
+  assert.deepEqual([isThere(bob), await statuses()], [false, 'submitted draft submitted']);
+
+  // Nobody knows whether it is gone: it is neither transmitted nor written anew before the service has said so.
+  service.fates.set('Form1099NEC/Delete', 'down');
+  service.fates.set('Form1099NEC/List', 'down');
+  await expectRefusal(withdraw(cid), 500, /^TaxBandits has not said yet/);
+  await expectRefusal(transmit(cid.tb_submission_id), 400, /^No form of this submission waits/);
+  await submit();
+  assert.equal(await statuses(), 'submitted submitted submitted');
+  assert.ok(isThere(cid), 'It was found again, not sent anew');
+
+  await transmit(cid.tb_submission_id);
+  await expectRefusal(withdraw(cid), 400, /^Only a form that was submitted and not yet transmitted/);
+  // Sent from the service's own pages.
+  const [, late] = await forms();
+  service.records.find(({ RecordId }) => RecordId === late.tb_record_id)!.status = 'TRANSMITTED';
+  await expectRefusal(withdraw(late), 400, 'Nothing to delete');
+  assert.equal(await statuses(), 'submitted submitted filed');
+});
+
 test('joined names get one form, and one that went out before stays the only one', async () => {
   const { books, vendorIds, generate, forms, statuses, submit, register } = await openContractors();
   const [ann, bob, cid] = vendorIds as [number, number, number];

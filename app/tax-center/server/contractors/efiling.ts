@@ -264,12 +264,14 @@ function recordOf(
   };
 }
 
-async function releaseForms(forms: readonly { id: number }[]): Promise<void> {
+/** With the record that the service has deleted, also a form that somebody else's question has just found there again. */
+async function releaseForms(forms: readonly { id: number }[], deletedRecordId?: string): Promise<void> {
   await database.query(
     `UPDATE form_1099s SET status = 'draft', claimed_at = NULL, submitted_encrypted = NULL, tb_environment = NULL,
-       tb_payee_ref = NULL, reported = NULL, updated_at = now()
-     WHERE id = ANY ($1) AND status = 'submitting'`,
-    [forms.map(({ id }) => id)],
+       tb_payee_ref = NULL, tb_submission_id = NULL, tb_record_id = NULL, reported = NULL, irs_status = NULL,
+       irs_status_detail = NULL, updated_at = now()
+     WHERE id = ANY ($1) AND (status = 'submitting' OR tb_record_id = $2)`,
+    [forms.map(({ id }) => id), deletedRecordId],
   );
 }
 
@@ -321,11 +323,66 @@ async function listRecords(settings: SettingsRow, taxYear: number): Promise<Map<
     const path = `Form1099NEC/List?TaxYear=${taxYear}&Page=${page}&PageSize=${listPageSize}`;
     const reply = await callTaxBandits(settings, 'GET', path).catch(() => null);
     if (reply?.StatusCode !== 200 || !Array.isArray(reply.Form1099Records)) return null;
-    for (const { PayeeRef, SubmissionId, RecordId } of reply.Form1099Records.map(fieldsOf))
-      records.set(String(PayeeRef), { submissionId: String(SubmissionId), recordId: String(RecordId) });
+    for (const { PayeeRef, SubmissionId, RecordId } of reply.Form1099Records.map(fieldsOf)) {
+      if (typeof RecordId !== 'string') return null;
+      records.set(String(PayeeRef), { submissionId: String(SubmissionId), recordId: RecordId });
+    }
     if (reply.Form1099Records.length < listPageSize) return records;
   }
   return null;
+}
+
+interface SubmittedRecord extends ServiceRecord {
+  taxYear: number;
+}
+
+/**
+ * Has the service delete a form that it has not transmitted yet: then it is a draft again, and can be corrected. Whether it
+ * is gone says the service's list, since answers may be lost, and somebody may have deleted it there.
+ */
+export async function withdrawForm(companyId: number, id: number, actor: Actor) {
+  const settings = await getTaxBanditsSettings(companyId);
+  const record = await claimWithdrawal(companyId, id, environmentOf(settings), actor);
+  const keep = () => storeRecords([{ formId: id, recordId: record.recordId }], record.submissionId);
+  let failure: Error | null = null;
+  try {
+    const asked = new URLSearchParams({ SubmissionId: record.submissionId, RecordIds: record.recordId });
+    const reply = await callTaxBandits(settings, 'DELETE', `Form1099NEC/Delete?${asked}`);
+    if (reply.StatusCode !== 200) failure = refusalOf(reply, 'TaxBandits did not delete the form');
+  } catch (error) {
+    failure = error as Error;
+  }
+  const records = await listRecords(settings, record.taxYear);
+  if (records && ![...records.values()].some(({ recordId }) => recordId === record.recordId)) {
+    await releaseForms([{ id }], record.recordId);
+    return { success: true, message: 'The form is a draft again' };
+  }
+  const isRefused = failure !== null && !(failure instanceof ServiceFailure && failure.isUnclear);
+  if (!records && !isRefused) throw new ServiceFailure(unclearWithdrawal);
+  await keep();
+  throw failure ?? badRequest('TaxBandits still has the form. Please try again in a few minutes.');
+}
+
+const unclearWithdrawal = `TaxBandits has not said yet whether it has deleted the form. Submit it again in ${lostMinutes} minutes: if it is still there, it will not be sent twice.`;
+
+/** Meanwhile it stands as one whose submission was not confirmed, so that nobody transmits it or writes it anew. */
+function claimWithdrawal(companyId: number, id: number, environment: string, actor: Actor): Promise<SubmittedRecord> {
+  return transaction(async (client) => {
+    const { rows } = await client.query<SubmittedRecord>(
+      `UPDATE form_1099s form SET status = 'submitting', claimed_at = now(), tb_submission_id = NULL,
+         tb_record_id = NULL, updated_at = now()
+       FROM (
+         SELECT id, tax_year AS "taxYear", tb_submission_id AS "submissionId", tb_record_id AS "recordId"
+         FROM form_1099s
+         WHERE id = $2 AND company_id = $1 AND status = 'submitted' AND tb_environment = $3 FOR UPDATE
+       ) submitted
+       WHERE form.id = submitted.id RETURNING submitted.*`,
+      [companyId, id, environment],
+    );
+    if (!rows[0]) throw badRequest('Only a form that was submitted and not yet transmitted can be taken back');
+    auditChange(client, companyId, actor, 'form_1099', id, 'withdraw', '1099-NEC taken back from the e-file service');
+    return rows[0];
+  });
 }
 
 /** Files the forms of a submission, or those of its records that are named. */
