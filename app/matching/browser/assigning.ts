@@ -13,7 +13,7 @@ import {
   createCustomer,
   createVendor,
   employeeMemo,
-  payeeName,
+  employeeName,
   populateMatchingDropdowns,
 } from './row-pickers.ts';
 
@@ -127,11 +127,12 @@ export async function updateTransactionEntity(id: number | string, payee: string
   const line = findLine(id);
   if (!line || !payee) return;
   const [type, partyId] = String(payee).includes(':') ? String(payee).split(':') : [givenType, payee];
+  const employee = type === 'employee' ? await employeeName(`employee:${partyId}`) : null;
   const assignment = {
     assigned_vendor_id: type === 'vendor' ? Number(partyId) : null,
     assigned_customer_id: type === 'customer' ? Number(partyId) : null,
-    ...(type === 'employee'
-      ? { assigned_memo: `${employeeMemo}${payeeName(String(payee))}` }
+    ...(employee
+      ? { assigned_memo: `${employeeMemo}${employee}` }
       : line.assigned_memo?.startsWith(employeeMemo) && { assigned_memo: null }),
   };
   if (!(await assignLine(line, assignment))) {

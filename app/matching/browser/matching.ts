@@ -3,6 +3,7 @@ import { notePlace, type Place } from '../../frame/browser/address.ts';
 import { addStyles, draw, html } from '../../frame/browser/draw.ts';
 import { field } from '../../frame/browser/form.ts';
 import { type IconName, icon } from '../../frame/browser/icons.ts';
+import { accountList } from '../../frame/browser/lists.ts';
 import { onModalClosed } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { placeBelow } from '../../frame/browser/placement.ts';
@@ -134,6 +135,9 @@ publishValue('matchingState', () => matchingState);
 publish({ BankMatchUI: { applySimilar, alwaysRule, ignore: (id: number) => act(id, 'ignore') } });
 
 registerView(view, { onShow: open, onLeave: detachMatchingKeys });
+accountList.onChange(() => {
+  if (currentView() === view) redrawLines();
+});
 onCompanyChanged(() => {
   Object.assign(matchingState, { transactions: [], currentPage: 1, accountFilter: new Set(['all']) });
   matchingState.selectedIds.clear();

@@ -2,6 +2,8 @@
 import { drawInPlace, html, nothing, repeat, type TemplateResult } from '../../frame/browser/draw.ts';
 import { amountCell } from '../../frame/browser/figures.ts';
 import { icon } from '../../frame/browser/icons.ts';
+import { accountLabel } from '../../frame/browser/inputs/account-order.ts';
+import { type Account, accountList } from '../../frame/browser/lists.ts';
 import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
 import { pageControls } from '../../frame/browser/records/pagination.ts';
 import { request } from '../../frame/browser/request.ts';
@@ -178,8 +180,18 @@ function rowTemplate(line: BankLineInReview): TemplateResult {
     }</td></tr>`;
 }
 
-export const bankName = (line: BankLineInReview): string =>
-  line.bank_account_name ?? line.source_bank_account_name ?? '';
+let accounts = new Map<number, Account>();
+let listedAccounts: readonly Account[] = [];
+
+/** As accounts are called everywhere: two banks may both have a "Checking". */
+export function bankName(line: BankLineInReview): string {
+  if (listedAccounts !== accountList.current()) {
+    listedAccounts = accountList.current();
+    accounts = new Map(listedAccounts.map((account) => [account.id, account]));
+  }
+  const account = accounts.get(line.resolved_bank_account_id ?? line.bank_account_id ?? 0);
+  return account ? accountLabel(account) : (line.bank_account_name ?? line.source_bank_account_name ?? '');
+}
 
 function emptyTemplate(): TemplateResult {
   const { currentStage } = matchingState;

@@ -129,12 +129,21 @@ function shownPayee(line: BankLineInReview): string {
   return payeeOf(line) || (memo.startsWith(employeeMemo) ? `employee:${memo.slice(employeeMemo.length)}` : '');
 }
 
+const unknownName = 'Loading…';
+
 export function payeeName(value: string): string {
   const [type, id] = value.split(':');
   if (type === 'employee' && Number.isNaN(Number(id))) return id!;
   const kind = kinds.find((each) => each.type === type);
   const row = kind?.list.current().find((each) => each.id === Number(id));
-  return row ? kind!.nameOf(row) : 'Loading…';
+  return row ? kind!.nameOf(row) : unknownName;
+}
+
+/** Null for somebody who isn't on the list. */
+export async function employeeName(payee: string): Promise<string | null> {
+  if (payeeName(payee) === unknownName) await employeeList.load().catch(() => {});
+  const name = payeeName(payee);
+  return name === unknownName ? null : name;
 }
 
 let described: readonly Choice[] = [];

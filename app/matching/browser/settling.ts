@@ -11,7 +11,7 @@ import { confirmReconciledEdit } from '../../ledger/browser/reconciliation/recon
 import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
 import type { BankLineInReview, ConfirmAnswer, JournalSeed, MatchingStats } from '../common/bank-review.ts';
 import { assignmentsSaved } from './assigning.ts';
-import { sayRefused } from './refused.ts';
+import { sayRefused, tryTo } from './refused.ts';
 import { loadPendingTransactions, removeLine, rowOf } from './review-list.ts';
 import { findLine, payeeOf } from './review-state.ts';
 
@@ -225,11 +225,14 @@ export async function openJournalEntryFromBankLine(id: number | string): Promise
     if (!(await isOutOfDate(error, ''))) showFailure(error, '', 'Could not open this line as a journal entry');
     return;
   }
-  const form = await import('../../ledger/browser/journal/journal-form.ts');
-  if (!(await form.openGeneralJournalModal())) return;
-  await fillJournal(seed, form.loadJournalEntities);
-  document.getElementById(journalModal)!.dataset.pendingBankTxId = String(id);
-  showNotice(`Seeded from ${seed.bank_account_name} — add the offsetting lines to balance it.`, 'info');
+  await tryTo('Error opening journal entry', async () => {
+    const form = await import('../../ledger/browser/journal/journal-form.ts');
+    if (!(await form.openGeneralJournalModal())) return;
+    // First of all: whatever is missing in the form then, saving it settles the line.
+    document.getElementById(journalModal)!.dataset.pendingBankTxId = String(id);
+    await fillJournal(seed, form.loadJournalEntities);
+    showNotice(`Seeded from ${seed.bank_account_name} — add the offsetting lines to balance it.`, 'info');
+  });
 }
 
 async function fillJournal(seed: JournalSeed, loadJournalEntities: () => Promise<void>): Promise<void> {

@@ -81,6 +81,7 @@ publish({
   populateRuleBankAccountDropdown,
   toggleSplitSection,
   updateSplitTotal,
+  useRuleTemplate,
   validateRegexField,
 });
 

@@ -9,7 +9,7 @@ import { learnFrom } from './feedback.ts';
 /** The lines that are selected on the screen, if any. */
 function selectedIds(body: unknown): number[] | undefined {
   const { transaction_ids: ids } = fieldsOf(body);
-  return ids === undefined ? undefined : readLineIds(ids);
+  return ids == null ? undefined : readLineIds(ids);
 }
 
 export const categorizingRoutes: Route[] = [

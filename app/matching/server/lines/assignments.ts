@@ -58,7 +58,7 @@ export function readAssignment(body: unknown): Assignment {
     assignment.assigned_vendor_id = readReference(fields.assigned_vendor_id, 'vendor_id');
   if (fields.assigned_customer_id !== undefined)
     assignment.assigned_customer_id = readReference(fields.assigned_customer_id, 'customer_id');
-  if (fields.assigned_memo !== undefined) assignment.assigned_memo = readText(fields.assigned_memo);
+  if (fields.assigned_memo !== undefined) assignment.assigned_memo = readText(fields.assigned_memo || null);
   if (Object.keys(assignment).length === 0) throw badRequest('No fields to update');
   return assignment;
 }

@@ -1,4 +1,5 @@
 // Applies the company's active rules to waiting lines, as a run and "Apply rules" do.
+import { isDeepStrictEqual } from 'node:util';
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { actAs } from '../../../frame/server/audit.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
@@ -18,13 +19,18 @@ export interface AppliedRules {
   accepted: number[];
 }
 
-/** Looks at these lines, or at all that wait. Lines that somebody has assigned, or that a rule has matched, stay as they are. */
+/**
+ * Looks at these lines, or at all that wait, but for those that somebody has assigned. What a rule has matched before follows
+ * when rules are changed.
+ */
 export async function applyRules(caller: DocumentCaller, lineIds?: readonly number[]): Promise<AppliedRules> {
   const { companyId } = caller;
   const rules = await readActiveRules(database, companyId);
   if (rules.length === 0) return { matched: [], accepted: [] };
   const matches = await matchLines(rules, await readLines(companyId, lineIds));
-  const matched = new Set(await journalTransaction((client) => storeMatches(client, companyId, matches)));
+  const [known, fresh] = [matches.filter(isStored), matches.filter((match) => !isStored(match))];
+  const stored = await journalTransaction((client) => storeMatches(client, companyId, fresh));
+  const matched = new Set([...known.map(({ line }) => line.id), ...stored]);
   const certain = matches.filter(({ line, rules }) => matched.has(line.id) && rules.some((rule) => rule.auto_confirm));
   const accepted = await acceptCertain(
     caller,
@@ -36,14 +42,21 @@ export async function applyRules(caller: DocumentCaller, lineIds?: readonly numb
 interface WaitingLine extends TestedLine {
   id: number;
   version: string;
+  matched_rule_id: number | null;
+  assigned: Assigned;
 }
 
 async function readLines(companyId: number, lineIds?: readonly number[]): Promise<WaitingLine[]> {
   const { rows } = await database.query<WaitingLine>(
-    `SELECT id, xmin::text AS version, source_description, source_memo, source_amount, bank_account_id
+    `SELECT id, xmin::text AS version, source_description, source_memo, source_amount, bank_account_id,
+       matched_rule_id, json_build_object(
+         'account_id', assigned_account_id, 'splits', assigned_split_allocations, 'vendor_id', assigned_vendor_id,
+         'customer_id', assigned_customer_id, 'memo', assigned_memo
+       ) AS assigned
      FROM pending_transactions
-     WHERE company_id = $1 AND status = 'pending' AND NOT is_assigned_by_hand AND matched_rule_id IS NULL
+     WHERE company_id = $1 AND status = 'pending' AND NOT is_assigned_by_hand
        AND match_stage NOT IN ('matches_existing', 'duplicate') AND ($2::integer[] IS NULL OR id = ANY ($2))
+       AND (matched_rule_id IS NULL OR match_stage = 'rule_matched')
      ORDER BY source_date, id`,
     [companyId, lineIds ?? null],
   );
@@ -70,6 +83,9 @@ function assignedBy(rules: readonly MatchingRule[]): Assigned {
     memo: rules.find((rule) => rule.memo_template)?.memo_template ?? null,
   };
 }
+
+const isStored = ({ line, rules }: RuleMatch<WaitingLine>) =>
+  line.matched_rule_id === rules[0]!.id && isDeepStrictEqual(line.assigned, assignedBy(rules));
 
 /** Answers the lines that were still as they were read. What a run had found for them before gives way to the rule. */
 async function storeMatches(
@@ -102,8 +118,11 @@ async function storeMatches(
     ],
   );
   const ids = new Set(rows.map((line) => line.id));
+  // A rule counts each line once, however often it is changed.
   const uses = matches.flatMap(({ line, rules }) =>
-    ids.has(line.id) ? rules.map((rule) => ({ lineId: line.id, ruleId: rule.id })) : [],
+    ids.has(line.id) && line.matched_rule_id !== rules[0]!.id
+      ? rules.map((rule) => ({ lineId: line.id, ruleId: rule.id }))
+      : [],
   );
   await client.query('DELETE FROM pending_transaction_allocations WHERE pending_transaction_id = ANY ($1)', [[...ids]]);
   await client.query(

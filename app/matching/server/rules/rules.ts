@@ -33,7 +33,7 @@ export async function listRules(companyId: number): Promise<ListedRule[]> {
            max(created_at) AS latest, count(*) FILTER (WHERE created_at >= now() - interval '30 days') AS recent
          FROM rule_execution_log WHERE company_id = $1 GROUP BY rule_id
        ) log ON log.rule_id = rule.id
-     WHERE rule.company_id = $1 ORDER BY priority DESC, match_count DESC, rule.id`,
+     WHERE rule.company_id = $1 ORDER BY priority DESC, match_count DESC, name, rule.id`,
     [companyId],
   );
   return rows;
@@ -57,7 +57,10 @@ export function createRule(companyId: number, userId: number | null, body: unkno
   });
 }
 
-/** Rewrites the rule: the party, memo and filter that the body doesn't name are gone, everything else stays. */
+/**
+ * Rewrites the rule: the party, memo and filter that the body doesn't name are gone, everything else stays. Account and group
+ * go when the form sends them empty.
+ */
 export async function replaceRule(companyId: number, id: number, body: unknown): Promise<MatchingRule> {
   const rule = await transaction(async (client) => {
     await requireRule(client, companyId, id);
@@ -155,7 +158,7 @@ async function readRule(client: Transaction, companyId: number, body: unknown): 
   return {
     ...readKept(fields),
     ...replaced,
-    ...(account_id && { account_id }),
+    ...((account_id || fields.account_id === '') && { account_id }),
     ...(!isEmptyField(fields.conditions) && { conditions: readConditions(fields.conditions, filterId) }),
     bank_account_filter_id: filterId,
     actions,
@@ -168,7 +171,7 @@ function readKept(fields: Record<string, unknown>): Columns {
   const name = readText(fields.name);
   if (name) columns.name = name;
   if (!isEmptyField(fields.priority)) columns.priority = readPriority(fields.priority);
-  if (!isEmptyField(fields.rule_group)) columns.rule_group = readText(fields.rule_group);
+  if (fields.rule_group === '' || !isEmptyField(fields.rule_group)) columns.rule_group = readText(fields.rule_group);
   for (const flag of ['auto_confirm', 'is_active', 'stop_on_match'])
     if (typeof fields[flag] === 'boolean') columns[flag] = fields[flag];
   return columns;

@@ -1,7 +1,7 @@
 // Detection: which waiting lines are in the books already. It runs whenever somebody opens the review, before each run, and
 // after each acceptance, then with the new entries alone.
 import type { ExistingEntry, MatchStage } from '../../../banking/common/bank-lines.ts';
-import { findExistingMatches, mostDaysApart } from '../../../banking/server/existing-entries.ts';
+import { findExistingMatches, mostDaysApart, type SoughtLine } from '../../../banking/server/existing-entries.ts';
 import { toCents } from '../../../frame/common/money.ts';
 import { database, type Runner, type Transaction } from '../../../frame/server/database.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
@@ -16,14 +16,15 @@ export function runExistingTransactionDetection(companyId: number, lineIds?: rea
   return journalTransaction(async (client) => {
     await takeReviewTurn(client, companyId);
     await releaseLostMatches(client, companyId);
-    const lines = await readWaiting(client, companyId, lineIds);
+    const waiting = await readWaiting(client, companyId, lineIds);
+    const lines = waiting.filter(isComparable);
     const matches = await findExistingMatches(client, companyId, lines);
     const found = lines.flatMap((line, index) => {
       const existing = matches[index];
       return existing && existing.confidence >= leastConfidence ? [{ ...line, existing }] : [];
     });
     await flagExisting(client, found);
-    return { checked: lines.length, matchesFound: found.length };
+    return { checked: waiting.length, matchesFound: found.length };
   });
 }
 
@@ -56,27 +57,27 @@ export async function releaseLostMatches(client: Transaction, companyId: number)
   );
 }
 
+interface WaitingLine extends SoughtLine {
+  id: number;
+  version: string;
+  match_stage: MatchStage;
+}
+
 /** Lines that another source has brought before are left out: the first one is the books' only match. */
+const isComparable = (
+  line: Omit<WaitingLine, 'ledgerAccountId'> & { ledgerAccountId: number | null },
+): line is WaitingLine => line.ledgerAccountId !== null && line.match_stage !== 'duplicate';
+
 async function readWaiting(client: Runner, companyId: number, lineIds?: readonly number[]) {
-  const { rows } = await client.query<{
-    id: number;
-    version: string;
-    ledgerAccountId: number;
-    date: string;
-    amount: string;
-    description: string;
-    reference: string | null;
-    rejectedIds: number[];
-    fileBatchId: number | null;
-    sourceType: string;
-    match_stage: MatchStage;
-  }>(
-    `SELECT id, xmin::text AS version, bank_account_id AS "ledgerAccountId", source_date AS date,
+  const { rows } = await client.query<
+    Omit<WaitingLine, 'cents' | 'ledgerAccountId'> & { amount: string; ledgerAccountId: number | null }
+  >(
+    `SELECT id, xmin::text AS version, match_stage, bank_account_id AS "ledgerAccountId", source_date AS date,
        source_amount AS amount, source_description AS description, source_reference AS reference,
        rejected_transaction_ids AS "rejectedIds", file_batch_id AS "fileBatchId", source_type AS "sourceType"
      FROM pending_transactions
-     WHERE company_id = $1 AND status = 'pending' AND match_stage NOT IN ('matches_existing', 'duplicate')
-       AND bank_account_id IS NOT NULL AND ($2::integer[] IS NULL OR id = ANY ($2))
+     WHERE company_id = $1 AND status = 'pending' AND match_stage <> 'matches_existing'
+       AND ($2::integer[] IS NULL OR id = ANY ($2))
      ORDER BY source_date, id`,
     [companyId, lineIds ?? null],
   );

@@ -117,6 +117,17 @@ test('rules assign, split and accept; the first one wins and later ones fill wha
   assert.equal((await books.patch(`/api/matching-rules/${landlord.id}`, {})).body.error, 'No fields to update');
   const wrong = { conditions: { description_matches: '[a' } };
   assert.match((await books.put(`/api/matching-rules/${landlord.id}`, wrong)).body.error, /^Invalid regex: /);
+
+  // What a rule has matched follows when the rule is changed, and counts once.
+  await bring('Checking', [['2027-03-01', -100, 'Rental car']]);
+  const apply = async () => (await books.post('/api/matching-rules/apply')).body.rules_applied;
+  await books.patch(`/api/matching-rules/${thirds.id}`, { is_active: false });
+  assert.deepEqual([await apply(), await apply()], [1, 1]);
+  await books.patch(`/api/matching-rules/${landlord.id}`, { account_id: accounts.Rent });
+  assert.deepEqual([await apply(), (await find('Rental car')).assigned_account_id], [1, accounts.Rent]);
+  const emptied = (await books.put(`/api/matching-rules/${landlord.id}`, { account_id: '', vendor_id })).body.rule;
+  assert.deepEqual([emptied.account_id, emptied.match_count], [null, 2]);
+
   await books.delete(`/api/matching-rules/${thirds.id}`);
   assert.equal((await find('Rent of February')).assigned_account_id, accounts.Rent);
   assert.equal((await confirm('accept', ['Rent of February'])).body.confirmed, 1);

@@ -12,7 +12,7 @@ export const runRoutes: Route[] = [
     failure: 'Failed to run matching',
     handle: async (call) => {
       const { pending_transaction_ids: ids } = fieldsOf(call.body);
-      const stats = await runMatchingPipeline(callerOf(call), ids === undefined ? undefined : readLineIds(ids));
+      const stats = await runMatchingPipeline(callerOf(call), ids == null ? undefined : readLineIds(ids));
       return { success: true, stats };
     },
   },
