@@ -106,7 +106,7 @@ const vendors = new ChoiceSource(vendorList, 'Select Vendor...', (rows) =>
   rows.map((vendor) => choiceOf(vendor, vendor.vendor_name)),
 );
 const items = new ChoiceSource(itemList, 'Select Item...', (rows) =>
-  rows.map((item) => ({ ...choiceOf(item, item.name), note: noteOfItem(item) })),
+  rows.map((item) => ({ ...choiceOf(item, item.name), code: item.sku, note: noteOfItem(item) })),
 );
 
 /** What the item does to a document: its price, or that it has none. */

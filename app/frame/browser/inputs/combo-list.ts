@@ -139,7 +139,7 @@ function itemRow(choice: Choice, index: number): TemplateResult {
   const tag = note ? html`<span class="cs-list-tag">${note}</span>` : nothing;
   return html`<div class=${classes} id=${`comboItem${index}`} role="option" aria-selected=${isActive}
     data-i=${index} data-value=${choice.value} style=${`--depth: ${(shown.browsing && choice.depth) || 0}`}
-    ><span>${choice.label}</span>${tag}</div>`;
+    ><span>${choice.label}${choice.code ? html` <small>(${choice.code})</small>` : nothing}</span>${tag}</div>`;
 }
 
 function moreRow(count: number): TemplateResult | typeof nothing {

@@ -9,6 +9,8 @@ export interface Choice {
   group: string;
   /** A command of the form, such as adding a new entry. Its value begins with '__'. */
   special: boolean;
+  /** Another way to name it, by which it is found too: the SKU of an item. */
+  code?: string | null;
   /** What the list says beside it: the price of an item. */
   note?: string;
   /** Level below the entries at the top, for lists that show parents before what belongs to them. */
@@ -29,13 +31,21 @@ export function rankChoices<Kind extends Choice>(choices: readonly Kind[], typed
       commands.push(choice);
       continue;
     }
-    const score = scoreOf(choice.label.toLowerCase(), query);
+    const score = bestScoreOf(choice, query);
     if (score !== null) byScore[score].push(choice);
   }
   return [...byScore.flat(), ...commands];
 }
 
-function scoreOf(label: string, query: string): 0 | 1 | 2 | 3 | null {
+type Score = 0 | 1 | 2 | 3;
+
+function bestScoreOf({ label, code }: Choice, query: string): Score | null {
+  const byLabel = scoreOf(label.toLowerCase(), query);
+  const byCode = code ? scoreOf(code.toLowerCase(), query) : null;
+  return byLabel === null || (byCode !== null && byCode < byLabel) ? byCode : byLabel;
+}
+
+function scoreOf(label: string, query: string): Score | null {
   const name = label.replace(leadingNumber, '');
   // Typed in full, "Sales" is not "Sales Tax", though that may come first.
   if (label === query || name === query) return 0;

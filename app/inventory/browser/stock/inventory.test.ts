@@ -146,7 +146,7 @@ test('what was counted is posted once, even after a refusal', async () => {
   const goods = { product_type: 'inventory', unit_price: 9, cost: 2, track_inventory: true };
   const [flour, salt] = [
     await add('/api/products', { ...goods, name: 'Flour', reorder_point: 10 }),
-    await add('/api/products', { ...goods, name: 'Salt' }),
+    await add('/api/products', { ...goods, name: 'Salt', sku: 'NaCl-5' }),
   ];
   const [shop, cellar] = [
     await add('/api/inventory/locations', { location_name: 'Shop', is_default: true }),
@@ -166,8 +166,9 @@ test('what was counted is posted once, even after a refusal', async () => {
   await opened('inventoryAdjustmentModal');
   const form = modal('inventoryAdjustmentModal');
   const line = (index: number) => form.locator('#adjustmentItems > tr').nth(index);
-  for (const [index, name] of ['Flour', 'Salt'].entries()) {
-    await line(index).getByRole('combobox').fill(name);
+  for (const [index, typed] of ['Flour', 'nacl'].entries()) {
+    await line(index).getByRole('combobox').fill(typed);
+    if (index === 1) await page.getByRole('option', { name: 'Salt (NaCl-5)' }).waitFor();
     await page.keyboard.press('Enter');
   }
   await line(0).getByText('7.6').waitFor();
