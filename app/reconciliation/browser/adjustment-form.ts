@@ -5,13 +5,13 @@ import { readAmountField } from '../../frame/browser/inputs/amount-field.ts';
 import { LastUsedAccounts } from '../../frame/browser/inputs/last-used-accounts.ts';
 import { accountList } from '../../frame/browser/lists.ts';
 import { mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
-import { showFailure, showNotice } from '../../frame/browser/notice.ts';
+import { showNotice } from '../../frame/browser/notice.ts';
 import { accountPicker } from '../../frame/browser/picker.ts';
 import { RequestError } from '../../frame/browser/request.ts';
 import { centsToDecimal } from '../../frame/common/money.ts';
 import { type AdjustmentType, adjustmentTypes } from '../common/adjustment-types.ts';
 import { chooseUsualAccount, isOffsetAccount, postAdjustment } from './adjustments.ts';
-import { reconciling } from './session-state.ts';
+import { reconciling, tellFailure } from './session-state.ts';
 
 const modalId = 'reconciliationAdjustmentModal';
 
@@ -88,7 +88,7 @@ async function save(requestKey: string): Promise<boolean> {
   } catch (error) {
     if (error instanceof RequestError && error.body?.savedRecord) throw error;
     const isLocked = error instanceof Error && /lock date/i.test(error.message);
-    showFailure(error, isLocked ? '' : 'Failed to add adjustment: ');
+    tellFailure(error, isLocked ? ['', ''] : ['Failed to add adjustment: ', 'Error adding adjustment: ']);
     return false;
   }
   LastUsedAccounts.remember(adjustmentTypes[chosenType()].accountName, account.value);

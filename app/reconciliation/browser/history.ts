@@ -4,13 +4,13 @@ import { icon } from '../../frame/browser/icons.ts';
 import { confirmDialog } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice, showProgress } from '../../frame/browser/notice.ts';
 import { RecordList } from '../../frame/browser/record-list.ts';
-import { RequestError, request } from '../../frame/browser/request.ts';
+import { request } from '../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../frame/browser/state.ts';
 import { mountView, registerView, showContent } from '../../frame/browser/view.ts';
 import { centsToDecimal, toCents } from '../../frame/common/money.ts';
 import type { HistoryRow } from '../common/sessions.ts';
 import { printReconciliationReport, viewReconciliationDetails } from './session-details.ts';
-import { reconciling, reconSignForType } from './session-state.ts';
+import { reconciling, reconSignForType, tellFailure } from './session-state.ts';
 
 const view = 'reconciliation-history';
 
@@ -111,8 +111,7 @@ export async function rollbackLastReconciliation(): Promise<void> {
     showNotice(`Last reconciliation rolled back successfully. ${count} transactions unreconciled.`, 'success');
     await list.load();
   } catch (error) {
-    const isRefused = error instanceof RequestError;
-    showFailure(error, isRefused ? 'Failed to rollback reconciliation: ' : 'Error rolling back reconciliation: ');
+    tellFailure(error, ['Failed to rollback reconciliation: ', 'Error rolling back reconciliation: ']);
   }
 }
 

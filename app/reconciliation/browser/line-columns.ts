@@ -26,7 +26,7 @@ export type SideKey = (typeof sideKeys)[number];
 /** Which lines the keyboard and the search have marked. */
 export const marked = { cursorId: null as number | null, foundIds: new Set<number>() };
 
-const refused = 'Failed to update transactions: ';
+const notUpdated = ['Failed to update transactions: ', 'Error updating transactions: '] as const;
 
 class Side {
   lines: OpenLine[] = [];
@@ -107,7 +107,8 @@ export function revealLine(line: OpenLine): void {
 export async function toggleTransactionReconciliation(lineId: number, isTicked: boolean): Promise<void> {
   const line = reconciling.lines.find(({ id }) => id === lineId);
   if (!line || line.is_reconciled === 2) return;
-  if (await tick([line], isTicked, 'Failed to update transaction: ')) return;
+  const failure = ['Failed to update transaction: ', 'Error updating transaction: '] as const;
+  if (await tick([line], isTicked, failure)) return;
   const box = document.querySelector<HTMLInputElement>(`[data-transaction-id="${lineId}"] .transaction-checkbox`);
   if (box) box.checked = !isOpen(line);
 }
@@ -133,7 +134,7 @@ async function toggleLines(lines: readonly OpenLine[], isTicked: boolean, where:
     title: isTicked ? 'Select all?' : 'Deselect all?',
     message: `${verb} all ${changed.length} transaction${changed.length === 1 ? '' : 's'} ${where}?\n\nClick Cancel if you clicked this by accident.`,
   });
-  return agrees && tick(changed, isTicked, refused);
+  return agrees && tick(changed, isTicked, notUpdated);
 }
 
 /** A first click takes a column's usual order, the next one turns it round. */

@@ -3,7 +3,6 @@ import { draw } from '../../frame/browser/draw.ts';
 import { leadingAmount } from '../../frame/browser/figures.ts';
 import { field } from '../../frame/browser/form.ts';
 import { formatNumber } from '../../frame/browser/format.ts';
-import { showFailure } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
 import { showContent } from '../../frame/browser/view.ts';
 import { centsToDecimal, toCents } from '../../frame/common/money.ts';
@@ -11,7 +10,7 @@ import type { OpenLine } from '../common/sessions.ts';
 import { findAgain } from './find-lines.ts';
 import { displayUnreconciledTransactions, shownLines } from './line-columns.ts';
 import { isOpen, sumCents } from './session-lines.ts';
-import { formatReconBalance, reconciling, reconSign } from './session-state.ts';
+import { formatReconBalance, reconciling, reconSign, tellFailure } from './session-state.ts';
 
 /** Debits less credits of all that the books have on the account. */
 let bookCents = 0;
@@ -33,7 +32,7 @@ export async function loadUnreconciledTransactions(): Promise<void> {
     findAgain();
     updateReconciliationStats();
   } catch (error) {
-    showFailure(error, 'Failed to load transactions: ');
+    tellFailure(error, ['Failed to load transactions: ', 'Error loading transactions: ']);
   }
 }
 

@@ -1,7 +1,8 @@
 // What is being reconciled in this window: the account, its session and its lines. All screens of the area share it, and the
 // assistant reads it by the published names.
+import { showFailure } from '../../frame/browser/notice.ts';
 import { publishValue } from '../../frame/browser/publish.ts';
-import { request } from '../../frame/browser/request.ts';
+import { RequestError, request } from '../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../frame/browser/state.ts';
 import { centsToNumber, formatMoney, toCents } from '../../frame/common/money.ts';
 import { isDebitIncreaseType } from '../../ledger/common/account-types.ts';
@@ -38,6 +39,13 @@ onCompanyChanged(() => {
   reconciling.openSessions = {};
   reconciling.statementLines = null;
 });
+
+/** What stands before the reason: the first where the server has refused, the second where it has said nothing. */
+export type FailureTexts = readonly [refused: string, unanswered: string];
+
+export function tellFailure(error: unknown, [refused, unanswered]: FailureTexts): void {
+  showFailure(error, error instanceof RequestError ? refused : unanswered);
+}
 
 /** Forgets the session in this window. On the server it stays as it is, with its ticks. */
 export function leaveSession(): void {

@@ -5,7 +5,6 @@ import { formatNumber } from '../../frame/browser/format.ts';
 import { icon } from '../../frame/browser/icons.ts';
 import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../frame/browser/main-app/company-switch.ts';
-import { showFailure } from '../../frame/browser/notice.ts';
 import { watchRowKeys, workOnce } from '../../frame/browser/records/table-rows.ts';
 import { mayWrite, onCompanyChanged } from '../../frame/browser/state.ts';
 import { currentView, mountView, registerView, showContent } from '../../frame/browser/view.ts';
@@ -19,6 +18,7 @@ import {
   reconciling,
   reconSign,
   takeUpSession,
+  tellFailure,
 } from './session-state.ts';
 
 const section = mountView('reconciliation', {
@@ -54,7 +54,7 @@ export async function loadBankAccounts(): Promise<void> {
     reconciling.openSessions = Object.fromEntries(open.map((session) => [session.account_id, session]));
     drawAccounts();
   } catch (error) {
-    showFailure(error, 'Failed to load bank accounts: ');
+    tellFailure(error, ['Failed to load bank accounts: ', 'Error loading bank accounts: ']);
   }
   // What comes next opens at once. A module that can't be loaded now is asked for again by the click.
   Promise.all([import('./workspace.ts'), import('./statement-form.ts')]).catch(() => {});

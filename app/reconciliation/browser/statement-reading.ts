@@ -96,7 +96,8 @@ export async function autoMatchStatementTransactions(): Promise<void> {
   if (statementLines.length === 0) return;
   const matches = matchStatement(statementLines, reconciling.lines);
   const unticked = matches.filter((line) => !line.is_reconciled);
-  if (unticked.length > 0 && !(await tick(unticked, true, 'Auto-match could not select the transactions: '))) return;
+  const failure = 'Auto-match could not select the transactions: ';
+  if (unticked.length > 0 && !(await tick(unticked, true, [failure, failure]))) return;
   const missing = statementLines.length - matches.length;
   const summary = `Auto-selected ${matches.length} of ${statementLines.length} statement line${statementLines.length === 1 ? '' : 's'}.`;
   if (missing > 0)

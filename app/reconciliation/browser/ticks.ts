@@ -1,10 +1,9 @@
 // Ticking lines. Each tick is stored at once, so that a session can be left at any moment; the page shows no tick that the
 // server doesn't hold.
 import { todayLocal } from '../../frame/browser/local-dates.ts';
-import { showFailure } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
 import type { OpenLine, TickedLines } from '../common/sessions.ts';
-import { reconciling } from './session-state.ts';
+import { type FailureTexts, reconciling, tellFailure } from './session-state.ts';
 
 type Listener = (lines: readonly OpenLine[], isComplete: boolean) => unknown;
 
@@ -17,14 +16,14 @@ export function onTicked(listener: Listener): void {
   listeners.add(listener);
 }
 
-/** False when the server has refused, which the user has been told behind `failure`. */
-export function tick(lines: readonly OpenLine[], isTicked: boolean, failure: string): Promise<boolean> {
+/** False when that failed, which the user has been told behind `failure`. */
+export function tick(lines: readonly OpenLine[], isTicked: boolean, failure: FailureTexts): Promise<boolean> {
   const sent = lastSent.then(() => send(lines, isTicked, failure));
   lastSent = sent;
   return sent;
 }
 
-async function send(lines: readonly OpenLine[], isTicked: boolean, failure: string): Promise<boolean> {
+async function send(lines: readonly OpenLine[], isTicked: boolean, failure: FailureTexts): Promise<boolean> {
   const { session } = reconciling;
   if (!session) return false;
   try {
@@ -42,7 +41,7 @@ async function send(lines: readonly OpenLine[], isTicked: boolean, failure: stri
     for (const listener of listeners) listener(lines, answer.updated === lines.length);
     return true;
   } catch (error) {
-    showFailure(error, failure);
+    tellFailure(error, failure);
     return false;
   }
 }

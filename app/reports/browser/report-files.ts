@@ -1,11 +1,12 @@
 // The report on screen on paper, as a PDF and as a CSV file: all of them draw the same table.
+import Papa from 'papaparse';
 import { saveFile } from '../../frame/browser/downloads.ts';
 import { todayLocal } from '../../frame/browser/local-dates.ts';
 import { showFailure, showNotice, showProgress } from '../../frame/browser/notice.ts';
 import { openPaper, printPage } from '../../frame/browser/paper.ts';
 import { request, requestFile } from '../../frame/browser/request.ts';
 import { printableReport } from '../common/report-page.ts';
-import { csvCells, type ReportTable, writeCsvRows } from '../common/report-table.ts';
+import { csvCells, guardCell, type ReportTable, writeCsvRows } from '../common/report-table.ts';
 
 /** More rows would hold up the browser, or are refused by the server. */
 const mostRows = { paper: 20_000, pdf: 6_000 };
@@ -69,14 +70,15 @@ export async function saveBoardPdf(reportType: string, report: Record<string, st
   }
 }
 
-/** For other screens' lists: a file of these cells. */
+/** For other screens' lists: a file of these cells, each in quotes. */
 export function downloadCSV(
   headers: readonly unknown[],
   rows: readonly (readonly unknown[])[],
   fileName: string,
 ): void {
-  const content = `\uFEFF${writeCsvRows([headers, ...rows])}`;
-  saveFile(new File([content], fileName, { type: 'text/csv;charset=utf-8;' }));
+  const cells = [headers, ...rows].map((row) => row.map(guardCell));
+  const content = Papa.unparse(cells, { quotes: true, newline: '\n' });
+  saveFile(new File([`\uFEFF${content}`], fileName, { type: 'text/csv;charset=utf-8;' }));
 }
 
 function refuseLong({ rows }: ReportTable, most: number): void {

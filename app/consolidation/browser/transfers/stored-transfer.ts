@@ -6,6 +6,7 @@ import { request } from '../../../frame/browser/request.ts';
 import { mayWrite } from '../../../frame/browser/state.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
+import { confirmReconciledEdit } from '../../../ledger/browser/reconciliation/reconciled-guard.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { IntercompanyTransfer } from '../../common/transfers.ts';
 
@@ -23,6 +24,9 @@ export async function openTransfer(id: number): Promise<void> {
   }
   const options = { title, message, confirmText: 'Void in both books', cancelText: 'Close', danger: true };
   if (!(await confirmDialog(options))) return;
+  // The open company knows one of them.
+  for (const entryId of [transfer.source_transaction_id, transfer.dest_transaction_id])
+    if (!(await confirmReconciledEdit(entryId, 'void'))) return;
   const answer = await changeJournal<{ reopenedYears: ReopenedYear[] }>('void', 'POST', `${path}/void`);
   if (!answer) return;
   booksChanged(answer);

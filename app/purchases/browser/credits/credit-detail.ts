@@ -7,6 +7,7 @@ import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { closeModal, isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { formatMoney, priceLine, toCents } from '../../../frame/common/money.ts';
+import { confirmReconciledEdit } from '../../../ledger/browser/reconciliation/reconciled-guard.ts';
 import type { VendorCreditDetail } from '../../common/vendor-credits.ts';
 import { applyVendorCredit, deleteVendorCredit, openVendorRefundModal, takeBack } from './credit-uses.ts';
 
@@ -53,9 +54,10 @@ function viewTemplate(credit: VendorCreditDetail): Content {
       path: `${path}/applications/${id}`,
       question: 'Take this credit off the bill? The bill owes the amount again.',
     })),
-    ...refunds.map(({ id, refund_date: date, amount, deposit_account_name: account }) => ({
+    ...refunds.map(({ id, refund_date: date, amount, deposit_account_name: account, transaction_id }) => ({
       date,
       amount,
+      transaction_id,
       text: `Refund into ${account ?? 'an account'}`,
       path: `${path}/refunds/${id}`,
       question: 'Remove this refund? Its entry is deleted.',
@@ -95,6 +97,8 @@ interface CreditUse {
   amount: string;
   path: string;
   question: string;
+  /** Of a refund, which a statement may have proved. */
+  transaction_id?: number | null;
 }
 
 function useRow({ date, text, amount }: CreditUse, remove: () => unknown): Content {
@@ -104,6 +108,7 @@ function useRow({ date, text, amount }: CreditUse, remove: () => unknown): Conte
       @click=${remove}>${icon('delete')}</button></td></tr>`;
 }
 
-async function takeBackUse(creditId: number, { question, path }: CreditUse): Promise<void> {
+async function takeBackUse(creditId: number, { question, path, transaction_id }: CreditUse): Promise<void> {
+  if (!(await confirmReconciledEdit(transaction_id, 'delete'))) return;
   if (await takeBack(question, path, 'This could not be taken back')) await viewVendorCredit(creditId);
 }
