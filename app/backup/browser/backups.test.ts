@@ -43,12 +43,13 @@ test('an administrator backs up at a click, and gets the books back with the pas
   await notice('Restore failed: ');
   await screenshot('backup-restore-refused');
   assert.deepEqual(await customersOf(books.companyId), ['Anna', 'Came later']);
+  const startedAnew = page.waitForEvent('load');
   await page.getByLabel('Password of this backup').fill('sesame');
   await page.getByRole('button', { name: 'Restore', exact: true }).click();
   await notice('Database restored successfully!');
   assert.deepEqual(await customersOf(books.companyId), ['Anna']);
   // The safety backup of what was there is listed as well.
-  await page.waitForEvent('load');
+  await startedAnew;
   await button(/^Restore the backup/)
     .nth(2)
     .waitFor();
@@ -83,14 +84,13 @@ test('a company leaves as a file, and arrives as a new one', async () => {
   const otherWindow = await page.context().newPage();
   await otherWindow.goto('/?view=accounts');
   await otherWindow.getByText('Business Checking').first().waitFor();
-  const loadedAnew = otherWindow.waitForEvent('load');
+  const loadedAnew = Promise.all([page, otherWindow].map((window) => window.waitForEvent('load')));
   await button(/^Restore Harbour Hotel/).click();
   await button('Replace').click();
   await notice('Company imported successfully!');
+  assert.deepEqual(await customersOf(books.companyId), ['Anna']);
   await loadedAnew;
   await otherWindow.close();
-  assert.deepEqual(await customersOf(books.companyId), ['Anna']);
-  await page.waitForEvent('load');
 
   await button('Import a file').click();
   await page.getByLabel('File of a company').setInputFiles(carried);

@@ -104,7 +104,7 @@ test('two servers that start at once on an empty database keep what they confirm
   nearby.cut();
   await confirmMore();
   await postgres.crash();
-  await delay(1000);
+  while (refusals.size === 0) await delay(20);
   await postgres.start();
   await confirmMore();
   isOver = true;
