@@ -82,6 +82,7 @@ export interface BankInvitation {
   id?: unknown;
   company_id_hint?: unknown;
   client_email?: string;
+  email?: string;
   client_name?: string;
   status?: string;
   created_at?: string;

@@ -35,6 +35,9 @@ export const needsAttention = (row: FeedRow): boolean => isDead(row) || row.link
 export const waitsForAccount = ({ status, linkedAccountId }: FeedRow): boolean =>
   status === 'active' && linkedAccountId === null;
 
+/** Brings new lines whenever it is synced. */
+export const isReady = (row: FeedRow): boolean => !needsAttention(row);
+
 export const titleOf = ({ institution, lastFour }: FeedRow): string =>
   lastFour ? `${institution} ••${lastFour}` : institution;
 

@@ -86,8 +86,9 @@ test('a checking account and a card are linked and synced, whatever closes the p
   await page.goto('/?view=bank-feeds');
   await checking.getByRole('button', { name: /^Sync/ }).click();
   await page.locator('.notice-text', { hasText: /ready to review|Up to date/ }).waitFor();
-  await card.getByRole('button', { name: /^Sync/ }).click();
+  await button('Sync all').click();
   await notice('1 new transaction ready to review in Bank Import.');
+  await screenshot('bank-feeds-linked');
   await checking.getByRole('button', { name: /^Refresh the balance/ }).click();
   await checking.getByText('$950.00 · $900.50 available').waitFor();
   assert.deepEqual(await linesOf(books), [

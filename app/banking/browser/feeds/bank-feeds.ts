@@ -5,6 +5,7 @@ import { icon } from '../../../frame/browser/icons.ts';
 import { closeModal, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
 import { publish, publishedFunction } from '../../../frame/browser/publish.ts';
+import { once } from '../../../frame/browser/records/table-rows.ts';
 import { mayWrite } from '../../../frame/browser/state.ts';
 import { mountView, registerView, showContent } from '../../../frame/browser/view.ts';
 import { flagOf } from './feed-list.ts';
@@ -20,6 +21,7 @@ import {
   reconnect,
   refreshBalance,
   sync,
+  syncAll,
 } from './feeds.ts';
 import {
   claimBankLinkInvitations,
@@ -39,6 +41,7 @@ mountView('bank-feeds', {
       ? html`<button type="button" class="btn btn-quiet" @click=${() => reviewLines()}>${icon('reconcile')}Review transactions</button>`
       : nothing
   }
+    <button type="button" class="btn btn-quiet writes hidden" id="syncAllFeedsBtn" @click=${once(syncAll)}>${icon('repeat')}Sync all</button>
     <button type="button" class="btn btn-quiet" id="bankInvitesToggle" aria-pressed="false" @click=${toggleInvites}>
       ${icon('mail')}Client invitations</button>
     <button type="button" class="btn btn-primary writes" id="connectBankBtn" @click=${connect}>${icon('add')}Connect a bank</button>`,
@@ -125,6 +128,7 @@ publish({
     refresh: loadFeeds,
     refreshBalance,
     sync,
+    syncAll,
     toggleInvites,
   },
 });

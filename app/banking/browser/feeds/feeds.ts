@@ -3,7 +3,7 @@ import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { drawInPlace, html } from '../../../frame/browser/draw.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { isAborted, RequestError, request } from '../../../frame/browser/request.ts';
-import { onCompanyChanged } from '../../../frame/browser/state.ts';
+import { onCompanyChanged, openBooks } from '../../../frame/browser/state.ts';
 import type {
   FeedAvailability,
   FeedRefresh,
@@ -11,7 +11,7 @@ import type {
   PlaidAccount,
   StripeAccount,
 } from '../../common/bank-feeds.ts';
-import { type FeedRow, feedRows, titleOf } from '../../common/feed-rows.ts';
+import { type FeedRow, feedRows, isReady, titleOf } from '../../common/feed-rows.ts';
 import { announceNewLines } from '../review-notice.ts';
 import { feedList } from './feed-list.ts';
 import { linkThroughPlaid, linkThroughStripe } from './provider-windows.ts';
@@ -88,6 +88,7 @@ export async function readAvailability(): Promise<FeedAvailability> {
 function render(): void {
   const list = part('bankFeedsList');
   if (!feeds || !list) return;
+  part('syncAllFeedsBtn')?.classList.toggle('hidden', !feeds.rows.some(isReady));
   drawInPlace(
     list,
     feedList({
@@ -145,23 +146,44 @@ function agreesToCurrencies(bank: string, books: string, accountName: string): P
 }
 
 export async function sync(provider: Provider, id: number): Promise<void> {
-  const key = keyOf(provider, id);
-  if (syncing.has(key)) return;
   const isUnlinked = findRow(provider, id)?.linkedAccountId === null;
+  const count = await bringNewLines(provider, id);
+  if (count !== null && isUnlinked)
+    showNotice('Choose a ledger account first: until then no transactions will import.', 'warning');
+  else if (count !== null) announceLines(count);
+  await loadFeeds();
+}
+
+/** Syncs all feeds that work and record into an account, one after another. */
+export async function syncAll(): Promise<void> {
+  const books = openBooks();
+  const counts: (number | null)[] = [];
+  for (const { provider, id } of feeds?.rows.filter(isReady) ?? []) {
+    if (books !== openBooks()) return;
+    counts.push(await bringNewLines(provider, id));
+  }
+  const count = counts.reduce<number>((sum, each) => sum + (each ?? 0), 0);
+  // Where one has failed, that has been told.
+  if (count > 0 || !counts.includes(null)) announceLines(count);
+  await loadFeeds();
+}
+
+/** Answers how many lines are new, or null when the user was told why there are none. */
+async function bringNewLines(provider: Provider, id: number): Promise<number | null> {
+  const key = keyOf(provider, id);
+  if (syncing.has(key)) return null;
   syncing.add(key);
   render();
   try {
     const step = provider === 'stripe' ? 'refresh' : 'sync';
-    const { staged } = await request<Pick<FeedRefresh, 'staged'>>('POST', `${pathOf(provider, id)}/${step}`);
-    if (isUnlinked) showNotice('Choose a ledger account first: until then no transactions will import.', 'warning');
-    else announceLines(staged);
+    return (await request<Pick<FeedRefresh, 'staged'>>('POST', `${pathOf(provider, id)}/${step}`)).staged;
   } catch (error) {
     if (!warnOfBank(error)) showFailure(error);
+    return null;
   } finally {
     syncing.delete(key);
     render();
   }
-  await loadFeeds();
 }
 
 function announceLines(count: number): void {

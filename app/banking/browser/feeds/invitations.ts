@@ -96,7 +96,7 @@ function invitationList(list: readonly BankInvitation[]): TemplateResult {
     return html`<p class="text-muted">No invitations sent yet. Send one and your client connects their own bank — you never
       handle their login.</p>`;
   return html`<div class="table-wrap"><table class="table"><tbody>${list.map((invitation) => {
-    const { id, client_email: client = 'Client', status = 'sent', created_at: sent } = invitation;
+    const { id, email = 'Client', client_email: client = email, status = 'sent', created_at: sent } = invitation;
     return html`<tr><td class="clip fills" title=${client}>${client}</td>
       <td class="date text-muted">${status}${sent ? ` · ${ago(sent)}` : nothing}</td>
       <td class="row-actions"><button type="button" class="row-button delete writes" title="Cancel" aria-label="Cancel the invitation of ${client}"

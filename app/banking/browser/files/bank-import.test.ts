@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { openBrowser } from '../../../../tools/testing/browser.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { statementPdf } from '../../../../tools/testing/statement-pdf.ts';
+import { query } from '../../../frame/server/database.ts';
 
 const owner = await (await startTestServer()).register();
 const { page, signIn, screenshot, notice } = await openBrowser({ width: 1280 });
@@ -20,6 +21,7 @@ test('a statement is read, looked through, imported and taken back', async () =>
   const accounts = (await books.get('/api/accounts')).body;
   const checking = accounts.find((each: any) => each.account_name === 'Business Checking').id;
   const expense = accounts.find((each: any) => each.account_type === 'Expense');
+  await books.post('/api/vendors', { vendorName: 'Harbour Paper' });
   // Entered by hand before.
   await books.post('/api/transactions', {
     transaction_date: '2027-01-02',
@@ -46,8 +48,14 @@ test('a statement is read, looked through, imported and taken back', async () =>
   await page.goto('/?view=bankimport');
   await page.getByRole('button', { name: 'Go on' }).click();
   await page.getByText('In your books: ').waitFor();
-  await page.locator('tbody tr').first().getByLabel('Account').last().click();
+  // Money in that a vendor gives back.
+  const refund = page.locator('tbody tr').nth(3);
+  await refund.getByLabel('Account').last().click();
   await keyboard.type(expense.account_name.slice(0, 6));
+  await keyboard.press('Enter');
+  await refund.getByLabel('Vendor or customer').last().click();
+  await keyboard.type('Harb');
+  await page.getByRole('option', { name: 'Harbour Paper' }).waitFor();
   await keyboard.press('Enter');
   await page.getByText('129 lines').waitFor();
   await screenshot('statement-review');
@@ -58,6 +66,11 @@ test('a statement is read, looked through, imported and taken back', async () =>
   await screenshot('statement-review-dark');
   await page.getByRole('button', { name: 'Import 129 lines' }).click();
   await notice('Lines of january.qbo: 1 posted, 128 to be matched.');
+  const { rows } = await query(
+    `SELECT vendor_name, total_amount FROM transactions
+     JOIN vendors ON vendors.id = entity_id AND entity_type = 'vendor' WHERE transaction_type = 'Bank Import'`,
+  );
+  assert.deepEqual(rows, [{ vendor_name: 'Harbour Paper', total_amount: '815.40' }]);
   await page.getByRole('cell', { name: 'january.qbo', exact: true }).waitFor();
   await screenshot('bank-import-dark');
 

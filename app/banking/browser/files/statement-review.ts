@@ -8,7 +8,7 @@ import { icon } from '../../../frame/browser/icons.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { accountPicker, customerPicker, vendorPicker } from '../../../frame/browser/picker.ts';
+import { accountPicker } from '../../../frame/browser/picker.ts';
 import { pageControls } from '../../../frame/browser/records/pagination.ts';
 import { workOnce } from '../../../frame/browser/records/table-rows.ts';
 import { newRequestKey, request } from '../../../frame/browser/request.ts';
@@ -26,6 +26,7 @@ import type {
   StatementFileInfo,
 } from '../../common/files/statements.ts';
 import { announceNewLines } from '../review-notice.ts';
+import { partyFields, partyPicker } from './line-party.ts';
 import { offerStatementAccounts } from './statement-accounts.ts';
 import styles from './statement-review.css' with { type: 'text' };
 
@@ -36,7 +37,7 @@ interface ReviewLine {
   isTicked: boolean;
   /** As the selects have them. */
   accountId: string;
-  partyId: string;
+  party: string;
   known: KnownLine | null;
   /** Why the books refused it. */
   problem?: string;
@@ -100,7 +101,7 @@ export async function showTransactionPreview(
   fileInfo: StatementFileInfo,
   _isNew: boolean,
 ): Promise<void> {
-  lines = transactions.map((line) => ({ line, isTicked: true, accountId: '', partyId: '', known: null }));
+  lines = transactions.map((line) => ({ line, isTicked: true, accountId: '', party: '', known: null }));
   info = fileInfo;
   page = 1;
   requestKey = fileInfo.requestKey;
@@ -211,7 +212,7 @@ function rowTemplate({ line, isTicked, known, problem }: ReviewLine): TemplateRe
       ${line.isSignGuessed ? html`<button type="button" class="btn-link" name="turn" title="Turn the sign">In or out?</button>` : nothing}
       ${note ? html`<small class=${problem || !isReadable ? 'text-danger' : nothing}>${note}</small>` : nothing}</td>
     <td><select name="accountId" aria-label="Account"></select></td>
-    <td class="roomy"><select name="partyId" aria-label=${line.amount > 0 ? 'Customer' : 'Vendor'}></select></td>
+    <td class="roomy"><select name="party" aria-label="Vendor or customer"></select></td>
     ${amountCell(line.amount)}</tr>`;
 }
 
@@ -223,17 +224,16 @@ function describeKnown(known: KnownLine | null): string {
 }
 
 function addPickers(row: HTMLTableRowElement): void {
-  const { line, accountId, partyId } = lines[Number(row.dataset.line)]!;
+  const { line, accountId, party: chosenParty } = lines[Number(row.dataset.line)]!;
   const [account, party] = row.querySelectorAll('select');
   accountPicker(account!, {
     placeholder: 'Match later',
     waits: true,
     where: ({ id }) => String(id) !== bankAccount.value,
   });
-  const partyPicker = line.amount > 0 ? customerPicker : vendorPicker;
-  partyPicker(party!, { placeholder: '–', waits: true });
+  partyPicker(party!, line.amount > 0 ? 'customer' : 'vendor');
   account!.value = accountId;
-  party!.value = partyId;
+  party!.value = chosenParty;
 }
 
 function takeChange(changed: HTMLInputElement | HTMLSelectElement): void {
@@ -241,7 +241,7 @@ function takeChange(changed: HTMLInputElement | HTMLSelectElement): void {
   if (!line) return;
   if (changed.name === 'tick') line.isTicked = (changed as HTMLInputElement).checked;
   else if (changed.name === 'accountId') line.accountId = changed.value;
-  else if (changed.name === 'partyId') line.partyId = changed.value;
+  else if (changed.name === 'party') line.party = changed.value;
   drawSums();
 }
 
@@ -262,7 +262,7 @@ function giveAccount(): void {
 
 function turnSign(button: Element): void {
   const each = lines[Number(button.closest('tr')!.dataset.line)]!;
-  Object.assign(each, { line: { ...each.line, amount: 0 - each.line.amount }, partyId: '' });
+  each.line = { ...each.line, amount: 0 - each.line.amount };
   void findKnown();
 }
 
@@ -279,10 +279,7 @@ async function agreesToSigns(chosen: readonly ReviewLine[]): Promise<boolean> {
 }
 
 function swapSigns(): Promise<void> {
-  for (const each of lines) {
-    each.line = { ...each.line, amount: 0 - each.line.amount };
-    each.partyId = '';
-  }
+  for (const each of lines) each.line = { ...each.line, amount: 0 - each.line.amount };
   return findKnown();
 }
 
@@ -349,12 +346,11 @@ async function importChosen(): Promise<void> {
   await showContent('bankimport');
 }
 
-function toBody({ line, accountId, partyId }: ReviewLine): ChosenLine {
+function toBody({ line, accountId, party }: ReviewLine): ChosenLine {
   const { date, description, amount, memo, bankId, checkNumber, balance } = line;
-  const party = line.amount > 0 ? 'customerId' : 'vendorId';
   return {
     ...{ date, description, amount, memo, ...(bankId && { bankId }), ...(checkNumber && { checkNumber }), balance },
     offsetAccountId: Number(accountId) || null,
-    [party]: Number(partyId) || null,
+    ...partyFields(party),
   };
 }
