@@ -49,10 +49,9 @@ test('A vendor is found by name, by most of its words and by what banks call it'
     assert.equal(fuzzyVendorMatch(description, name), score, `${description}, ${name}`);
 });
 
-test('Long texts of strangers take no time', () => {
-  const startedAt = performance.now();
-  for (const piece of [' ', '*', ' *', 'a', '1', '# ']) cleanBankDescription(`X${piece.repeat(200_000)}!`);
-  assert.ok(performance.now() - startedAt < 5000);
+test('Long texts of strangers are read in one go: looked at again from each place, they would take hours', () => {
+  for (const piece of [' ', '*', ' *', 'a', '1', '# '])
+    assert.match(cleanBankDescription(`X${piece.repeat(1_000_000)}!`), /^X.*!$/);
 });
 
 test('Checks are known by their number, wherever the bank puts it', () => {

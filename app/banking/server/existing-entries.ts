@@ -15,9 +15,9 @@ export interface SoughtLine {
   reference?: string | null;
   /** Entries of which the user has said that they aren't this line. */
   rejectedIds?: readonly number[];
-  /** The statement that brought it, and of which kind that is. */
-  fileBatchId?: number | null;
+  /** Where it comes from, and which statement has brought it. */
   sourceType?: string;
+  fileBatchId?: number | null;
 }
 
 /** Books and bank date the same movement up to so many days apart. A check with its number may take months. */
@@ -174,7 +174,7 @@ function take(
  */
 function mayBe(line: SoughtLine, entry: Candidate): boolean {
   if (line.rejectedIds?.includes(entry.transaction_id)) return false;
-  if (!line.fileBatchId || !entry.statement_id || line.sourceType !== entry.statement_type) return true;
+  if (!entry.statement_id || line.sourceType !== entry.statement_type) return true;
   return line.fileBatchId !== entry.statement_id && line.date === entry.transaction_date;
 }
 

@@ -73,7 +73,11 @@ test('each bank line is booked at most once, whatever many clients do at once', 
       },
       accept: async () => {
         const ids = (await waiting()).filter(() => random(4) === 0).map((line) => line.id);
-        return ids.length > 0 ? post('confirm', { action: 'accept', pending_transaction_ids: ids }) : undefined;
+        if (ids.length === 0) return undefined;
+        const answer = await post('confirm', { action: 'accept', pending_transaction_ids: ids });
+        const paid = await query('SELECT FROM customer_payments WHERE company_id = $1 LIMIT 1', [companyId]);
+        if (paid.rowCount > 0) outcomes.add('payInvoice');
+        return answer;
       },
       undo: async () => {
         const line = pick(await accepted());
@@ -115,11 +119,9 @@ test('each bank line is booked at most once, whatever many clients do at once', 
       if (answer.status < 300) outcomes.add(name);
     }
   };
-  const names = ['assign', 'accept', 'undo', 'confirmExisting', 'run', 'enter', 'deleteAccepted'];
+  const names = ['assign', 'accept', 'payInvoice', 'undo', 'confirmExisting', 'run', 'enter', 'deleteAccepted'];
   await letCrowdWork(clients, work, () => names.filter((name) => !outcomes.has(name)));
 
-  const payments = await query('SELECT FROM customer_payments WHERE company_id = $1', [companyId]);
-  assert.ok(payments.rowCount > 0, 'Some of the lines have paid invoices');
   await checkReceivables(companyId);
   await readPayables(companyId);
   const { rows: lost } = await query(

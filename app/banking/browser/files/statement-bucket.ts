@@ -239,7 +239,7 @@ async function findKnown(): Promise<void> {
   const rows = pdfParserState.allTransactions;
   const bankAccountId = accountSelect().value;
   if (rows.length === 0 || !bankAccountId) return drawResults();
-  const body = { bankAccountId, transactions: rows.map(({ line }) => line) };
+  const body = { bankAccountId, source: 'pdf', transactions: rows.map(({ line }) => line) };
   const { known } = await request<{ known: (KnownLine | null)[] }>('POST', '/api/bank-import/known-lines', body);
   if (rows !== pdfParserState.allTransactions || bankAccountId !== accountSelect().value) return;
   rows.forEach((row, index) => {

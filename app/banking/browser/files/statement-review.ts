@@ -165,7 +165,7 @@ const chosenLines = () => shownLines().filter(({ isTicked }) => isTicked);
 async function findKnown(): Promise<void> {
   const shown = shownLines();
   const bankAccountId = bankAccount.value;
-  const body = { bankAccountId, transactions: shown.map(({ line }) => line) };
+  const body = { bankAccountId, source: kindOf(info!), transactions: shown.map(({ line }) => line) };
   latestSearch += 1;
   const ownSearch = latestSearch;
   isSearching = true;
@@ -313,15 +313,15 @@ function pressImport({ currentTarget }: Event): Promise<void> {
   return workOnce((currentTarget as HTMLElement).parentElement!, importChosen);
 }
 
-const sources: Record<string, string> = { qbo: 'ofx', qfx: 'ofx' };
+const kindOf = ({ format }: StatementFileInfo) => (['qbo', 'qfx'].includes(format) ? 'ofx' : format);
 
 async function importChosen(): Promise<void> {
   const chosen = chosenLines();
-  const { filename, format } = info!;
+  const { filename } = info!;
   if (!(await agreesToSigns(chosen))) return;
   const answer = await changeJournal<ImportedLines>('create', 'POST', '/api/bank-import/import-transactions', {
     bankAccountId: bankAccount.value,
-    source: sources[format] ?? format,
+    source: kindOf(info!),
     batch_name: filename,
     transactions: chosen.map(toBody),
     request_key: requestKey,

@@ -29,8 +29,9 @@ async function openBooks() {
     assert.equal(status, 200, body.error);
     return body.transactions as FileLine[];
   };
-  const knownOf = async (transactions: FileLine[]) => {
-    const { body } = await books.post('/api/bank-import/known-lines', { bankAccountId: checking, transactions });
+  const knownOf = async (transactions: object[], source?: string) => {
+    const statement = { bankAccountId: checking, transactions, source };
+    const { body } = await books.post('/api/bank-import/known-lines', statement);
     return body.known.map((known: any) => (known ? (known.isStaged ? 'waits' : 'booked') : null));
   };
   const take = (transactions: object[], more: object = {}) =>
@@ -93,6 +94,17 @@ test('the same month as QIF, QBO, XLS and PDF comes in once', async () => {
   );
   assert.deepEqual(await knownOf(read.results[0].transactions), ['booked']);
   assert.match(read.results[1].error, /^Could not read the PDF/);
+});
+
+test('a fee of each day is new on the next statement, and known on one that overlaps', async () => {
+  const { supplies, knownOf, take } = await openBooks();
+  const fee = (date: string) => ({ date, description: 'Card fee', amount: -2.5 });
+  const january = [{ ...fee('2027-01-30'), offsetAccountId: supplies }, fee('2027-01-31')];
+  await take(january, { source: 'csv' });
+  const february = [fee('2027-02-01'), fee('2027-02-02')];
+  assert.deepEqual(await knownOf(february, 'csv'), [null, null]);
+  assert.deepEqual(await knownOf([...january, ...february], 'csv'), ['booked', 'waits', null, null]);
+  assert.deepEqual(await knownOf([fee('2027-01-31'), fee('2027-02-01')], 'pdf'), ['waits', 'booked']);
 });
 
 test('a line that the books refuse is named, and the others are taken', async () => {

@@ -72,10 +72,10 @@ export const fileRoutes: Route[] = [
     bodyLimit: manyLines,
     writes: 'viewersToo',
     handle: async ({ companyId, body }) => {
-      const { bankAccountId, transactions } = fieldsOf(body);
+      const { bankAccountId, transactions, source } = fieldsOf(body);
       if (!Array.isArray(transactions)) throw badRequest('transactions must be a list');
       const lines = transactions.map((line) => fieldsOf(line) as { date: unknown; amount: unknown });
-      return { known: await findKnownLines(companyId, bankAccountId, lines) };
+      return { known: await findKnownLines(companyId, { bankAccountId, source, lines }) };
     },
   },
   {

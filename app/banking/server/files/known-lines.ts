@@ -16,18 +16,25 @@ interface SoughtLine {
   checkNumber?: unknown;
 }
 
+interface PreviewedStatement {
+  bankAccountId: unknown;
+  /** The kind of the file, if that is known. */
+  source?: unknown;
+  lines: readonly SoughtLine[];
+}
+
 /** Answers for each line what it seems to be, or null. A line without its day or amount is unknown. */
 export async function findKnownLines(
   companyId: number,
-  bankAccountId: unknown,
-  lines: readonly SoughtLine[],
+  { bankAccountId, source, lines }: PreviewedStatement,
 ): Promise<(KnownLine | null)[]> {
   const ledgerAccountId = await findBankAccount(companyId, bankAccountId);
   const sought = lines.flatMap(({ date, amount, description, checkNumber }, place) => {
     const cents = toCents(amount as string);
     if (!isCalendarDate(date) || cents === null) return [];
     const reference = checkNumber ? String(checkNumber) : null;
-    return { place, ledgerAccountId, date, cents, description: String(description ?? ''), reference };
+    const sourceType = String(source);
+    return { place, ledgerAccountId, date, cents, description: String(description ?? ''), reference, sourceType };
   });
   const known: (KnownLine | null)[] = lines.map(() => null);
   if (sought.length === 0) return known;
@@ -50,19 +57,26 @@ async function findBankAccount(companyId: number, id: unknown): Promise<number> 
   return rows[0].id;
 }
 
-async function findStaged<Line extends { date: string; cents: number }>(
+/** Statements of one kind give a line the same day whenever they bring it; other sources may be a few days off. */
+async function findStaged<Line extends { date: string; cents: number; sourceType: string }>(
   companyId: number,
   ledgerAccountId: number,
   lines: readonly Line[],
 ): Promise<Line[]> {
   const days = lines.map((line) => line.date).sort();
   // Lines that a second source brought again stand for nothing of their own.
-  const { rows } = await database.query<{ id: number; date: string; amount: string }>(
-    `SELECT id, source_date AS date, source_amount AS amount FROM pending_transactions
+  const { rows } = await database.query<{ id: number; date: string; amount: string; type: string }>(
+    `SELECT id, source_date AS date, source_amount AS amount, source_type AS type FROM pending_transactions
      WHERE company_id = $1 AND bank_account_id = $2 AND source_date BETWEEN $3 AND $4
        AND duplicate_of_line_id IS NULL AND withdrawn_at IS NULL`,
     [companyId, ledgerAccountId, addDays(days[0]!, -mostDaysApart), addDays(days.at(-1)!, mostDaysApart)],
   );
   const staged = rows.map(({ amount, ...line }) => ({ ...line, cents: toCents(amount)! }));
-  return [...pairLines(lines, staged).keys()];
+  const isSameKind = ({ type }: { type: string }) => type === lines[0]!.sourceType;
+  const again = pairLines(lines, staged.filter(isSameKind), 0);
+  const others = pairLines(
+    lines.filter((line) => !again.has(line)),
+    staged.filter((line) => !isSameKind(line)),
+  );
+  return [...again.keys(), ...others.keys()];
 }

@@ -184,15 +184,15 @@ interface Movement {
 export function pairLines<Line extends Movement>(
   lines: readonly Line[],
   staged: readonly (Movement & { id: number })[],
+  daysApart = mostDaysApart,
 ): Map<Line, number> {
   const open = Map.groupBy([...staged].sort(byDay), (line) => line.cents);
   const pairs = new Map<Line, number>();
   for (const line of [...lines].sort(byDay)) {
     const candidates = open.get(line.cents) ?? [];
-    const earliest = addDays(line.date, -mostDaysApart);
+    const earliest = addDays(line.date, -daysApart);
     while (candidates[0] && candidates[0].date < earliest) candidates.shift();
-    if (candidates[0] && candidates[0].date <= addDays(line.date, mostDaysApart))
-      pairs.set(line, candidates.shift()!.id);
+    if (candidates[0] && candidates[0].date <= addDays(line.date, daysApart)) pairs.set(line, candidates.shift()!.id);
   }
   return pairs;
 }

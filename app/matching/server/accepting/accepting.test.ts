@@ -66,10 +66,13 @@ test('equal fees of one week are lines of their own, whichever of them are booke
   }
   assert.deepEqual(await readBalances(companyId), { Checking: -12.5, Travel: 12.5 });
 
-  // What was posted from the statement is found when another source brings it.
-  await bring('Checking', [['2027-01-06', -2.5, 'Another source']]);
+  // What was posted from the statement is found when another one brings it again.
+  await bring('Checking', [
+    ['2027-01-05', -2.5, 'Fee 5 again'],
+    ['2027-01-09', -2.5, 'Fee 9'],
+  ]);
   assert.equal((await post('detect-existing')).body.matchesFound, 1);
-  assert.equal((await states())['Another source'], 'matches_existing');
+  assert.equal((await states())['Fee 5 again'], 'matches_existing');
 });
 
 test('what somebody has entered already is never posted again, and stays when the line is taken back', async () => {
