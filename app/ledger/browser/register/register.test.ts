@@ -309,9 +309,10 @@ test('balances stay those of all lines under search, filter and order, and the n
     await route.continue();
   });
   const late = page.waitForResponse(/search=Sec&/);
+  const sent = page.waitForRequest(/search=Sec&/);
   const search = page.getByRole('searchbox', { name: 'Search this register' });
   await search.fill('Sec');
-  await page.waitForRequest(/search=Sec&/);
+  await sent;
   await search.fill('Third');
   await lines.nth(1).waitFor({ state: 'detached' });
   await (await late).finished();
