@@ -478,8 +478,10 @@ test('a company that moves as a file is not repaired again, whatever its new ids
     await importCompanyData(file_path, { targetCompanyId: target.companyId, actor, overwriteExisting: true });
     const { categories, history } = await scan(target);
     assert.deepEqual(categories.map((category) => category.count).filter(Boolean), []);
-    assert.deepEqual([history.length, history[0]!.can_undo], [1, false]);
+    // In the company itself the records are the same ones as before.
+    const isOwn = target === books;
+    assert.deepEqual([history.length, history[0]!.can_undo], [1, isOwn]);
     assert.ok(history[0]!.correcting_transaction_id);
-    assert.equal((await undo(target, history[0]!)).status, 422);
+    assert.equal((await undo(target, history[0]!)).status, isOwn ? 200 : 422);
   }
 });
