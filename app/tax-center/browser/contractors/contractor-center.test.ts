@@ -37,6 +37,7 @@ test('one form for a contractor under two names, over the checks alone, filed wi
 
   await signIn(books, '/?view=1099-center');
   const noticed = (text: string | RegExp) => page.locator('.notice', { hasText: text }).waitFor();
+  const isShownAs = (status: string) => page.locator('.status', { hasText: status }).waitFor();
   const tab = (name: string) => page.getByRole('tab', { name }).click();
   await page.getByText(/^No contractors in/).waitFor();
 
@@ -75,6 +76,7 @@ test('one form for a contractor under two names, over the checks alone, filed wi
   await page.getByText('Ann Lee (also Lee, Ann B. (imported))').waitFor();
   await page.getByRole('button', { name: 'Generate all forms due' }).click();
   await noticed('Generated 1 1099 form(s)');
+  await isShownAs('Draft');
   await screenshot('1099-dashboard');
   await page.locator('.row-link').click();
   await page.locator('.modal tfoot', { hasText: '2,734.50' }).waitFor();
@@ -90,7 +92,6 @@ test('one form for a contractor under two names, over the checks alone, filed wi
   await page.getByRole('button', { name: 'Submit all' }).click();
   await page.getByRole('button', { name: 'Submit', exact: true }).click();
   await page.getByText('✓ 1 form(s) submitted.').waitFor();
-  const isShownAs = (status: string) => page.locator('.status', { hasText: status }).waitFor();
   await isShownAs('Submitted');
   await page.getByRole('button', { name: 'More for Ann Lee' }).click();
   await page.getByRole('menuitem', { name: 'Take back' }).click();
