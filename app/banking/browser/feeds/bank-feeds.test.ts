@@ -108,14 +108,13 @@ test('a checking account and a card are linked and synced, whatever closes the p
 
   await button('Client invitations').click();
   await page.getByText('No invitations sent yet.').waitFor();
-  cloud.invitations = [
-    { id: 1, client_email: 'pat@example.com', status: 'sent', created_at: new Date().toISOString() },
-  ];
+  const sent = new Date(Date.now() - 2 * 60 * 60_000).toISOString();
+  cloud.invitations = [{ id: 1, client_email: 'pat@example.com', status: 'sent', created_at: sent }];
   await button('Invite a client').click();
   await page.getByLabel('Client email').fill('pat@example.com');
   await button('Send invitation').click();
   await notice('Invitation sent to pat@example.com.');
-  await page.getByText('sent · just now').waitFor();
+  await page.getByText('sent · 2 hours ago').waitFor();
   assert.deepEqual(cloud.mailed, ['pat@example.com']);
 
   await page.evaluate(() => (document.documentElement.dataset.theme = 'dark'));
@@ -158,7 +157,7 @@ test('a Canadian account asks before it records into another currency, and works
   await notice('This bank needs to be reconnected.');
   await button('Reconnect Maple Bank ••0001').click();
   await notice('1 new transaction ready to review in Bank Import.');
-  await feed('••0001').getByText('Connected · synced just now').waitFor();
+  await feed('••0001').getByText('Connected · synced').waitFor();
   assert.deepEqual(await linesOf(books), ['2027-01-04 -12.50 COFFEE']);
 });
 

@@ -128,7 +128,7 @@ test('statements in PDF are checked against their balances, and wait for matchin
   assert.equal(await page.evaluate(() => localStorage.getItem('pdfParserTheme')), 'forge');
   await page.setViewportSize({ width: 1280, height: 900 });
   await screenshot('bank-import-history');
-  await page.getByRole('button', { name: 'Review bank transactions' }).click();
+  await page.getByRole('button', { name: 'Review transactions' }).click();
   await page.getByRole('heading', { name: 'Bank Transactions' }).waitFor();
 });
 

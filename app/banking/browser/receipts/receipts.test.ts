@@ -30,7 +30,8 @@ test('a receipt is dropped in, reviewed, and becomes a bill or an expense', asyn
   await page.getByText('only oak.pdf will be uploaded').waitFor();
   await screenshot('receipt-upload');
   await page.getByRole('button', { name: 'Upload & Extract with AI' }).click();
-  await page.getByText('Extracted: Oak Supply — $1010.8 (40% confidence)').waitFor();
+  // It is seen for a moment only.
+  await page.getByText('Extracted: Oak Supply — $1010.8 (40% confidence)').waitFor({ state: 'attached' });
   await opened('receiptReviewModal');
   await page.locator('#reviewDocument iframe').waitFor();
 
