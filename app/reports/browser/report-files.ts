@@ -18,16 +18,17 @@ type ReadTable = () => ReportTable | Promise<ReportTable>;
 export async function printReport(readTable: ReadTable, noPaper?: string): Promise<void> {
   const paper = openPaper(noPaper);
   if (!paper) return;
-  const page = Promise.resolve(readTable()).then((table) => {
-    refuseLong(table, mostRows.paper);
-    return printableReport(table, todayLocal());
-  });
-  await printPage(paper, page);
+  await orSayWhy(printPage(paper, makePage(readTable)));
+}
+
+async function makePage(readTable: ReadTable): Promise<string> {
+  const table = await readTable();
+  refuseLong(table, mostRows.paper);
+  return printableReport(table, todayLocal());
 }
 
 export async function saveReportPdf(readTable: ReadTable): Promise<void> {
-  const file = await showProgress('Making the PDF…', makePdf(readTable));
-  saveFile(file);
+  await orSayWhy(showProgress('Making the PDF…', makePdf(readTable)).then(saveFile));
 }
 
 async function makePdf(readTable: ReadTable): Promise<File> {
@@ -41,7 +42,11 @@ export async function saveLedgerPdf(ledger: { report: string; query: object; fil
   saveFile(await showProgress('Making the PDF…', requestFile('POST', '/api/reports/pdf', ledger)));
 }
 
-export async function saveReportCsv(readTable: ReadTable, word = 'Report'): Promise<void> {
+export function saveReportCsv(readTable: ReadTable, word = 'Report'): Promise<void> {
+  return orSayWhy(writeCsv(readTable, word));
+}
+
+async function writeCsv(readTable: ReadTable, word: string): Promise<void> {
   const table = await showProgress('Writing the file…', Promise.resolve(readTable()));
   const { title, labelTitle, columns, rows } = table;
   const parts = ['\uFEFF', writeCsvRows([[labelTitle, ...columns.map((column) => column.title)]])];
@@ -81,10 +86,22 @@ export function downloadCSV(
   saveFile(new File([`\uFEFF${content}`], fileName, { type: 'text/csv;charset=utf-8;' }));
 }
 
+/** Why a report can't leave the page. That is no fault of the page, and users have to know what to do. */
+export class PaperRefusal extends Error {}
+
+async function orSayWhy(work: Promise<void>): Promise<void> {
+  try {
+    await work;
+  } catch (error) {
+    if (!(error instanceof PaperRefusal)) throw error;
+    showNotice(error.message, 'warning', null, 10_000);
+  }
+}
+
 function refuseLong({ rows }: ReportTable, most: number): void {
   if (rows.length <= most) return;
   const counts = [rows.length, most].map((count) => count.toLocaleString('en-US'));
-  throw new Error(
+  throw new PaperRefusal(
     `This report has ${counts[0]} lines, and ${counts[1]} fit. Choose a shorter period, or download it as CSV.`,
   );
 }

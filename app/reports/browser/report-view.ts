@@ -126,7 +126,7 @@ for (const each of reportGroups.flatMap((group) => group.kinds)) {
       return;
     }
     await applyStandardReportConfig(config);
-    await openReport(each);
+    await openReport((config.isDetailed ? findReport(`${each.key}-detail`) : undefined) ?? each);
   });
 }
 for (const [name, key] of Object.entries({
@@ -165,6 +165,9 @@ async function runSetup(): Promise<void> {
   if (kind?.setup?.take()) await run();
 }
 
+/** Board packs know an aging and its details as one report. The settings tell which of them was memorized. */
+const isAgingDetail = ({ key }: ReportKind): boolean => key.endsWith('-aging-detail');
+
 /** Memorized reports name their kind as board packs read it: 'standard:income_statement'. */
 function typeOf({ key, setup }: ReportKind): string {
   return setup?.type ?? `standard:${key.replaceAll('-', '_')}`;
@@ -192,20 +195,39 @@ function openDownloads({ currentTarget }: Event): void {
 /** For directors and lenders: the statement that was last on screen, with a few sentences about it. */
 export async function exportBoardReadyPDF(reportType: string): Promise<void> {
   const data = answers.get(reportType) as Record<string, string> | undefined;
-  if (!data) throw new Error('Please generate the report first');
-  await saveBoardPdf(reportType, data);
+  if (data) await saveBoardPdf(reportType, data);
+  else showNotice('Please generate the report first', 'error');
 }
 
-export const printCurrentReport = () => printReport(wholeTable, kind?.words?.noPaper);
-export function saveCurrentReportPdf(): Promise<void> {
-  if (!shown?.read.isLedger) return saveReportPdf(wholeTable);
-  const { kind: ledger, query } = shown;
+/** Nothing leaves the page before a report is on screen. */
+function isReportThere(): boolean {
+  if (shown) return true;
+  const { title = 'report', words } = kind ?? {};
+  if (words?.missing) showNotice(words.missing, 'warning');
+  else showNotice(`Please generate the ${title} first`, 'error');
+  return false;
+}
+
+export async function printCurrentReport(): Promise<void> {
+  if (isReportThere()) await printReport(wholeTable, kind?.words?.noPaper);
+}
+
+export async function saveCurrentReportPdf(): Promise<void> {
+  if (!isReportThere()) return;
+  if (!shown!.read.isLedger) {
+    await saveReportPdf(wholeTable);
+    return;
+  }
+  const { kind: ledger, query } = shown!;
   const { filters = [] } = readDrawing();
-  return saveLedgerPdf({ report: ledger.key, query: Object.fromEntries(query), filters });
+  await saveLedgerPdf({ report: ledger.key, query: Object.fromEntries(query), filters });
 }
 
 export const isComparison = (): boolean => shown?.query.has('compareMode') ?? false;
-export const saveCurrentReportCsv = () => saveReportCsv(wholeTable, isComparison() ? 'Comparison' : 'Report');
+
+export async function saveCurrentReportCsv(): Promise<void> {
+  if (isReportThere()) await saveReportCsv(wholeTable, isComparison() ? 'Comparison' : 'Report');
+}
 
 /** The last answer of that kind is on screen, and papers can be made of it. */
 export const isShown = (key: string): boolean => shown?.kind.key === key;
@@ -270,9 +292,11 @@ async function run(): Promise<void> {
     drawReport();
     if (isInSetup) showSetup(false);
     setActiveMemorizableReport({
-      reportType: typeOf(running),
+      reportType: isAgingDetail(running) ? typeOf(running).replace('_detail', '') : typeOf(running),
       displayName: title,
-      captureConfig: running.setup?.capture ?? captureStandardReportConfig,
+      captureConfig:
+        running.setup?.capture ??
+        (() => captureStandardReportConfig(isAgingDetail(running) ? { isDetailed: true } : {})),
     });
   } catch (error) {
     if (call !== latestRun || isAborted(error)) return;
@@ -441,8 +465,8 @@ function closeEntries(): void {
 }
 
 async function wholeTable(): Promise<ReportTable> {
-  if (!shown) throw new Error(kind?.words?.missing ?? `Please generate the ${kind?.title ?? 'report'} first`);
-  return shown.read.readWhole ? shown.read.readWhole(readDrawing()) : shown.table;
+  const { read, table } = shown!;
+  return read.readWhole ? read.readWhole(readDrawing()) : table;
 }
 
 function displayArea(): HTMLElement {

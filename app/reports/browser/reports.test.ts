@@ -168,6 +168,10 @@ test('what customers owe stands by its age, and leads to the invoice', async () 
   await screenshot('report-aging-detail');
   await area.getByRole('button', { name: 'Harbour Hotel' }).click();
   await page.getByText('Bread').first().waitFor();
+  await signIn(books, '/?view=reports&report=vendor-transactions');
+  await area.getByText('Please select a vendor first').waitFor();
+  await page.click('#printReport');
+  await notice('No vendor report data available for printing');
 });
 
 test('the dashboard says how the firm stands, and what was put away stays away', async () => {
@@ -319,6 +323,8 @@ test('one account, one customer and the other reports open from the list', async
   await page.keyboard.press('Enter');
   await area.getByText('No transactions found for this customer in the selected date range.').waitFor();
   await screenshot('report-customer-empty');
+  await page.evaluate(() => (window as any).exportComparativeReportCSV());
+  await notice('Please generate the comparison first');
   for (const id of ['#reportDateFrom', '#reportDateTo']) await page.fill(id, '');
   await page.keyboard.press('Enter');
   assert.match(await page.inputValue('#reportDateFrom'), /^\d{4}-01-01$/);

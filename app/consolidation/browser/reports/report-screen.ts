@@ -8,7 +8,7 @@ import { openRowMenu } from '../../../frame/browser/records/row-menu.ts';
 import { isAborted, request } from '../../../frame/browser/request.ts';
 import { mountView, registerView } from '../../../frame/browser/view.ts';
 import { attachDatePresetDropdown, fillPeriod } from '../../../reports/browser/date-preset-fields.ts';
-import { printReport, saveReportCsv, saveReportPdf } from '../../../reports/browser/report-files.ts';
+import { PaperRefusal, printReport, saveReportCsv, saveReportPdf } from '../../../reports/browser/report-files.ts';
 import { reportTemplate } from '../../../reports/browser/report-rows.ts';
 import { describeTable, type ReportTable } from '../../../reports/common/report-table.ts';
 import {
@@ -209,7 +209,7 @@ const tableTemplate = (table: ReportTable): TemplateResult =>
   html`<article class="report"><header><h2>${table.title}</h2><p>${describeTable(table)}</p></header>${reportTemplate(table, withoutActions)}</article>`;
 
 function wholeReport(): ReportTable {
-  if (tables.length === 0) throw new Error('Please generate the report first');
+  if (tables.length === 0) throw new PaperRefusal('Please generate the report first');
   return joinTables(shown.title, tables);
 }
 
