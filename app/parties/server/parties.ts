@@ -70,14 +70,19 @@ export function saveParty(
         const action = id ? 'update' : 'create';
         const summary = `${word} ${action}d: ${party[nameColumn]}`;
         auditChange(client, companyId, actor, entityType, party.id, action, summary);
-        client.afterCommit(() => announceParty(kind, party, `${action}d`));
+        client.afterCommit(() => announceParty(kind, party, id ? 'updated' : 'created'));
         return { id: party.id };
       }),
     ),
   );
 }
 
-function announceParty({ entityType, nameColumn }: PartyKind, party: PartyRow, what: string): void {
+/** Tells other programs of a stored party. Called when it is committed. */
+export function announceParty(
+  { entityType, nameColumn }: PartyKind,
+  party: PartyRow,
+  what: 'created' | 'updated',
+): void {
   const { id, email, phone, [nameColumn]: name } = party;
   emitWebhook(party.company_id, `${entityType}.${what}`, { id, [nameColumn]: name, email, phone });
 }

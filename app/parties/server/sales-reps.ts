@@ -11,7 +11,7 @@ import { type Columns, insertRow, updateRow } from '../../frame/server/rows.ts';
 import { readSwitch } from '../../frame/server/switches.ts';
 import { vendorKind } from '../common/party-kinds.ts';
 import type { SalesRep } from '../common/sales-rep.ts';
-import { findParty, type PartyRow } from './parties.ts';
+import { announceParty, findParty, type PartyRow } from './parties.ts';
 
 const nameIsTaken = new Refusal(409, 'A sales rep with this name already exists');
 
@@ -85,6 +85,7 @@ export function createMatchingVendor(companyId: number, id: number): Promise<Par
         vendor_1099_type: 'NEC',
       });
       await client.query('UPDATE sales_reps SET vendor_id = $2, updated_at = now() WHERE id = $1', [id, vendor.id]);
+      client.afterCommit(() => announceParty(vendorKind, vendor, 'created'));
       return vendor;
     }),
   );
