@@ -56,10 +56,9 @@ import {
 } from './check-amount.ts';
 import { type CheckLine, CheckLines, checkLineSheet, isUnusualAccount } from './check-lines.ts';
 import { readMemorizedCheck } from './check-memorizing.ts';
-import { suggestNextCheckNumber, toggleCheckPrintLater, writeCheckNumber } from './check-number.ts';
+import { mayUseCheckNumber, suggestNextCheckNumber, toggleCheckPrintLater, writeCheckNumber } from './check-number.ts';
 import { type CheckPayee, readCheckPayee, readPayeeAddress, watchCheckPayee, writeCheckPayee } from './check-payee.ts';
 import styles from './checks.css' with { type: 'text' };
-import { mayUseNumber } from './taken-numbers.ts';
 
 addStyles(styles);
 
@@ -356,8 +355,7 @@ async function save(requestKey: string): Promise<boolean> {
   const taxLines = await resolveTax();
   if (!taxLines) return false;
   const number = field('checkNumber').value.trim() || null;
-  const isNewNumber = number !== edited?.reference_number;
-  if (isNewNumber && !(await mayUseNumber(requestKey, Number(bankAccount.value), number))) return false;
+  if (number !== edited?.reference_number && !(await mayUseCheckNumber(requestKey))) return false;
   const payee = readCheckPayee();
   const isLater = field('checkPrintLater').checked;
   const memo = editedText(field('checkMemo'), edited?.description);

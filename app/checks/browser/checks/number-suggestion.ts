@@ -2,6 +2,7 @@
 import { field } from '../../../frame/browser/form.ts';
 import { request } from '../../../frame/browser/request.ts';
 import type { NextCheckNumber } from '../../common/check-numbers.ts';
+import { mayUseNumbers } from './taken-numbers.ts';
 
 interface SuggestionOptions {
   /** The id of the field that takes the number. */
@@ -14,6 +15,8 @@ export class NumberSuggestion {
   private readonly options: SuggestionOptions;
   /** What stands in the field and nobody typed. */
   private suggested = '';
+  /** After a lost answer the number may be taken by the very check that is sent again. */
+  private agreed = '';
 
   constructor(options: SuggestionOptions) {
     this.options = options;
@@ -22,6 +25,23 @@ export class NumberSuggestion {
   /** For a form that begins anew: what it puts into the field is its own. */
   forget(): void {
     this.suggested = '';
+  }
+
+  /**
+   * Asked before the form saves: false when the number is used already and the user would rather take another, which is
+   * suggested then.
+   */
+  async mayUse(requestKey: string): Promise<boolean> {
+    const number = field(this.options.numberId).value.trim();
+    const bankAccountId = this.options.bankAccountId();
+    const question = [requestKey, bankAccountId, number].join();
+    if (!number || !bankAccountId || question === this.agreed) return true;
+    if (!(await mayUseNumbers(Number(bankAccountId), [number]))) {
+      await this.update();
+      return false;
+    }
+    this.agreed = question;
+    return true;
   }
 
   /** Follows another account. Never fails: a number can be typed by hand. */

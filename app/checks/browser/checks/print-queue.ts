@@ -174,7 +174,10 @@ async function mayAssign({ checks, assignments }: Batch): Promise<boolean> {
   const numbers = new Map(assignments.map(({ id, checkNumber }) => [id, checkNumber]));
   for (const [bankAccountId, drawn] of Map.groupBy(checks, (check) => check.bank_account_id)) {
     const ofAccount = drawn.map((check) => numbers.get(check.id)!);
-    if (bankAccountId && !(await mayUseNumbers(bankAccountId, ofAccount))) return false;
+    if (bankAccountId && !(await mayUseNumbers(bankAccountId, ofAccount))) {
+      await suggestion.update();
+      return false;
+    }
   }
   return true;
 }

@@ -22,18 +22,6 @@ export async function mayUseNumbers(bankAccountId: number, numbers: readonly str
   });
 }
 
-/** What was asked last. After a lost answer the number may be taken by the very check that is sent again. */
-let answered = '';
-
-/** The same for the check that a form is about to save, with the key of that save. */
-export async function mayUseNumber(requestKey: string, bankAccountId: number, number: string | null): Promise<boolean> {
-  const question = [requestKey, bankAccountId, number].join();
-  if (!number || question === answered) return true;
-  if (!(await mayUseNumbers(bankAccountId, [number]))) return false;
-  answered = question;
-  return true;
-}
-
 function nameNumbers(numbers: readonly string[]): string {
   const isOne = numbers.length === 1;
   return `Check number${isOne ? '' : 's'} ${numbers.join(', ')} of this account ${isOne ? 'is' : 'are'}`;

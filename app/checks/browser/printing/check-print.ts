@@ -78,7 +78,7 @@ export function openCheckPaper(): CheckPaper | null {
 
 /** Where the first check goes on a sheet of three; 0 for other sheets, null when the user cancels. */
 export async function findStartSlot(): Promise<StartSlot | null> {
-  await prepareCheckSettings();
+  if (!currentCheckSettings()) await prepareCheckSettings();
   return currentCheckSettings()?.checks_per_page === 3 ? askStartingCheckSlot() : 0;
 }
 

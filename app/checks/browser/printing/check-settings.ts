@@ -22,9 +22,11 @@ export async function readCheckSettings(): Promise<LoadedSettings> {
   return settings;
 }
 
-/** For screens that may print soon: what fails now is said when they do. */
+/**
+ * For screens that may print soon: somebody else may have changed the settings since they were read. What fails now is said
+ * when they print.
+ */
 export async function prepareCheckSettings(): Promise<void> {
-  if (checkPrintSettings) return;
   try {
     await readCheckSettings();
   } catch (error) {

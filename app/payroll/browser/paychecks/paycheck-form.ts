@@ -2,7 +2,6 @@
 // can take over the amounts of the employee's last one.
 import { complainAtPicker } from '../../../checks/browser/bank-account-field.ts';
 import { NumberSuggestion } from '../../../checks/browser/checks/number-suggestion.ts';
-import { mayUseNumber } from '../../../checks/browser/checks/taken-numbers.ts';
 import { saveAndPrintCheck } from '../../../checks/browser/printing/check-print.ts';
 import { prepareCheckSettings } from '../../../checks/browser/printing/check-settings.ts';
 import { withPaystub } from '../../../checks/common/paystub.ts';
@@ -242,7 +241,7 @@ function isComplete(): boolean {
 
 async function save(requestKey: string): Promise<boolean> {
   saved = null;
-  if (!isComplete()) return false;
+  if (!isComplete() || !(await suggestion.mayUse(requestKey))) return false;
   const paycheck = {
     employee_id: Number(employee.value),
     pay_date: field('pcPayDate').value,
@@ -255,7 +254,6 @@ async function save(requestKey: string): Promise<boolean> {
     lines: readLines(modal),
     request_key: requestKey,
   } satisfies NewPaycheck;
-  if (!(await mayUseNumber(requestKey, paycheck.bank_account_id, paycheck.check_number))) return false;
   saved = await saveToBooks<SavedPaycheck>('POST', '/api/payroll/paycheck', paycheck);
   if (!saved) return false;
   LastUsedAccounts.remember(rememberedAs, paycheck.bank_account_id);

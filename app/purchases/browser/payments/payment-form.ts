@@ -1,6 +1,5 @@
 // One payment to one vendor for as many of their bills as it takes, with money and with the credits that are still open.
 import { NumberSuggestion } from '../../../checks/browser/checks/number-suggestion.ts';
-import { mayUseNumber } from '../../../checks/browser/checks/taken-numbers.ts';
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { type IconName, icon } from '../../../frame/browser/icons.ts';
@@ -275,10 +274,8 @@ async function save(requestKey: string): Promise<boolean> {
   if (paid > allocated && !(await mayStay(paid - allocated))) return false;
   if (isTransfer()) return send(requestKey, paid, credits);
   const isPrinted = field('billPaymentPrintLater').checked && isCheck();
-  const header = readHeader();
-  const number = isCheck() && paid > 0 ? header.reference_number : null;
-  if (!(await mayUseNumber(requestKey, Number(account.value), number))) return false;
-  const body = { ...header, ...readAmounts(paid), print_later: isPrinted, request_key: requestKey };
+  if (paid > 0 && !(await checkNumber.mayUse(requestKey))) return false;
+  const body = { ...readHeader(), ...readAmounts(paid), print_later: isPrinted, request_key: requestKey };
   const saved = await saveToBooks<SavedBillPayment>('POST', '/api/bill-payments/batch', body);
   if (!saved) return false;
   if (paid > 0) LastUsedAccounts.remember(rememberedAs, account.value);
