@@ -10,6 +10,12 @@ export interface RuleMatch<Line> {
 /** Other requests wait no longer than this, and one more test. */
 const longestMs = 20;
 
+/** A rule for transfers to savings holds for the line of the savings account, too, which can't be posted to itself. */
+const leadsBack = ({ account_id, actions }: MatchingRule, { bank_account_id }: TestedLine) =>
+  bank_account_id !== null &&
+  (account_id === bank_account_id ||
+    actions.split_allocations?.some((split) => split.account_id === bank_account_id) === true);
+
 /** The lines that rules match. Hundreds of rules on thousands of lines take a while: other requests are answered in between. */
 export async function matchLines<Line extends TestedLine>(
   rules: readonly MatchingRule[],
@@ -25,7 +31,7 @@ export async function matchLines<Line extends TestedLine>(
         await setImmediate();
         startedAt = performance.now();
       }
-      if (!holds(line)) continue;
+      if (!holds(line) || leadsBack(rule, line)) continue;
       matching.push(rule);
       if (rule.stop_on_match) break;
     }

@@ -131,6 +131,14 @@ test('rules assign, split and accept; the first one wins and later ones fill wha
   await books.delete(`/api/matching-rules/${thirds.id}`);
   assert.equal((await find('Rent of February')).assigned_account_id, accounts.Rent);
   assert.equal((await confirm('accept', ['Rent of February'])).body.confirmed, 1);
+
+  // A rule for transfers holds for one half alone: the other one can't be posted to its own account.
+  await rule('Saving', 'MOVED', { account_id: accounts.Savings, auto_confirm: true });
+  await bring('Savings', [['2027-02-20', 60, 'MOVED IN']]);
+  await bring('Checking', [['2027-02-20', -60, 'MOVED OUT']]);
+  await post('run-matching');
+  const { 'MOVED IN': received, 'MOVED OUT': sent } = await states();
+  assert.deepEqual([received, sent], ['matches_existing', 'imported']);
 });
 
 test('habits become rules once, and feeds are matched by them as they come', async () => {
