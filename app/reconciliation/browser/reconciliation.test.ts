@@ -210,4 +210,5 @@ test('a statement is taken back and done again', async () => {
   await agree('Roll back');
   await notice('Last reconciliation rolled back successfully. 41 transactions unreconciled.');
   await page.locator('#lastReconciliationInfo').waitFor({ state: 'hidden' });
+  await account('Checking').getByText('Never').waitFor();
 });

@@ -134,7 +134,8 @@ async function showLastReconciliation(): Promise<void> {
 /** The account has no session in progress here, so the newest one is the last that was completed. */
 async function rollBackLast(): Promise<void> {
   await (await import('./history.ts')).rollbackLastReconciliation();
-  await showLastReconciliation();
+  const { loadBankAccounts } = await import('./statement-accounts.ts');
+  await Promise.all([showLastReconciliation(), loadBankAccounts()]);
 }
 
 function noteKey({ currentTarget }: Event): void {

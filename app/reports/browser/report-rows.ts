@@ -19,7 +19,7 @@ export function reportTemplate({ labelTitle, columns, rows }: ReportTable, actio
   const hasNumbers = rows.some((row) => row.number);
   return html`<table class=${`report-table ${labelTitle === 'Date' ? 'by-date' : ''}`}><thead><tr><th scope="col">${labelTitle}</th>
       ${columns.map((column) => html`<th scope="col" class=${classOf(column)}>${column.title}</th>`)}
-      ${actions.buttonsOf ? html`<th class="report-buttons"><span class="visually-hidden">Actions</span></th>` : nothing}</tr></thead>
+      ${actions.buttonsOf ? html`<th class="report-buttons roomy"><span class="visually-hidden">Actions</span></th>` : nothing}</tr></thead>
     <tbody>${rows.map((row, index) => rowTemplate(row, rows[index - 1], columns, hasNumbers, actions))}</tbody></table>`;
 }
 
@@ -43,7 +43,7 @@ function rowTemplate(
         : text
     }</td>`;
   });
-  const buttons = actions.buttonsOf ? html`<td class="report-buttons">${actions.buttonsOf(row)}</td>` : nothing;
+  const buttons = actions.buttonsOf ? html`<td class="report-buttons roomy">${actions.buttonsOf(row)}</td>` : nothing;
   return html`<tr class=${rowClass(row, before)}><td>${nameTemplate(row, hasNumbers, actions)}</td>${cells}${buttons}</tr>`;
 }
 
