@@ -91,6 +91,21 @@ test('tables: the columns of any bank, by their headings or by what stands in th
       true,
       ['2027-01-04 -4.5 COFFEE 95.5', '2027-01-05 500 PAY 595.5'],
     ],
+    [
+      'Transaction Date|Description 1|Description 2|CAD$|USD$\n1/4/2027|PURCHASE - 1234|CAFE 17|-4.50|\n1/5/2027|DEPOSIT||| 20.00',
+      true,
+      ['2027-01-04 -4.5 PURCHASE - 1234 CAFE 17', '2027-01-05 20 DEPOSIT'],
+    ],
+    [
+      'Date|Transaction|Name|Memo|Status|Amount\n2027-01-04|DEBIT|RENT|Download|Posted|-300.00\n2027-01-05|DEBIT|COFFEE||Pending|-4.50',
+      true,
+      ['2027-01-04 -300 RENT'],
+    ],
+    [
+      'Konto 17\nBuchungstag|Valuta|Buchungstext|Betrag|Saldo\n04.01.2027|05.01.2027|MIETE|-1.045,10|954,90',
+      true,
+      ['2027-01-04 -1045.1 MIETE 954.9'],
+    ],
   ];
   for (const [text, hasHeader, lines] of tables) {
     const rows = text.split('\n').map((row) => row.split('|'));

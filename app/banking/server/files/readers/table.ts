@@ -13,12 +13,17 @@ const headings = {
   balance: /\bbalance\b/,
   debit: /^(?!.*\bcredit).*\b(?:debits?|withdrawals?|paid out|money out|charges?|spent|payments)\b/,
   credit: /^(?!.*\bdebit).*\b(?:credits?|deposits?|paid in|money in|received|receipts)\b/,
-  amount: /\b(?:amount|amt|sum|value)\b/,
+  // Some banks call it by the currency, and services that keep a fee by what is left.
+  amount: /\b(?:amount|amt|sum|value|net)\b|^cad ?\$$/,
+  otherAmount: /^usd? ?\$$/,
   checkNumber: /\b(?:che(?:ck|que)|chk|slip)\b/,
   direction: /\b(?:debit.*credit|credit.*debit|dr ?\/ ?cr|type|indicator)\b/,
   memo: /\b(?:memo|notes?|extended|additional|comment)\b/,
+  status: /^(?:transaction )?(?:status|state)$/,
+  secondDescription: /\bdescription 2\b/,
   description: /\b(?:description|payee|merchant|narrative)\b/,
-  otherDescription: /\b(?:name|details?|particulars|transaction|text)\b/,
+  name: /^(?!.*\baccount\b).*\b(?:name|details?|particulars|text)\b/,
+  otherDescription: /\btransaction\b(?! id)/,
   bankId: /\b(?:fitid|transaction id|reference|ref|id)\b/,
 };
 type Field = keyof typeof headings;
@@ -31,10 +36,13 @@ export function parseTable(table: readonly (readonly string[])[], hasHeader: boo
   const rows = table.map((row) => row.map((cell) => cell.trim()));
   const top = hasHeader ? rows.slice(0, mostRowsAbove).findIndex((row) => isWhole(findColumns(row))) : -1;
   const below = rows.slice(top + 1).filter((row) => row.some(Boolean));
-  const columns = top < 0 ? guessColumns(below) : findColumns(rows[top]!);
+  // Headings in another language, too, stand above the first row with a day and an amount.
+  const first = top < 0 ? below.findIndex((row) => row.some(looksLikeDay) && row.some(hasDecimals)) : 0;
+  const lines = below.slice(Math.max(first, 0));
+  const columns = top < 0 ? guessColumns(lines) : findColumns(rows[top]!);
   if (!isWhole(columns))
     throw badRequest('No bank lines were found in this file. It needs columns with a date and an amount.');
-  return readRows(below, columns);
+  return readRows(lines, columns);
 }
 
 const isWhole = (columns: Columns): boolean =>
@@ -52,6 +60,7 @@ function findColumns(row: readonly string[]): Columns {
 }
 
 const looksLikeDay = (text: string) => /^\d{1,4}[/.-]\d{1,2}[/.-]\d{1,4}(?:[ T].*)?$/.test(text);
+const hasDecimals = (text: string) => /^[^\p{L}]*[.,]\d{2}\)?-?$/u.test(text);
 const looksLikeAmount = (text: string) => /^[-+(]?\s?\p{Sc}?\s?-?[\d.,' ]*\d\)?-?$/u.test(text);
 
 /** Without headings: days, then texts, and the first column in which nothing but amounts with decimals stand. */
@@ -60,11 +69,9 @@ function guessColumns(rows: readonly (readonly string[])[]): Columns {
   const places = Array.from({ length: Math.max(0, ...sample.map((row) => row.length)) }, (_, place) => place);
   const filled = (place: number) => sample.map((row) => row[place] ?? '').filter(Boolean);
   const date = places.find((place) => filled(place).length > 0 && filled(place).every(looksLikeDay));
-  const amounts = places.filter(
-    (place) => filled(place).every(looksLikeAmount) && filled(place).some((cell) => /[.,]\d{2}\)?-?$/.test(cell)),
-  );
+  const amounts = places.filter((place) => filled(place).every(looksLikeAmount) && filled(place).some(hasDecimals));
   const [description] = places
-    .filter((place) => place !== date && !amounts.includes(place))
+    .filter((place) => !amounts.includes(place) && !filled(place).every(looksLikeDay))
     .sort((one, other) => filled(other).join('').length - filled(one).join('').length);
   // Two columns that are never both filled are one for each direction.
   const [first, second, third] = amounts;
@@ -96,35 +103,37 @@ function signByKind(cents: number, kind: string): Pick<SignedRow, 'cents' | 'isS
   return { cents: isOut && !isIn ? 0 - cents : cents, isSignGuessed: isOut === isIn };
 }
 
+/** What the bank hasn't posted changes its amount when it does, or never comes. */
+const notPosted = /\b(?:pending|processing|declined|denied|failed|cancell?ed|reverted)\b/i;
+
 const toNumber = (cents: number | null) => (cents === null ? null : centsToNumber(cents));
 
 function readRows(rows: readonly (readonly string[])[], columns: Columns): TwoColumnLine[] {
   const cell = (row: readonly string[], field: Field) => row[columns[field] ?? -1] ?? '';
   const dayOf = (row: readonly string[]) =>
     (cell(row, 'date') || cell(row, 'otherDate')).replace(/[T ,]+\d{1,2}:\d{2}.*$/, '');
-  const moved = ['amount', 'debit', 'credit'] as const;
-  const readAmount = amountReader(rows.flatMap((row) => moved.map((field) => cell(row, field))));
-  const readDay = dayReader(rows.map(dayOf));
-  const marks = marksOf(
-    rows.map((row) => cell(row, 'amount')),
-    readAmount,
-  );
+  const amountOf = (row: readonly string[]) => cell(row, 'amount') || cell(row, 'otherAmount');
+  const moved = (row: readonly string[]) => [amountOf(row), cell(row, 'debit'), cell(row, 'credit')];
+  const readAmount = amountReader(rows.flatMap(moved));
+  const days = rows.map(dayOf);
+  // Nobody writes months first with points in between.
+  const readDay = dayReader(days, days.every((day) => !day || /^\d+\.\d+\.\d+$/.test(day)) ? 'day' : 'month');
+  const marks = marksOf(rows.map(amountOf), readAmount);
   const signOf = (row: readonly string[]): Pick<SignedRow, 'cents' | 'isSignGuessed'> | null => {
-    const [amount, debit, credit] = moved.map((field) => readAmount(cell(row, field)));
+    const [amount, debit, credit] = moved(row).map(readAmount);
     if (debit || credit) return { cents: Math.abs(credit ?? 0) - Math.abs(debit ?? 0), isSignGuessed: false };
     const cents = amount ?? debit ?? credit ?? null;
     if (cents === null) return null;
-    if (cents <= 0 || marks.has('-') || /\+|[CD]R$/i.test(cell(row, 'amount'))) return { cents, isSignGuessed: false };
+    if (cents <= 0 || marks.has('-') || /\+|[CD]R$/i.test(amountOf(row))) return { cents, isSignGuessed: false };
     return signByKind(cents, cell(row, 'direction').replaceAll('_', ' '));
   };
   const signed = rows.flatMap((row) => {
     const sign = signOf(row);
     // Sums and notes below the lines have no day.
-    if (!sign || !/\d/.test(dayOf(row))) return [];
-    const description =
-      ['description', 'otherDescription', 'memo', 'direction']
-        .map((field) => cell(row, field as Field))
-        .find(Boolean) ?? 'Bank transaction';
+    if (!sign || !/\d/.test(dayOf(row)) || notPosted.test(cell(row, 'status'))) return [];
+    const told = ['description', 'name', 'otherDescription', 'memo', 'direction'] as const;
+    const texts = [told.map((field) => cell(row, field)).find(Boolean), cell(row, 'secondDescription')];
+    const description = texts.filter(Boolean).join(' ') || 'Bank transaction';
     return { row, description, balance: readAmount(cell(row, 'balance')), ...sign };
   });
   // Where nothing says more, amounts are taken as they stand, and said to be a guess.

@@ -14,10 +14,14 @@ export function amountReader(amounts: readonly string[]): (text: string) => numb
   };
 }
 
-/** Of programs that write 1/15'24, 15.01.2024, 2024-01-15, 20240115 or 15 Jan 2024. A text that is no day stays as it is. */
-export function dayReader(days: readonly string[]): (text: string) => string {
+/**
+ * Of programs that write 1/15'24, 15.01.2024, 2024-01-15, 20240115 or 15 Jan 2024. A text that is no day stays as it is.
+ * `usual` comes first where none of them tells.
+ */
+export function dayReader(days: readonly string[], usual: 'month' | 'day' = 'month'): (text: string) => string {
   const parts = days.map(partsOf);
-  const isDayFirst = parts.some((each) => each && each[0] > 12 && each[0] < 32);
+  const isAboveMonths = (place: 0 | 1) => parts.some((each) => each && each[place] > 12 && each[place] < 32);
+  const isDayFirst = isAboveMonths(0) || (usual === 'day' && !isAboveMonths(1));
   return (text) => {
     const each = partsOf(text);
     if (!each) return text;
