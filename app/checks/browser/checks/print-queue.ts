@@ -21,7 +21,7 @@ import type { QueuedCheck } from '../../common/print-queue.ts';
 import { findStartSlot, openCheckPaper } from '../printing/check-print.ts';
 import { currentCheckSettings, prepareCheckSettings } from '../printing/check-settings.ts';
 import { NumberSuggestion } from './number-suggestion.ts';
-import { mayUseNumbers } from './taken-numbers.ts';
+import { mayUseNumbers, releaseNumbers } from './taken-numbers.ts';
 
 const modalId = 'checksToPrintModal';
 
@@ -169,6 +169,16 @@ function ctpBuildAssignments(verb: 'print' | 'record'): Batch | null {
   return { checks, assignments };
 }
 
+/** Does the work while nobody else gets the numbers of the batch. */
+async function withNumbers(batch: Batch, work: (batch: Batch) => Promise<void>): Promise<void> {
+  try {
+    if (await mayAssign(batch)) await work(batch);
+  } finally {
+    const bankAccountIds = new Set(batch.checks.map((check) => check.bank_account_id));
+    await Promise.all([...bankAccountIds].map((id) => id && releaseNumbers(id)));
+  }
+}
+
 /** Before anything is printed: afterwards the paper says it. */
 async function mayAssign({ checks, assignments }: Batch): Promise<boolean> {
   const numbers = new Map(assignments.map(({ id, checkNumber }) => [id, checkNumber]));
@@ -184,7 +194,10 @@ async function mayAssign({ checks, assignments }: Batch): Promise<boolean> {
 
 async function ctpPrintAndAssign(): Promise<void> {
   const batch = ctpBuildAssignments('print');
-  if (!batch || !(await mayAssign(batch))) return;
+  if (batch) await withNumbers(batch, printAndAssign);
+}
+
+async function printAndAssign(batch: Batch): Promise<void> {
   const count = countOf(batch.checks.length, 'check');
   const mayPrint = await confirmDialog({
     title: 'Print checks',
@@ -212,7 +225,10 @@ async function ctpPrintAndAssign(): Promise<void> {
 
 async function ctpAssignWithoutPrinting(): Promise<void> {
   const batch = ctpBuildAssignments('record');
-  if (!batch || !(await mayAssign(batch))) return;
+  if (batch) await withNumbers(batch, assignWithoutPrinting);
+}
+
+async function assignWithoutPrinting(batch: Batch): Promise<void> {
   const agrees = await confirmDialog({
     title: 'Only assign numbers',
     message: `Record these check numbers without printing?\n\n${listNumbers(batch)}\n\nUse this for checks you already wrote by hand or printed elsewhere. They'll be removed from the print queue.`,

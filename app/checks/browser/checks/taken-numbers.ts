@@ -22,6 +22,15 @@ export async function mayUseNumbers(bankAccountId: number, numbers: readonly str
   });
 }
 
+/** Others may use the numbers that were asked for and didn't get into the books. */
+export async function releaseNumbers(bankAccountId: number): Promise<void> {
+  try {
+    await request('POST', '/api/checks/claim-numbers', { bankAccountId, numbers: [] });
+  } catch (error) {
+    console.warn('Check numbers are kept for half an hour:', error);
+  }
+}
+
 function nameNumbers(numbers: readonly string[]): string {
   const isOne = numbers.length === 1;
   return `Check number${isOne ? '' : 's'} ${numbers.join(', ')} of this account ${isOne ? 'is' : 'are'}`;

@@ -96,15 +96,19 @@ async function findFreeNumber(writer: CheckWriter, bankAccountId: number, lastNu
 }
 
 /**
- * Keeps these numbers for the writer while the checks are saved or printed, and answers those that are used already. Nobody
- * is refused for that: it is for asking people.
+ * Keeps these numbers for the writer while the checks are saved or printed, in place of those before, and answers which are
+ * used already. Nobody is refused for that: it is for asking people.
  */
 export async function claimNumbers(
   writer: CheckWriter,
   bankAccountId: number,
   numbers: readonly string[],
 ): Promise<UsedNumbers> {
-  await query(`DELETE FROM check_number_claims WHERE claimed_at <= now() - ${claimLasts}`);
+  await query(
+    `DELETE FROM check_number_claims
+     WHERE claimed_at <= now() - ${claimLasts} OR (bank_account_id = $1 AND claimed_by = $2 AND number <> ALL ($3))`,
+    [bankAccountId, writer.writerId, numbers],
+  );
   // In one order for all, so that no two writers wait for each other.
   await query(
     `INSERT INTO check_number_claims (bank_account_id, number, claimed_by)

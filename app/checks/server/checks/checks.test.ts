@@ -91,8 +91,11 @@ test('two people who write checks at the same moment do not get one number', asy
   const path = `/api/checks/next-number?bankAccountId=${accounts.Checking}`;
   assert.equal((await first.get(path)).body.nextNumber, '1001');
   assert.equal((await second.get(path)).body.nextNumber, '1003');
+  await claim(first);
+  assert.equal((await second.get(path)).body.nextNumber, '1001');
+  await claim(first, '1001', '1002');
   // Who prints once more isn't asked about the own numbers, until they are in the books.
-  assert.deepEqual((await claim(first, '1001')).claimed, []);
+  assert.deepEqual((await claim(first, '1001', '1002')).claimed, []);
   await write('2025-03-01', { reference: '1001' });
   assert.deepEqual(await claim(second, '1001', '1002'), { taken: ['1001'], claimed: ['1002'] });
   await query("UPDATE check_number_claims SET claimed_at = claimed_at - interval '1 hour'");

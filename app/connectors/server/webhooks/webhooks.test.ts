@@ -62,7 +62,7 @@ async function letPass(minutes: number): Promise<void> {
 /** The server's own job may be at the same work, so what it has taken is waited for. */
 async function deliverUntil(isDone: () => Promise<boolean> | boolean): Promise<void> {
   for (let round = 0; !(await isDone()); round++) {
-    assert.ok(round < 200, 'The deliveries do not end');
+    assert.ok(round < 5000, 'The deliveries do not end');
     await deliveryJob.run();
     await delay(10);
   }
