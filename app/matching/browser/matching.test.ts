@@ -154,12 +154,12 @@ test('ticked lines are categorized with a rule, a line is split as a journal ent
   await page.getByRole('button', { name: 'Rules', exact: true }).click();
   await opened('manageRulesModal');
   await page.locator('#toggleTemplatesBtn').click();
-  await screenshot('matching-rules');
   await page.getByRole('button', { name: 'Edit Rule: WHARF PROPERTIES' }).click();
   await opened('createRuleModal');
   await page.locator('#newRuleRegex').fill('wharf (');
   await page.getByText('Invalid regex:').waitFor();
   await page.locator('#newRuleRegex').fill('wharf');
+  await page.locator('#newRuleBankAccountFilter').selectOption('Checking');
   await page.locator('#newRuleEnableSplit').check();
   for (const [index, name, share] of [
     [0, 'Rent', '60'],
@@ -174,6 +174,8 @@ test('ticked lines are categorized with a rule, a line is split as a journal ent
   await screenshot('matching-rule');
   await page.locator('#createRuleModal').getByRole('button', { name: 'Save rule' }).click();
   await notice('Rule saved');
+  await page.getByRole('cell', { name: '“WHARF PROPERTIES”, wharf, Checking' }).waitFor();
+  await screenshot('matching-rules');
   await page.getByRole('button', { name: 'Apply all rules' }).click();
   await notice('Applied rules:');
 

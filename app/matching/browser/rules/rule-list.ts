@@ -4,6 +4,8 @@ import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { drawInPlace, html, repeat, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { formatNumber } from '../../../frame/browser/format.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { accountLabel } from '../../../frame/browser/inputs/account-order.ts';
+import { accountList } from '../../../frame/browser/lists.ts';
 import { closeModal, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { publish } from '../../../frame/browser/publish.ts';
@@ -42,7 +44,7 @@ publish({ populateRuleTemplates, toggleRuleTemplates });
 export const openManageRulesModal = (): Promise<boolean> => openModal(id);
 
 export async function loadRules(): Promise<void> {
-  const rules = await request<ListedRule[]>('GET', path);
+  const [rules] = await Promise.all([request<ListedRule[]>('GET', path), accountList.load()]);
   drawInPlace(part('matchingRulesList'), rules.length > 0 ? rulesTable(rules) : noRules());
 }
 
@@ -67,13 +69,15 @@ function ruleRow(rule: ListedRule): TemplateResult {
         aria-label="Delete ${name}" @click=${() => deleteMatchingRule(rule.id, name)}>${icon('delete')}</button></td></tr>`;
 }
 
-function describeConditions({ conditions }: ListedRule): string {
+function describeConditions({ conditions, bank_account_filter_id: bankId }: ListedRule): string {
   const { description_contains, memo_contains, description_matches, line_type } = conditions;
+  const bank = bankId && accountList.current().find((account) => account.id === bankId);
   return [
     description_contains && `“${description_contains}”`,
     memo_contains && `memo “${memo_contains}”`,
     description_matches,
     line_type && (line_type === 'deposit' ? 'money in' : 'money out'),
+    bank && accountLabel(bank),
   ]
     .filter(Boolean)
     .join(', ');

@@ -67,7 +67,7 @@ async function removeEntry(client: Transaction, caller: DocumentCaller, entryId:
   return [...(released?.reopenedYears ?? []), ...reopened];
 }
 
-/** From now on no run touches the line, or a rule would accept it again at once. */
+/** From now on no run touches an accepted line, or a rule would accept it again at once. */
 async function returnToReview(
   client: Transaction,
   companyId: number,
@@ -77,7 +77,7 @@ async function returnToReview(
   await client.query(
     `UPDATE pending_transactions SET status = 'pending', imported_transaction_id = NULL, owns_entry = FALSE,
        confirmed_at = NULL, confirmed_by = NULL, updated_at = now(),
-       is_assigned_by_hand = is_assigned_by_hand OR id = $2
+       is_assigned_by_hand = is_assigned_by_hand OR id = $2 AND status = 'imported'
      WHERE company_id = $1 AND id = ANY ($3) AND status IN ('imported', 'ignored')`,
     [companyId, lineId, [lineId, ...tied]],
   );
