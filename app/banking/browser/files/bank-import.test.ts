@@ -87,6 +87,7 @@ test('statements in PDF are checked against their balances, and wait for matchin
   await opened('statementBucketModal');
   await page.getByText('Toss in your statements!').waitFor();
   const pdf = await statementPdf([
+    ['Wells Fargo Business Checking'],
     ['Statement period 02/01/2027 through 02/28/2027'],
     ['Beginning Balance $1,000.00'],
     ['Ending Balance $1,443.50'],
@@ -99,6 +100,7 @@ test('statements in PDF are checked against their balances, and wait for matchin
     { name: 'letter.pdf', mimeType: 'application/pdf', buffer: Buffer.from('Dear bank') },
   ]);
   await page.getByText('Transactions collected!').waitFor();
+  await page.getByText('2 lines, Wells Fargo, 02/28/2027').waitFor();
   await page.getByText('Could not read the PDF').waitFor();
   await page.locator('#pdfBalanceStatus', { hasText: '-$0.50' }).waitFor();
   await screenshot('statement-bucket');

@@ -264,9 +264,9 @@ function fileTemplate(result: PdfResult): TemplateResult {
   if ('error' in result)
     return html`<li><span class="status status-overdue">${result.filename}</span> <span class="text-danger">${result.error}</span></li>`;
   const count = result.transactions.length;
-  const date = result.statementDate ? `, ${formatDateDisplay(result.statementDate)}` : '';
+  const facts = [result.bank, result.statementDate && formatDateDisplay(result.statementDate)].filter(Boolean);
   return html`<li><span class="status status-paid">${result.filename}</span>
-    <span class="text-muted">${formatNumber(count, 0)} ${count === 1 ? 'line' : 'lines'}${date} (${result.source})</span></li>`;
+    <span class="text-muted">${formatNumber(count, 0)} ${[count === 1 ? 'line' : 'lines', ...facts].join(', ')} (${result.source})</span></li>`;
 }
 
 function rowTemplate({ line, isTicked, isKnown }: PdfRow, index: number): TemplateResult {

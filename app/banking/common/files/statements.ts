@@ -19,6 +19,8 @@ export interface PdfStatement {
   source: string;
   /** It was read as that of a card, by which signs are told. */
   isCard: boolean;
+  /** Whose statement it is, where it is one of the large banks. */
+  bank: string | null;
   statementDate: string | null;
   openingBalance: number | null;
   endingBalance: number | null;

@@ -2,14 +2,14 @@
 import { readFile } from 'node:fs/promises';
 import convert from 'heic-convert';
 import type { ReceiptExtraction } from '../../common/receipts/receipts.ts';
-import { readPdfLines } from '../files/pdf/pdf-lines.ts';
+import { readPdfText } from '../files/pdf/pdf-lines.ts';
 import { extractReceiptDataRules } from './receipt-rules.ts';
 
 /** A receipt is a page or two; a book that was uploaded by mistake isn't searched to its end. */
 const mostCharacters = 100_000;
 
 export async function readReceiptPdf({ path, type }: { path: string; type: string }): Promise<ReceiptExtraction> {
-  const lines = await readPdfLines(path);
+  const { lines } = await readPdfText(path);
   const text = lines.map((line) => line.text).join('\n');
   return extractReceiptDataRules(text.slice(0, mostCharacters), type);
 }

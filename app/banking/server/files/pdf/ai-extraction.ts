@@ -7,7 +7,7 @@ import { centsToNumber, toCents } from '../../../../frame/common/money.ts';
 import type { PdfStatement, PdfStatementLine } from '../../../common/files/statements.ts';
 
 /** With balances as they are printed. */
-export type ExtractedStatement = Omit<PdfStatement, 'source' | 'isCard'>;
+export type ExtractedStatement = Omit<PdfStatement, 'source' | 'isCard' | 'bank'>;
 
 const answerTokens = 8000;
 /** An answer has room for some 150 transactions. */

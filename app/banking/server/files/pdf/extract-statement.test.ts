@@ -10,6 +10,7 @@ import { releaseAfterTests } from '../../../../../tools/testing/release.ts';
 import { startTestServer } from '../../../../../tools/testing/server.ts';
 import { type StatementText, storeStatementPdf } from '../../../../../tools/testing/statement-pdf.ts';
 import type { PdfStatement } from '../../../common/files/statements.ts';
+import { detectBank } from './bank-detection.ts';
 import { extractStatementFromPdf } from './extract-statement.ts';
 
 const server = await startTestServer();
@@ -209,6 +210,19 @@ test('statements of banks that nobody knows are read by their days, columns and 
     assert.deepEqual(told(statement), says, name);
     assert.equal(statement.source, 'text of the PDF');
   }
+});
+
+test('the bank is known by its name at the top, its routing number or its programs, whatever lines name', async () => {
+  const rows = Array.from({ length: 20 }, () => '01/05 WELLS FARGO MORTGAGE 300.00');
+  const cases: [string[], string, string | null][] = [
+    [['PNC Bank, N.A.', 'Routing number 021000021', ...rows], '', 'PNC Bank'],
+    [['Account 0012345678', 'Routing number 031000053', ...Array(20).fill(''), ...rows], 'JPMC', 'PNC Bank'],
+    [['Account 0012345678', ...Array(20).fill(''), ...rows], 'StmtAPISvc', 'United Bank'],
+    [['First Harbour Bank', ...Array(20).fill(''), ...rows], 'PDFKit', null],
+  ];
+  for (const [texts, software, bank] of cases) assert.equal(detectBank(texts, software), bank, texts[0]);
+  const path = await storeStatementPdf([['Ally Bank'], ['01/05/27', 60, 'Hotel', 300, '80.00']]);
+  assert.equal((await extractStatementFromPdf(path)).bank, 'Ally');
 });
 
 test('what cannot be read is refused in words', async () => {

@@ -29,6 +29,7 @@ export async function extractStatementFromPdf(path: string, isCard?: boolean): P
   return {
     source,
     isCard: read.isCard,
+    bank: read.bank,
     statementDate: extracted.statementDate ?? read.statementDate,
     openingBalance: inBooks(extracted.openingBalance, read.balances.opening),
     endingBalance: inBooks(extracted.endingBalance, read.balances.closing),

@@ -28,7 +28,13 @@ export interface Fragment {
 /** Far more than a year of a busy account has. */
 const mostCharacters = 5_000_000;
 
-export async function readPdfLines(path: string): Promise<PdfLine[]> {
+export interface PdfText {
+  lines: PdfLine[];
+  /** The programs that made the file. */
+  software: string;
+}
+
+export async function readPdfText(path: string): Promise<PdfText> {
   const task = getDocument({ data: new Uint8Array(await readFile(path)), verbosity: 0, useSystemFonts: false });
   try {
     const document = await task.promise;
@@ -45,7 +51,9 @@ export async function readPdfLines(path: string): Promise<PdfLine[]> {
     }
     if (lines.length === 0)
       throw new Error('It holds pictures instead of text. Download the statement from your bank as a PDF or CSV file.');
-    return lines;
+    const { info } = await document.getMetadata();
+    const { Producer: producer, Creator: creator } = info as { Producer?: string; Creator?: string };
+    return { lines, software: [producer, creator].filter(Boolean).join(', ') };
   } catch (error) {
     throw badRequest(`Could not read the PDF: ${reasonOf(error as Error)}`);
   } finally {

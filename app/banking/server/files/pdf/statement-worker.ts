@@ -1,7 +1,8 @@
 // Reads a statement in PDF, in a process of its own: a file from anywhere may be built to take all time and memory.
 import { todayLocal } from '../../../../frame/common/local-dates.ts';
 import { scanStatementBalances } from './balance-scan.ts';
-import { readPdfLines } from './pdf-lines.ts';
+import { detectBank } from './bank-detection.ts';
+import { readPdfText } from './pdf-lines.ts';
 import { findPeriod } from './statement-dates.ts';
 import { extractTransactionsFromPDF, type PdfStatementRow } from './statement-reader.ts';
 
@@ -9,14 +10,16 @@ export interface ReadStatement {
   text: string;
   statementDate: string | null;
   isCard: boolean;
+  bank: string | null;
   /** In cents, with the sign of the lines. */
   balances: { opening: number | null; closing: number | null };
   rows: PdfStatementRow[];
 }
 
 export async function readStatementPdf({ path, isCard }: { path: string; isCard?: boolean }): Promise<ReadStatement> {
-  const lines = await readPdfLines(path);
-  const text = lines.map((line) => line.text).join('\n');
+  const { lines, software } = await readPdfText(path);
+  const texts = lines.map((line) => line.text);
+  const [text, bank] = [texts.join('\n'), detectBank(texts, software)];
   const period = findPeriod(text, todayLocal());
   const ofCard = isCard ?? looksLikeCard(text);
   const inBooks = (printed: number | null) => (printed && ofCard ? -printed : printed);
@@ -25,7 +28,7 @@ export async function readStatementPdf({ path, isCard }: { path: string; isCard?
   const rows = extractTransactionsFromPDF(lines, period, { isCard: ofCard, opening, closing });
   const running = runningBalances(rows);
   const balances = { opening: opening ?? running.opening, closing: closing ?? running.closing };
-  return { text, statementDate: period.closing, isCard: ofCard, balances, rows };
+  return { text, statementDate: period.closing, isCard: ofCard, bank, balances, rows };
 }
 
 /** What the lines say of it, where each has the balance after it. */
