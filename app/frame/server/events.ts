@@ -82,12 +82,11 @@ export function emitProgress(userId: unknown, event: string, payload: unknown): 
 
 /**
  * Lets windows load anew in which books are open that were just replaced: they hold ids of records that are gone. Without
- * a company it was all data. Whoever did it hears from the answer to their own request.
+ * a company it was all data.
  */
-export function notifyDataReplaced(companyId: number | null, byUserId: number | null): void {
-  for (const [userId, windows] of connectedClients) {
-    if (userId !== byUserId) for (const socket of windows) socket.emit('data_replaced', { companyId });
-  }
+export function notifyDataReplaced(companyId: number | null): void {
+  for (const windows of connectedClients.values())
+    for (const socket of windows) socket.emit('data_replaced', { companyId });
 }
 
 /**

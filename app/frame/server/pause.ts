@@ -11,7 +11,7 @@ const openLock = 7_301_003;
 const channel = 'work_pauses';
 const asked = 'please';
 /** In the transaction that replaces the data of all companies, so that servers hear of it exactly when it holds. */
-export const announceReplacedData = (byUserId: number) => `NOTIFY ${channel}, '${byUserId}'`;
+export const announceReplacedData = `NOTIFY ${channel}, 'replaced'`;
 
 const patienceMs = 60_000;
 const askEveryMs = 200;
@@ -21,7 +21,7 @@ const reconnectAfterMs = 1000;
 
 let runningCount = 0;
 let askedAt = 0;
-let replacedBy: number | null = null;
+let isReplaced = false;
 /** The file in which the database keeps the companies, which is another one after each restore. */
 let companiesFile: string | null = null;
 /** While this server is closed. */
@@ -48,7 +48,7 @@ export async function duringOpening<T>(work: () => Promise<T>): Promise<T> {
  * Takes part in pauses until the answered function is called. `renew` brings the server up to date after all data was
  * replaced, before it opens again. Waits if there is a pause at the moment.
  */
-export async function joinPauses(renew: (byUserId: number | null) => Promise<void>): Promise<() => Promise<void>> {
+export async function joinPauses(renew: () => Promise<void>): Promise<() => Promise<void>> {
   let isLeaving = false;
   let client: pg.Client;
   const join = async () => {
@@ -58,7 +58,7 @@ export async function joinPauses(renew: (byUserId: number | null) => Promise<voi
       if (!isLeaving) setTimeout(rejoin, reconnectAfterMs).unref();
     });
     connection.on('notification', ({ payload }) => {
-      if (payload !== asked) replacedBy = Number(payload);
+      if (payload !== asked) isReplaced = true;
       else askedAt = performance.now();
       if (payload !== asked || pausing) return;
       pausing = makeRoom(connection, renew).finally(() => {
@@ -71,7 +71,7 @@ export async function joinPauses(renew: (byUserId: number | null) => Promise<voi
     // A restore may have ended while nobody could tell this server.
     const before = companiesFile;
     await noteCompaniesFile(connection);
-    if (before !== null && before !== companiesFile) await renew(null);
+    if (before !== null && before !== companiesFile) await renew();
   };
   const rejoin = () => {
     if (!isLeaving) join().catch(() => setTimeout(rejoin, reconnectAfterMs).unref());
@@ -88,16 +88,16 @@ async function noteCompaniesFile(client: pg.Client): Promise<void> {
   companiesFile = rows[0].file;
 }
 
-async function makeRoom(client: pg.Client, renew: (byUserId: number | null) => Promise<void>): Promise<void> {
+async function makeRoom(client: pg.Client, renew: () => Promise<void>): Promise<void> {
   while (runningCount > 0) {
     if (performance.now() - askedAt > givenUpAfterMs) return;
     await delay(20);
   }
-  replacedBy = null;
+  isReplaced = false;
   await client.query('SELECT pg_advisory_unlock_shared($1)', [openLock]);
   await client.query('SELECT pg_advisory_lock_shared($1)', [openLock]);
-  if (replacedBy === null) return;
-  await renew(replacedBy);
+  if (!isReplaced) return;
+  await renew();
   await noteCompaniesFile(client);
 }
 

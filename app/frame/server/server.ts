@@ -102,10 +102,10 @@ async function start(
 }
 
 /** The data may come from an older version, and from another installation with its own key. */
-async function renewAfterRestore(byUserId: number | null): Promise<void> {
+async function renewAfterRestore(): Promise<void> {
   await runMigrations(registeredSchema());
   await renewEncryptionKey(query);
-  notifyDataReplaced(null, byUserId);
+  notifyDataReplaced(null);
 }
 
 async function createApp(areas: readonly Area[], patienceMs: number, pages?: string): Promise<FastifyInstance> {

@@ -137,7 +137,7 @@ export async function importCompanyCore(
   const what = overwriteExisting ? 'Books replaced by' : 'Added to the books:';
   const summary = `${what} the file of ${source}, ${records_imported} records`;
   auditChange(client, companyId, actor, 'company', companyId, 'import', summary);
-  client.afterCommit(() => notifyDataReplaced(companyId, actor.id));
+  client.afterCommit(() => notifyDataReplaced(companyId));
   return { company_name: rows[0]!.name, records_imported, records_known, emptied_fields, paused };
 }
 

@@ -50,7 +50,7 @@ export async function planSettling(catalog: Catalog, origin: Origin, administrat
     `INSERT INTO system_settings SELECT * FROM ${before('system_settings')} WHERE key LIKE 'backup_dir_%'`,
     'DELETE FROM backup_origin',
     ...(await settleFieldKey(kept, origin.field_key)),
-    announceReplacedData(administratorId),
+    announceReplacedData,
   ];
   return {
     sql: statements.filter((statement) => statement !== null).join(';\n'),

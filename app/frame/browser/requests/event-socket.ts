@@ -8,13 +8,9 @@ import { readStored } from '../storage.ts';
 const failuresUntilBanner = 3;
 
 let socket: Socket | null = null;
-/** Started by this window, which hears of their end from the answer to its own request. */
-let ownReplacements = 0;
+/** By this window, which hears from the answer to its own request how that went. */
+let isReplacing = false;
 let isDataReplaced = false;
-
-/** The user's other windows. The server tells nobody of a replacement who has asked for it, in whichever window. */
-const otherWindows = new BroadcastChannel('data-replaced');
-otherWindows.onmessage = ({ data }) => followReplacement(data.companyId);
 
 /** The connection, or null before it is made and after the session has ended. */
 export function eventSocket(): Socket | null {
@@ -26,27 +22,28 @@ export function isConnected(): boolean {
 }
 
 /**
- * For work that replaces the books of a company, or without one those of all: the page stays until it has told how that
- * went.
+ * For work that replaces the books of a company, or without one those of all. Where they are open in this page, it stays
+ * until it has told how that went, and its caller loads it anew then.
  */
 export async function whileReplacingData<Answer>(
   companyId: number | null,
   work: () => Promise<Answer>,
 ): Promise<Answer> {
-  ownReplacements += 1;
+  isReplacing = true;
   isDataReplaced = false;
   try {
     const answer = await work();
-    otherWindows.postMessage({ companyId });
+    isReplacing = isOpen(companyId);
     return answer;
   } catch (error) {
+    isReplacing = false;
     // Only the answer was lost.
     if (isDataReplaced) location.reload();
     throw error;
-  } finally {
-    ownReplacements -= 1;
   }
 }
+
+const isOpen = (companyId: number | null | undefined) => !companyId || companyId === state.companyId;
 
 /** Connects as the signed-in user; `onTakenOver` hears when the server ends this session. */
 export async function connectEvents(onTakenOver: (message?: string) => unknown): Promise<void> {
@@ -76,8 +73,8 @@ export async function connectEvents(onTakenOver: (message?: string) => unknown):
 
 /** What the page holds are ids of records that are gone. */
 function followReplacement(companyId: number | null | undefined): void {
-  if (companyId && companyId !== state.companyId) return;
-  if (ownReplacements > 0) isDataReplaced = true;
+  if (!isOpen(companyId)) return;
+  if (isReplacing) isDataReplaced = true;
   else location.reload();
 }
 
