@@ -60,6 +60,8 @@ test('what areas say of tables is true of the database', async () => {
     for (const [column, sql] of Object.entries(facts.inCopies ?? {})) {
       await query(`SELECT ${sql} AS ${column} FROM ${name} LIMIT 0`);
     }
+    for (const condition of [facts.ownsWhile, facts.opens?.condition])
+      if (condition) await query(`SELECT FROM ${name} WHERE ${condition} LIMIT 0`);
     for (const word of facts.calledAs ?? []) {
       if (words.has(word)) wrong.push(`Two tables are called "${word}"`);
       words.add(word);
