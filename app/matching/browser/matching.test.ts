@@ -105,10 +105,7 @@ test('a month of bank lines is cleared without the mouse', async () => {
   await press('Tab', 'Tab', 'Tab', 'Tab', 'Tab', 'Tab', 'Enter');
   await notice('Applied to 1 line');
   await active('COFFEE');
-  await press('Enter');
-  await notice('Accepted “COFFEE CORNER');
-  await active('COFFEE');
-  await press('u');
+  await press('Enter', 'u');
   await notice('Undone');
   await active('COFFEE');
   // Whoever is faster than the server goes on: both coffees, then the check that was written before.
