@@ -8,9 +8,12 @@ import { askForRecords, describeLine, inBatches, type ModelLine, readModelLines 
 
 const longestDescription = 80;
 
-/** Of the selected lines, or of all that wait. Without a model, or where it fails, fixed rules clean them. */
+/**
+ * Of the selected lines, or of all that wait and weren't looked at yet. Without a model, or where it fails, fixed rules clean
+ * them. Answers how many read differently now.
+ */
 export async function cleanDescriptions(companyId: number, lineIds?: readonly number[]): Promise<number> {
-  const lines = await readModelLines(companyId, 'cleaned_description IS NULL', lineIds);
+  const lines = await readModelLines(companyId, lineIds ? 'TRUE' : 'cleaned_description IS NULL', lineIds);
   const counts = await inBatches(lines, async (batch) => storeCleaned(companyId, batch, await readCleaned(batch)));
   return counts.reduce((sum, count) => sum + count, 0);
 }
@@ -38,11 +41,12 @@ async function storeCleaned(
   lines: readonly ModelLine[],
   texts: ReadonlyMap<number, string>,
 ): Promise<number> {
-  const { rowCount } = await database.query(
+  const { rows } = await database.query<{ is_new: boolean }>(
     `UPDATE pending_transactions line SET cleaned_description = text, updated_at = now()
      FROM unnest($2::integer[], $3::text[], $4::text[]) AS cleaned (id, version, text)
-     WHERE line.id = cleaned.id AND line.company_id = $1 AND status = 'pending' AND line.xmin::text = version
-       AND text <> source_description`,
+       JOIN pending_transactions before USING (id)
+     WHERE line.id = cleaned.id AND line.company_id = $1 AND line.status = 'pending' AND line.xmin::text = version
+     RETURNING text <> COALESCE(before.cleaned_description, before.source_description) AS is_new`,
     [
       companyId,
       lines.map((line) => line.id),
@@ -50,5 +54,5 @@ async function storeCleaned(
       lines.map((line) => texts.get(line.id) ?? cleanBankDescription(line.description)),
     ],
   );
-  return rowCount;
+  return rows.filter((line) => line.is_new).length;
 }
