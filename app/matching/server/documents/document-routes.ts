@@ -69,7 +69,9 @@ export const documentRoutes: Route[] = [
 /** The open documents, the likeliest first. */
 async function suggestDocuments(call: CompanyCall, type: DocumentType, party: string | undefined) {
   const line = await readPendingLine(database, call.companyId, pathId(call, 'Transaction not found'));
-  const documents = await readOpenDocuments(database, call.companyId, type, party ? (readId(party) ?? 0) : null);
+  const documents = await readOpenDocuments(database, call.companyId, type, {
+    partyId: party ? (readId(party) ?? 0) : null,
+  });
   const rate = documentRating(type, documents);
   const rated = documents.map((document) => ({ ...document, confidence: rate(line, document) }));
   return rated

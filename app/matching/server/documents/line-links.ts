@@ -64,17 +64,19 @@ async function requireFitting(
 ): Promise<void> {
   if (type === 'invoice' ? cents <= 0 : cents >= 0)
     throw badRequest(type === 'invoice' ? 'Only deposits pay invoices' : 'Only withdrawals pay bills');
-  const open = new Map((await readOpenDocuments(client, companyId, type)).map((document) => [document.id, document]));
-  const documents = links.map(({ document_id, cents: part }) => {
+  const ids = links.map((link) => link.document_id);
+  const documents = await readOpenDocuments(client, companyId, type, { ids });
+  const open = new Map(documents.map((document) => [document.id, document]));
+  const partyIds = links.map(({ document_id, cents: part }) => {
     const document = open.get(document_id);
     if (!document) throw notFound(`This ${type} does not exist, is not in US dollars or owes nothing any more`);
     if (part > document.openCents)
       throw badRequest(`${document.number} owes ${formatMoney(document.openCents)} only, not ${formatMoney(part)}`);
-    return document;
+    return document.party_id;
   });
   const total = links.reduce((sum, link) => sum + link.cents, 0);
   const amount = Math.abs(cents);
-  const parties = new Set(documents.map((document) => document.party_id)).size;
+  const parties = new Set(partyIds).size;
   if (type === 'invoice' && parties > 1) throw badRequest('Cannot link across multiple customers');
   if (type === 'invoice' && total !== amount) throw badRequest('Deposit must be fully allocated');
   if (total > amount)

@@ -19,14 +19,24 @@ export interface OpenDocument {
   openCents: number;
 }
 
+/** All of them, or only a party's or these. */
+export interface OpenDocumentFilter {
+  partyId?: number | null;
+  ids?: readonly number[];
+}
+
 /** In US dollars only: a line is booked as it stands, which the payment of a document in another currency is not. */
 export async function readOpenDocuments(
   client: Runner,
   companyId: number,
   type: DocumentType,
-  partyId: number | null = null,
+  { partyId, ids }: OpenDocumentFilter = {},
 ): Promise<OpenDocument[]> {
-  const { rows } = await client.query(type === 'invoice' ? openInvoices : openBills, [companyId, partyId]);
+  const { rows } = await client.query(type === 'invoice' ? openInvoices : openBills, [
+    companyId,
+    partyId ?? null,
+    ids ?? null,
+  ]);
   return rows.map((row) => ({ ...row, openCents: toCents(row.balance_due)! }));
 }
 
@@ -34,7 +44,8 @@ const openInvoices = `
   SELECT invoices.id, invoice_number AS number, customer_id AS party_id, customer_name AS party_name,
     invoice_date AS document_date, due_date, total_amount, total_amount - amount_paid AS balance_due
   FROM invoices JOIN customers customer ON customer.id = customer_id
-  WHERE invoices.company_id = $1 AND ($2::integer IS NULL OR customer_id = $2) AND ${isOwedSql()}
+  WHERE invoices.company_id = $1 AND ($2::integer IS NULL OR customer_id = $2)
+    AND ($3::integer[] IS NULL OR invoices.id = ANY ($3)) AND ${isOwedSql()}
     AND total_amount > amount_paid AND COALESCE(invoices.currency, 'USD') = 'USD'
   ORDER BY COALESCE(due_date, invoice_date), invoices.id`;
 
@@ -42,7 +53,8 @@ const openBills = `
   SELECT bills.id, bill_number AS number, vendor_id AS party_id, vendor_name AS party_name,
     bill_date AS document_date, due_date, total_amount, total_amount - amount_paid AS balance_due
   FROM bills JOIN vendors vendor ON vendor.id = vendor_id
-  WHERE bills.company_id = $1 AND ($2::integer IS NULL OR vendor_id = $2) AND ${isPayableSql()}
+  WHERE bills.company_id = $1 AND ($2::integer IS NULL OR vendor_id = $2)
+    AND ($3::integer[] IS NULL OR bills.id = ANY ($3)) AND ${isPayableSql()}
     AND total_amount > amount_paid AND COALESCE(bills.currency, 'USD') = 'USD'
   ORDER BY COALESCE(due_date, bill_date), bills.id`;
 
