@@ -39,7 +39,7 @@ export const companyFileRoutes: Route[] = [
     },
   },
   {
-    // The file itself comes as the form's file; small ones also as the member `backupData` of a JSON body.
+    // The file itself comes as the form's file; those that fit into memory also as the member `backupData` of a JSON body.
     method: 'POST',
     path: '/api/companies/:companyId/backup/import-data',
     access: 'upload',
@@ -48,6 +48,7 @@ export const companyFileRoutes: Route[] = [
     roles: ['admin'],
     roleRefusal: 'Only admins can import company data',
     fileLimit: 4 * 1024 ** 3,
+    bodyLimit: 100 * 1024 ** 2,
     handle: async (call) => {
       requireAdmin(call, 'import');
       const { backupData, overwriteExisting } = fieldsOf(call.body);
