@@ -48,13 +48,13 @@ export function saveReportCsv(readTable: ReadTable, word = 'Report'): Promise<vo
 
 async function writeCsv(readTable: ReadTable, word: string): Promise<void> {
   const table = await showProgress('Writing the file…', Promise.resolve(readTable()));
-  const { title, labelTitle, columns, rows } = table;
+  const { title, paperTitle = title, labelTitle, columns, rows } = table;
   const parts = ['\uFEFF', writeCsvRows([[labelTitle, ...columns.map((column) => column.title)]])];
   for (let start = 0; start < rows.length; start += rowsOfPart) {
     const part = rows.slice(start, start + rowsOfPart);
     parts.push(writeCsvRows(part.map((row) => csvCells(row, columns))));
   }
-  const name = `${title.replace(/[^A-Za-z0-9]/g, '_')}_${todayLocal()}.csv`;
+  const name = `${paperTitle.replace(/[^A-Za-z0-9]/g, '_')}_${todayLocal()}.csv`;
   saveFile(new File(parts, name, { type: 'text/csv;charset=utf-8;' }));
   showNotice(`${word} exported to CSV`, 'success');
 }

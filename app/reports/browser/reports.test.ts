@@ -313,9 +313,12 @@ test('one account, one customer and the other reports open from the list', async
     await area.locator('.figures').innerText(),
     'Total Transactions\n2\nTotal Amount\n$1,274.50\nCurrent Balance\n$1,234.50',
   );
-  assert.match((await readPdf((await download('PDF')).bytes))[0]!, /Current Balance\n.*\$1,234.50\n/);
+  const file = await download('PDF');
+  assert.match(file.name, /^Customer Report - Harbour Hotel and Conference Centre \d/);
+  assert.match((await readPdf(file.bytes))[0]!, /Current Balance\n.*\$1,234.50\n/);
   const [party] = await Promise.all([page.waitForEvent('popup'), page.click('#printReport')]);
   await party.getByText('Current Balance').waitFor();
+  assert.equal(await party.title(), 'Customer Report - Harbour Hotel and Conference Centre');
   await party.screenshot({ path: 'dist/screenshots/report-customer-paper.png' });
   await party.close();
   await page.fill('#reportDateFrom', '2001-01-01');

@@ -80,6 +80,7 @@ export function partyTransactionsTable(
     title: customer ? 'Customer Transactions' : 'Vendor Transactions',
     ...{ company, period: describePeriod(dateFrom, dateTo), basis: null },
     filters: [name, ...(company_name && company_name !== name ? [company_name] : []), ...filters],
+    paperTitle: `${customer ? 'Customer' : 'Vendor'} Report - ${name}`,
     figures: [
       { title: 'Total Transactions', text: String(summary.transactionCount) },
       { title: 'Total Amount', text: formatMoney(toCents(summary.totalAmount)!) },

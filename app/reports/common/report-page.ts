@@ -34,7 +34,7 @@ export function printableReport(table: ReportTable, today: string): string {
   const isWide = columns.length > columnsOfPortrait;
   const page = isWide ? '@page { size: landscape; }' : '';
   return markup`<!doctype html>
-<html lang="en"><head><meta charset="utf-8"><title>${title} – ${company}</title><style>${new Markup(styles + page)}</style></head>
+<html lang="en"><head><meta charset="utf-8"><title>${table.paperTitle ?? `${title} – ${company}`}</title><style>${new Markup(styles + page)}</style></head>
 <body class="${isWide && 'wide'}"><header><p class="muted">${company}</p><h1>${title}</h1><p class="muted">${describeTable(table)}</p></header>
 ${figures.length > 0 && markup`<dl class="figures">${figures.map((each) => markup`<div><dt class="muted">${each.title}</dt><dd>${each.text}</dd></div>`)}</dl>`}
 ${isEmptyTable(table) && emptyText && markup`<p>${emptyText}</p>`}

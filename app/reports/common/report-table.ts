@@ -15,6 +15,8 @@ export interface ReportTable {
   labelTitle: string;
   columns: ReportColumn[];
   rows: ReportRow[];
+  /** What papers and files are called, where many have this title. */
+  paperTitle?: string;
   /** What the report comes to, above its rows. */
   figures?: { title: string; text: string }[];
   /** What stands there when nothing was found. */

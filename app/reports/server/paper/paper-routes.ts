@@ -31,7 +31,7 @@ async function answerReportPdf(call: CompanyCall) {
     : { table: readTable(call.body, company) };
   const today = todayLocal();
   const pdf = await drawReportPaper({ ...content, today, size: paperSizeOf({ company_country: country }) });
-  const name = `${content.table.title} ${today}.pdf`;
+  const name = `${content.table.paperTitle || content.table.title} ${today}.pdf`;
   return answerFile(call, { name, type: 'application/pdf', content: pdf });
 }
 
@@ -81,7 +81,7 @@ const mostFigures = 3;
 
 /** What the page sends is drawn as text, whatever it says. */
 function readTable(body: unknown, company: string): ReportTable {
-  const { title, period, basis, filters, labelTitle, columns, rows, figures, emptyText } = fieldsOf(body);
+  const { title, period, basis, filters, labelTitle, columns, rows, ...more } = fieldsOf(body);
   if (!Array.isArray(columns) || !Array.isArray(rows) || columns.length > mostColumns)
     throw badRequest('This is no table of a report');
   return {
@@ -93,8 +93,9 @@ function readTable(body: unknown, company: string): ReportTable {
     labelTitle: textOf(labelTitle),
     columns: columns.map(readColumn),
     rows: rows.map((row) => readRow(row, columns.length)),
-    figures: Array.isArray(figures) ? figures.slice(0, mostFigures).map(readFigure) : [],
-    emptyText: textOf(emptyText),
+    paperTitle: textOf(more.paperTitle),
+    figures: Array.isArray(more.figures) ? more.figures.slice(0, mostFigures).map(readFigure) : [],
+    emptyText: textOf(more.emptyText),
   };
 }
 
