@@ -61,11 +61,7 @@ test('tables: the columns of any bank, by their headings or by what stands in th
       true,
       ['2027-01-13 -1234.5 Rent 1042', '2027-01-14 20 Refund'],
     ],
-    [
-      '01/04/2027|-4.50|*||COFFEE 17\n01/05/2027|500.00|*||PAY',
-      false,
-      ['2027-01-04 -4.5 COFFEE 17', '2027-01-05 500 PAY'],
-    ],
+    ['01/04/2027|-4|*||COFFEE 17\n01/05/2027|500.00|*||PAY', false, ['2027-01-04 -4 COFFEE 17', '2027-01-05 500 PAY']],
     [
       'Details|Posting Date|Description|Amount\nDEBIT|04 Jan 2027|COFFEE|4.50\nCREDIT|Jan 5, 2027|PAY|500.00 CR',
       true,

@@ -37,7 +37,8 @@ export function parseTable(table: readonly (readonly string[])[], hasHeader: boo
   const top = hasHeader ? rows.slice(0, mostRowsAbove).findIndex((row) => isWhole(findColumns(row))) : -1;
   const below = rows.slice(top + 1).filter((row) => row.some(Boolean));
   // Headings in another language, too, stand above the first row with a day and an amount.
-  const first = top < 0 ? below.findIndex((row) => row.some(looksLikeDay) && row.some(hasDecimals)) : 0;
+  const isAmount = (cell: string) => looksLikeAmount(cell) && !looksLikeDay(cell);
+  const first = top < 0 ? below.findIndex((row) => row.some(looksLikeDay) && row.some(isAmount)) : 0;
   const lines = below.slice(Math.max(first, 0));
   const columns = top < 0 ? guessColumns(lines) : findColumns(rows[top]!);
   if (!isWhole(columns))
