@@ -9,7 +9,7 @@ export interface PrintedBalances {
 
 const amount =
   '(\\(?-?\\s?\\$?\\s?-?(?:\\d{1,3}(?:,\\d{3})+|\\d+)\\.\\d{2}\\)?(?:-(?!\\d)|\\s?(?:CR|DR|OD)(?![\\w-]))?)(?!\\d)';
-const tail = `(?:\\s*(?:as\\s+of|on))?(?:\\s*(?:${anyDate}|\\d[\\d/]*)(?=\\s))?\\s*:?\\s*${amount}`;
+const tail = `(?:\\s*(?:as\\s+of|on))?(?:\\s*(?:${anyDate}|\\d[\\d/]*)(?=\\s))?\\s*[:=]?\\s*${amount}`;
 const opening = new RegExp(
   `\\b(?:(?:beginning|opening|starting|previous)\\s*balance|balance\\s+(?:brought\\s+)?forward)${tail}`,
   'i',

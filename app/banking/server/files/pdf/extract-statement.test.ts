@@ -176,6 +176,50 @@ const statements: Record<string, { pdf: StatementText[]; says: string[] }> = {
     ],
     says: ['2027-01-05 500.00 ONLINE TRANSFER', '2027-01-07 -80.00 HOTEL', '2027-01-28: -500 → -80'],
   },
+  'deductions, a previous balance with its own day, and a table of which nobody knows what it is': {
+    pdf: [
+      ['Your previous balance as of 12/18/2026', 300, '$1,000.00'],
+      ['Your new balance as of 01/18/2027', 300, '= $1,380.00'],
+      ['Deposits and Other Additions'],
+      ['Date', 60, 'Amount', 130, 'Description'],
+      ['01/15', 60, '500.00', 130, 'Payroll'],
+      ['Online and Electronic Banking Deductions', 200, '2 items totaling $105.00'],
+      ['Date', 60, 'Amount', 130, 'Description'],
+      ['12/28', 60, '45.00', 130, 'HARBOUR ENERGY'],
+      ['01/04', 60, '60.00', 130, 'RENT'],
+      ['Harbour Rewards Purchases'],
+      ['Date', 60, 'Amount', 130, 'Description'],
+      ['01/16', 60, '15.00', 130, 'TEA'],
+    ],
+    says: [
+      '2027-01-15 500.00 Payroll',
+      '2026-12-28 -45.00 HARBOUR ENERGY',
+      '2027-01-04 -60.00 RENT',
+      '2027-01-16 -15.00 TEA',
+      '2027-01-18: 1000 → 1380',
+    ],
+  },
+  'a bare 0 in empty columns': {
+    pdf: [
+      ['January 9, 2027', 300, 'Page 1 of 4'],
+      ['Date', 60, 'Description', 300, 'Debits', 380, 'Credits', 460, 'Balance'],
+      ['12/28', 60, 'SHELL', 300, '$45.10', 380, '0', 460, '$954.90'],
+      ['01/05', 60, 'PAYROLL', 300, '0', 380, '$500.00', 460, '$1,454.90'],
+    ],
+    says: ['2026-12-28 -45.10 SHELL', '2027-01-05 500.00 PAYROLL', '2027-01-09: 1000 → 1454.9'],
+  },
+  'a card with days that lead to a remark, and purchases below a heading that nobody knows': {
+    pdf: [
+      ['Statement Period: Dec 19 2026-Jan 18 2027'],
+      ['Minimum Payment Due', 300, '$25.00'],
+      ['Credit Limit', 300, '$5,000.00'],
+      ['Payments, Credits and Adjustments'],
+      ['01/09*', 60, 'AUTOPAY', 300, '-$500.00'],
+      ['ADA LOVELACE #1234: Transactions'],
+      ['12/28', 60, 'HOTEL', 300, '$23.50'],
+    ],
+    says: ['2027-01-09 500.00 AUTOPAY', '2026-12-28 -23.50 HOTEL', '2027-01-18: null → null'],
+  },
   'a card, with columns below each other and a reference beside the amount': {
     pdf: [
       ['Statement closing date 01/28/2027'],

@@ -30,8 +30,8 @@ export function takeAmounts({ cells }: Pick<PdfLine, 'cells'>): { amounts: Print
       amounts.unshift({ text: written, ...parsePdfAmount(written), ...placeOf(cell, written) });
       cell.text = cell.text.slice(0, -written.length).trimEnd();
       cell.right = amounts[0]!.left;
-    } else if (/^[$£€+]?$/.test(cell.text)) {
-      // A currency sign may be a column of its own.
+    } else if (/^[$£€+0]?$/.test(cell.text)) {
+      // A currency sign may be a column of its own, and a bare 0 stands for nothing.
       cell.text = '';
     } else break;
     if (!cell.text) left.pop();

@@ -71,11 +71,17 @@ function dateOf(year: number, { month, day }: DateParts): string | null {
   return isCalendarDate(date) ? date : null;
 }
 
-const range = new RegExp(`(${anyDate})\\s*(?:through|thru|to|until|-|–|—)\\s*(${anyDate})`, 'gi');
+/** In front of a line's text, what looks like a year may be the number of a check. */
+const periodDate = `${month}\\.? ?\\d{1,2},? 20\\d{2}(?!\\d)|${anyDate}`;
+const range = new RegExp(`(${periodDate})\\s*(?:through|thru|to|until|-|–|—)\\s*(${periodDate})`, 'gi');
 const closingDate = new RegExp(
-  `(?:statement|closing|ending|period|through|as of)(?: (?:date|ending|ends|end|balance|closing|on))*\\s*:?\\s*(${anyDate})`,
+  `(?:statement|closing|ending|period|through|as of)(?: (?:date|ending|ends|end|balance|closing|on))*\\s*:?\\s*(${periodDate})`,
   'gi',
 );
+const opening = /\b(?:previous|beginning|opening|starting) balance .*/gi;
+/** At the top, with nothing but the page's number beside it. */
+const dateAlone = new RegExp(`^(${periodDate})(?:\\W+page .*)?$`, 'i');
+const headingLines = 15;
 
 /** What the statement says of its period, from its own words and the days of its lines. */
 export function findPeriod(text: string, today: string): StatementPeriod {
@@ -85,7 +91,8 @@ export function findPeriod(text: string, today: string): StatementPeriod {
   const year = years.find((each) => each >= 2020 && each <= thisYear + 1) ?? thisYear;
   const written = [
     ...Array.from(text.matchAll(range), (match) => match[2]!),
-    ...Array.from(text.matchAll(closingDate), (match) => match[1]!),
+    ...Array.from(text.replace(opening, '').matchAll(closingDate), (match) => match[1]!),
+    ...text.split('\n', headingLines).flatMap((line) => dateAlone.exec(line)?.[1] ?? []),
   ];
   const closing = written.find((date) => partsOf(date, isDayFirst)?.year);
   const period = { closing: null, year, isDayFirst };

@@ -15,6 +15,7 @@ import {
   type Column,
   isMemoLine,
   isSectionHeader,
+  mayBeSection,
   namesBalance,
   readColumnHeadings,
   type Side,
@@ -40,7 +41,8 @@ export function extractTransactionsFromPDF(
 const mostLinesBelow = 6;
 const mostMemoLines = 4;
 
-const leadingDates = new RegExp(`^(${anyDate})(?: (${anyDate})(?= |$))?(?: |$)`, 'i');
+/** A star behind the day leads to a remark. */
+const leadingDates = new RegExp(`^(${anyDate})\\*?(?: (${anyDate})(?= |$))?(?: |$)`, 'i');
 const dates = new RegExp(anyDate, 'gi');
 const checkNumber = '#?(?<number>\\d{2,10}) ?[*^]?';
 const check = new RegExp(
@@ -58,6 +60,8 @@ class StatementReader {
   readonly marks = new Set<SignMark>();
   private columns: Column[] = [];
   private section: Side | null = null;
+  /** The card's statement has a minus where money comes in. */
+  private marksCredits = false;
   /** The latest day that was printed, and where. */
   private day: { date: string; left: number } | null = null;
   /** Where the transaction above begins, and how many lines have said more about it; null below anything else. */
@@ -74,7 +78,7 @@ class StatementReader {
       const line = this.lines[index]!;
       const last = this.readTransaction(index);
       if (last !== null) index = last;
-      else if (!this.readHeading(line) && !this.readChecks(line)) this.readMemo(line);
+      else if (!this.readHeading(line, this.lines[index - 1]?.text) && !this.readChecks(line)) this.readMemo(line);
     }
     return this.rows;
   }
@@ -177,7 +181,10 @@ class StatementReader {
     const side = column === 'debits' || column === 'credits' ? column : this.section;
     if (!side && (mark || cents < 0)) this.marks.add(mark ?? '-');
     if (mark) return { cents: mark === 'CR' ? size : 0 - size, isSignGuessed: false };
-    if (side === 'credits') return { cents: size, isSignGuessed: false };
+    if (this.isCard && this.section === 'credits' && cents < 0) this.marksCredits = true;
+    // Behind a heading that nobody knows, purchases follow: they lack the minus of what was paid or given back.
+    const isPurchase = this.isCard && this.marksCredits && side === 'credits' && column !== 'credits' && cents > 0;
+    if (side === 'credits' && !isPurchase) return { cents: size, isSignGuessed: false };
     // What is bought with a card is printed as it stands, and what is given back for it with a minus.
     if (this.isCard && (side || cents < 0)) return { cents: 0 - cents, isSignGuessed: false };
     return { cents: side === 'debits' ? 0 - size : cents, isSignGuessed: !side && cents > 0 };
@@ -187,10 +194,12 @@ class StatementReader {
     return readColumnHeadings(line, this.isCard) !== null || isSectionHeader(line.text, this.isCard) !== null;
   }
 
-  private readHeading(line: PdfLine): boolean {
+  private readHeading(line: PdfLine, lineAbove = ''): boolean {
     const columns = readColumnHeadings(line, this.isCard);
     const section = columns ? null : isSectionHeader(line.text, this.isCard);
     if (columns) this.columns = columns;
+    // A new table has begun, of which nobody knows whether its money came or went.
+    if (columns && mayBeSection(lineAbove, this.isCard)) this.section = null;
     if (section) this.section = section === 'both' ? null : section;
     if (!columns && !section) return false;
     this.above = null;

@@ -7,20 +7,22 @@ import { anyAmount } from './printed-amounts.ts';
 export type Side = 'debits' | 'credits';
 
 const fillWords =
-  'a|account|activity|adjustments?|advances?|and|atm|bill|branch|card|cash|charged|continued|customer|details?|direct|electronic|for|history|in|interest|list|of|online|other|out|period|posted|service|summary|the|this|transactions?|transfers?|your';
+  'a|account|ach|activity|adjustments?|advances?|and|atm|banking|bill|branch|card|cash|charged|checking|continued|customer|debit|details?|direct|electronic|for|history|in|interest|internet|list|miscellaneous|mobile|new|of|online|other|out|period|pos|posted|service|standard|summary|the|this|transactions?|transfers?|wire|your';
 const creditWords = 'additions?|credits|deposits|refunds|credited';
-const debitWords = 'checks?|cheques?|charges|debits|fees|purchases|subtractions|withdrawals';
+const debitWords = 'checks?|cheques?|charges|debits|deductions|fees|purchases|subtractions|withdrawals';
 
 /**
  * The side that a heading names, 'both' for a list of all transactions, or null for whatever is no heading. Only words that
  * headings are made of may stand in it, since the line below a transaction often reads much the same.
  */
-export function isSectionHeader(text: string, isCard: boolean): Side | 'both' | null {
+export function isSectionHeader(line: string, isCard: boolean): Side | 'both' | null {
+  const text = line.replace(/ \(?\d+ (?:items?|transactions?)\b.*$/i, '');
   if (text.length > 70 || /\d/.test(text)) return null;
   const way = /^(?:money|paid|payments) (in|out)\b/i.exec(text)?.[1]?.toLowerCase();
   if (way && text.length < 30) return way === 'in' ? 'credits' : 'debits';
   const words = text.toLowerCase().match(/[a-z]+/g) ?? [];
   if (words.length === 1 && /^(?:debit|withdrawal)$/.test(words[0]!)) return 'debits';
+  if (isCard && words.length === 1 && words[0] === 'purchase') return 'debits';
   if (words.length === 1 && /^(?:credit|deposit)$/.test(words[0]!)) return 'credits';
   const [credits, debits] = isCard
     ? [`${creditWords}|payments?`, debitWords]
@@ -31,6 +33,13 @@ export function isSectionHeader(text: string, isCard: boolean): Side | 'both' | 
   if (hasCredits !== hasDebits) return hasCredits ? 'credits' : 'debits';
   return hasCredits || words.some(isAmong('transactions?|activity')) ? 'both' : null;
 }
+
+const moneyWords =
+  /\b(?:debit|credit|deposit|withdrawal|payment|purchase|deduction|check|fee|charge|transfer|transaction)s?\b/i;
+
+/** A heading by its looks, whose words name no side. */
+export const mayBeSection = (text: string, isCard: boolean): boolean =>
+  text.length < 70 && !/\d/.test(text) && moneyWords.test(text) && isSectionHeader(text, isCard) === null;
 
 export interface Column extends Omit<Cell, 'text'> {
   kind: Side | 'amount' | 'balance';
@@ -77,6 +86,8 @@ const around = [
   '^account ?(?:number|#|no\\.?)(?=[ :]|$)',
   'statement ?(?:date|period)',
   '^(?:sub)?total\\b|total for|year-to-date',
+  // Of one of several cards: 'ADA LOVELACE #1234: Transactions'.
+  '#\\d{4}: ?(?:total|transactions|payments|fees)',
   'in ?case ?of ?errors|electronic ?fund|important ?information|account ?messages|this form',
   'overdraft|return item|fee type|checks outstanding|interest summary',
 ];
