@@ -242,7 +242,11 @@ export function toggleBankAccountFilter(key: string): void {
 }
 
 function drawAccountFilter(): void {
-  const names = new Map(matchingState.transactions.map((line) => [bankAccountKey(line), bankName(line)]));
+  const names = new Map<string, string>();
+  for (const line of matchingState.transactions) {
+    const key = bankAccountKey(line);
+    if (!names.has(key)) names.set(key, bankName(line));
+  }
   const select = field('matchingAccountFilter');
   const [shown = 'all'] = matchingState.accountFilter;
   const options = [['all', 'All bank accounts'], ...[...names].sort(([, one], [, other]) => one.localeCompare(other))];
