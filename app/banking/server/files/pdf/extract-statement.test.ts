@@ -131,7 +131,7 @@ const statements: Record<string, { pdf: StatementText[]; says: string[] }> = {
       [60, 'RENT', 260, '300.00'],
       [60, 'COFFEE', 260, '4.50', 430, '204.50 OD'],
       [60, 'CORNER 17'],
-      ['8 Jan', 60, 'HARBOUR HOTEL', 340, '50.00', 430, '154.50 OD'],
+      ['8 Jan 27', 60, 'HARBOUR HOTEL', 340, '50.00', 430, '154.50 OD'],
     ],
     says: [
       '2027-01-01 -300.00 RENT',
@@ -199,6 +199,16 @@ const statements: Record<string, { pdf: StatementText[]; says: string[] }> = {
       '2027-01-18: 1000 → 1380',
     ],
   },
+  'days behind the words and the amounts': {
+    pdf: [
+      ['DEC 18/26 - JAN 18/27'],
+      ['Description', 200, 'Withdrawals', 300, 'Deposits', 380, 'Date', 440, 'Balance'],
+      ['STARTING BALANCE', 380, 'DEC18', 440, '1,000.00'],
+      ['COFFEE #17', 200, '4.50', 380, 'DEC28', 440, '995.50'],
+      ['PAYROLL', 300, '500.00', 380, 'JAN15', 440, '1,495.50'],
+    ],
+    says: ['2026-12-28 -4.50 COFFEE #17', '2027-01-15 500.00 PAYROLL', '2027-01-18: 1000 → 1495.5'],
+  },
   'a bare 0 in empty columns': {
     pdf: [
       ['January 9, 2027', 300, 'Page 1 of 4'],
@@ -217,8 +227,9 @@ const statements: Record<string, { pdf: StatementText[]; says: string[] }> = {
       ['01/09*', 60, 'AUTOPAY', 300, '-$500.00'],
       ['ADA LOVELACE #1234: Transactions'],
       ['12/28', 60, 'HOTEL', 300, '$23.50'],
+      ['1234', 30, '01/02', 60, 'TAXI', 300, '$9.50'],
     ],
-    says: ['2027-01-09 500.00 AUTOPAY', '2026-12-28 -23.50 HOTEL', '2027-01-18: null → null'],
+    says: ['2027-01-09 500.00 AUTOPAY', '2026-12-28 -23.50 HOTEL', '2027-01-02 -9.50 TAXI', '2027-01-18: null → null'],
   },
   'a card, with columns below each other and a reference beside the amount': {
     pdf: [

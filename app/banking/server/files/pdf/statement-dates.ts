@@ -53,8 +53,10 @@ function partsOf(text: string, isDayFirst: boolean): DateParts | null {
     const [month, day] = isDayFirst ? [second, first] : [first, second];
     return { year: fullYear(numeric[3]), month, day };
   }
-  const named = /^(?:(\d{1,2})[ -]?)?([A-Za-z]{3})[a-z]*\.?(?: ?(\d{1,2}))?(?:(?:, ?|[ -])(\d{4}))?$/i.exec(text);
-  const [, before, name = '', after, namedYear] = named ?? [];
+  const named = /^(?:(\d{1,2})[ -]?)?([A-Za-z]{3})[a-z]*\.?(?: ?(\d{1,2}))?(?:(?:, ?|[ -])(\d{4})|\/(\d{2}))?$/i.exec(
+    text,
+  );
+  const [, before, name = '', after, longYear, namedYear = longYear] = named ?? [];
   const monthNumber = months.indexOf(name.toLowerCase()) + 1;
   const day = Number(before ?? after);
   return monthNumber && day ? { year: fullYear(namedYear), month: monthNumber, day } : null;
@@ -72,7 +74,7 @@ function dateOf(year: number, { month, day }: DateParts): string | null {
 }
 
 /** In front of a line's text, what looks like a year may be the number of a check. */
-const periodDate = `${month}\\.? ?\\d{1,2},? 20\\d{2}(?!\\d)|${anyDate}`;
+const periodDate = `${month}\\.? ?\\d{1,2}(?:,? 20|\\/)\\d{2}(?!\\d)|${anyDate}`;
 const range = new RegExp(`(${periodDate})\\s*(?:through|thru|to|until|-|–|—)\\s*(${periodDate})`, 'gi');
 const closingDate = new RegExp(
   `(?:statement|closing|ending|period|through|as of)(?: (?:date|ending|ends|end|balance|closing|on))*\\s*:?\\s*(${periodDate})`,

@@ -1,7 +1,7 @@
 // Reads the transactions out of a statement's lines without knowing the bank: by the days with which they begin, the
 // columns and sections in which amounts stand, and the running balance.
 import { type SignedRow, type SignMark, settleSigns } from '../statement-signs.ts';
-import type { PdfLine } from './pdf-lines.ts';
+import type { Cell, PdfLine } from './pdf-lines.ts';
 import {
   anyAmount,
   type PrintedAmount,
@@ -53,12 +53,14 @@ const check = new RegExp(
 const reference = /^((?=\S*\d{6})[A-Z0-9-]{10,}) | ((?=\S*\d{6})[A-Z0-9-]{10,}|\d{6,})$/i;
 
 class StatementReader {
-  private readonly lines: readonly PdfLine[];
+  private readonly lines: PdfLine[];
   private readonly period: StatementPeriod;
   private readonly isCard: boolean;
   private readonly rows: PdfStatementRow[] = [];
   readonly marks = new Set<SignMark>();
   private columns: Column[] = [];
+  /** Where days stand behind the words and the amounts. */
+  private dayColumn: Cell | null = null;
   private section: Side | null = null;
   /** The card's statement has a minus where money comes in. */
   private marksCredits = false;
@@ -68,7 +70,7 @@ class StatementReader {
   private above: { left: number; memoLines: number } | null = null;
 
   constructor(lines: readonly PdfLine[], period: StatementPeriod, isCard: boolean) {
-    this.lines = lines;
+    this.lines = [...lines];
     this.period = period;
     this.isCard = isCard;
   }
@@ -76,6 +78,8 @@ class StatementReader {
   read(): PdfStatementRow[] {
     for (let index = 0; index < this.lines.length; index++) {
       const line = this.lines[index]!;
+      if (this.dayColumn) this.lines[index] = withDayInFront(line, this.dayColumn);
+      if (this.isCard) this.lines[index] = withoutCardNumber(line);
       const last = this.readTransaction(index);
       if (last !== null) index = last;
       else if (!this.readHeading(line, this.lines[index - 1]?.text) && !this.readChecks(line)) this.readMemo(line);
@@ -96,13 +100,15 @@ class StatementReader {
     }
     // Days and amounts alone are balances, or a list of checks.
     if (!/\p{L}/u.test(text.replace(dates, ''))) return null;
+    const posted = days.map((day) => parsePdfDate(day, this.period)!).sort();
+    // Of a card's two days the later one is that of the posting.
+    const date = posted.at(-1)!;
+    // A year of two digits, as in '28 Dec 26'.
+    if (/[a-z]$/i.test(days[0]!) && text.startsWith(`${date.slice(2, 4)} `)) text = text.slice(3);
     const number = /^check/i.test(text) ? undefined : reference.exec(text)?.slice(1).find(Boolean);
     if (number) text = text.replace(number, '').trim();
     const { unused, ...read } = this.readAmounts(amounts);
     const description = [text, ...unused].join(' ');
-    const posted = days.map((day) => parsePdfDate(day, this.period)!).sort();
-    // Of a card's two days the later one is that of the posting.
-    const date = posted.at(-1)!;
     const memo = [posted[0] === date ? null : posted[0], number].filter(Boolean).join(' | ');
     this.rows.push({ date, description, memo, ...read });
     const { left } = this.lines[start]!.cells[0]!;
@@ -198,6 +204,7 @@ class StatementReader {
     const columns = readColumnHeadings(line, this.isCard);
     const section = columns ? null : isSectionHeader(line.text, this.isCard);
     if (columns) this.columns = columns;
+    if (columns) this.dayColumn = findLateDays(line);
     // A new table has begun, of which nobody knows whether its money came or went.
     if (columns && mayBeSection(lineAbove, this.isCard)) this.section = null;
     if (section) this.section = section === 'both' ? null : section;
@@ -239,6 +246,30 @@ class StatementReader {
     const row = this.rows.at(-1)!;
     row.memo = row.memo ? `${row.memo} ${text}` : text;
   }
+}
+
+const leadingCardNumber = new RegExp(`^\\d{4} (?=(?:${anyDate}) )`, 'i');
+
+/** Some statements begin each line with the card's last digits. */
+function withoutCardNumber(line: PdfLine): PdfLine {
+  if (!leadingCardNumber.test(line.text)) return line;
+  const [first, ...others] = line.cells;
+  const rest = { ...first!, text: first!.text.slice(5) };
+  return { cells: rest.text ? [rest, ...others] : others, text: line.text.slice(5) };
+}
+
+function findLateDays({ cells }: PdfLine): Cell | null {
+  const place = cells.findIndex(({ text }) => /^date$/i.test(text));
+  return cells.slice(0, Math.max(place, 0)).some(({ text }) => /^description$/i.test(text)) ? cells[place]! : null;
+}
+
+const wholeDate = new RegExp(`^(?:${anyDate})$`, 'i');
+
+function withDayInFront(line: PdfLine, { left, right }: Cell): PdfLine {
+  const day = line.cells.find((cell) => cell.left < right + 20 && cell.right > left - 20 && wholeDate.test(cell.text));
+  if (!day) return line;
+  const cells = [day, ...line.cells.filter((cell) => cell !== day)];
+  return { cells, text: cells.map((cell) => cell.text).join(' ') };
 }
 
 /** Figures may stand a little beside the heading of their column. */

@@ -7,7 +7,7 @@ import { anyAmount } from './printed-amounts.ts';
 export type Side = 'debits' | 'credits';
 
 const fillWords =
-  'a|account|ach|activity|adjustments?|advances?|and|atm|banking|bill|branch|card|cash|charged|checking|continued|customer|debit|details?|direct|electronic|for|history|in|interest|internet|list|miscellaneous|mobile|new|of|online|other|out|period|pos|posted|service|standard|summary|the|this|transactions?|transfers?|wire|your';
+  'a|account|ach|activity|adjustments?|advances?|and|atm|balance|banking|bill|branch|card|cash|charged|checking|continued|customer|debit|details?|direct|electronic|for|history|in|interest|internet|list|miscellaneous|mobile|new|of|online|other|out|period|pos|posted|service|standard|summary|the|this|transactions?|transfers?|wire|your';
 const creditWords = 'additions?|credits|deposits|refunds|credited';
 const debitWords = 'checks?|cheques?|charges|debits|deductions|fees|purchases|subtractions|withdrawals';
 
@@ -16,7 +16,7 @@ const debitWords = 'checks?|cheques?|charges|debits|deductions|fees|purchases|su
  * headings are made of may stand in it, since the line below a transaction often reads much the same.
  */
 export function isSectionHeader(line: string, isCard: boolean): Side | 'both' | null {
-  const text = line.replace(/ \(?\d+ (?:items?|transactions?)\b.*$/i, '');
+  const text = line.replace(/ (?:\(?\d+ (?:items?|transactions?)\b|account ?[:#]).*$/i, '');
   if (text.length > 70 || /\d/.test(text)) return null;
   const way = /^(?:money|paid|payments) (in|out)\b/i.exec(text)?.[1]?.toLowerCase();
   if (way && text.length < 30) return way === 'in' ? 'credits' : 'debits';
@@ -57,7 +57,7 @@ const columnWords: [Column['kind'], RegExp][] = [
 
 /** The columns below this line, or null when it is no heading of a table. */
 export function readColumnHeadings({ text, cells }: PdfLine, isCard: boolean): Column[] | null {
-  if (!/\b(?:date|posted|day)\b/i.test(text) || /\d/.test(text) || text.length > 150) return null;
+  if (!/\b(?:date|posted|day|trans post)\b/i.test(text) || /\d/.test(text) || text.length > 150) return null;
   const columns = cells.flatMap(({ text, left, right }) =>
     [...columnWords, [isCard ? 'credits' : 'debits', /\bpayments\b/gi] as const].flatMap(([kind, words]) =>
       Array.from(text.matchAll(words), ({ 0: word, index }) => {
