@@ -3,6 +3,7 @@
 import assert from 'node:assert/strict';
 import { readFile } from 'node:fs/promises';
 import { test } from 'node:test';
+import type { Page } from 'playwright-core';
 import { openBrowser } from '../../../tools/testing/browser.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
 import { hire } from '../../../tools/testing/time-clock.ts';
@@ -30,17 +31,20 @@ async function worked(employeeId: number, day: number, hours: number): Promise<v
   );
 }
 
+/** What kiosks and phones say goes by itself after seconds, so the test looks out for it before it acts. */
+const seeing = (page: Page, sentence: string, act: () => Promise<void>) =>
+  Promise.all([page.getByText(sentence).waitFor(), act()]);
+
 test('at the kiosk people clock in with a photo and out with a note', async () => {
   const { page, screenshot } = await openBrowser({ width: 1024, height: 768, hasCamera: true });
   await books.put('/api/time-clock/settings', { require_project: true });
   const { device, device_token: token } = (await books.post('/api/time-clock/kiosk/pair', { device_name: 'Door' }))
     .body;
   await page.goto('/kiosk');
-  await page.getByRole('button', { name: 'Pair Kiosk' }).click();
-  await page.getByText('Paste the device token first').waitFor();
+  const pair = () => page.getByRole('button', { name: 'Pair Kiosk' }).click();
+  await seeing(page, 'Paste the device token first', pair);
   await page.getByLabel('Device token').fill('f'.repeat(64));
-  await page.getByRole('button', { name: 'Pair Kiosk' }).click();
-  await page.getByText('Invalid kiosk device token').waitFor();
+  await seeing(page, 'Invalid kiosk device token', pair);
   await screenshot('kiosk-pair');
   await page.getByLabel('Device token').fill(token);
   await page.keyboard.press('Enter');
@@ -67,20 +71,17 @@ test('at the kiosk people clock in with a photo and out with a note', async () =
     await route.fetch();
     await route.abort();
   });
-  await clockIn.click();
-  await page.getByText('Clocked in — Anna').waitFor();
+  await seeing(page, 'Clocked in — Anna', () => clockIn.click());
   await screenshot('kiosk-confirm');
-  await page.getByRole('button', { name: 'Done' }).click();
   await page.getByText('3 employees · 1 clocked in').waitFor();
 
   await page.getByRole('button', { name: 'Anna Berg' }).click();
   await page.keyboard.type('004217');
   await page.keyboard.press('Enter');
   await page.getByLabel('Notes').fill('Opened the shop');
-  await page.getByText('00:00:0').waitFor();
+  await page.getByText(/^00:\d\d:\d\d$/).waitFor();
   await screenshot('kiosk-punchout');
-  await page.getByRole('button', { name: 'Clock Out' }).click();
-  await page.getByText('Clocked out — Anna').waitFor();
+  await seeing(page, 'Clocked out — Anna', () => page.getByRole('button', { name: 'Clock Out' }).click());
   const [punch] = (await books.get('/api/time-clock/punches')).body.punches;
   assert.deepEqual(
     [punch.first_name, punch.has_photo, punch.punch_in_latitude, punch.project_code, punch.punch_out_notes],
@@ -88,7 +89,7 @@ test('at the kiosk people clock in with a photo and out with a note', async () =
   );
 
   await books.delete(`/api/time-clock/devices/${device.id}`);
-  await page.getByRole('button', { name: 'Done' }).click();
+  await page.evaluate(() => (window as any).kiosk.toEmployees());
   await page.getByRole('heading', { name: 'Pair this device' }).waitFor();
   assert.equal(await page.evaluate(() => localStorage.length), 0);
 });
@@ -108,19 +109,18 @@ test('a contractor clocks in on a phone, by a link of their own', async () => {
   await page.getByText('Not required').waitFor();
   await page.getByText(/Captured \(±\d+m\)/).waitFor();
   await screenshot('punch-capture');
-  await page.getByRole('button', { name: 'Clock In' }).click();
-  await page.getByText('Have a great shift!').waitFor();
+  await seeing(page, 'Have a great shift!', () => page.getByRole('button', { name: 'Clock In' }).click());
   await page.getByText('On the clock').waitFor();
   await screenshot('punch-clocked-in');
   await page.getByRole('button', { name: 'Clock Out' }).click();
   await page.keyboard.type('1234');
   await page.keyboard.press('Enter');
-  await page.getByRole('button', { name: 'Clock Out' }).click();
-  await page.getByText('Notes required at clock-out').waitFor();
+  const clockOut = () => page.getByRole('button', { name: 'Clock Out' }).click();
+  await seeing(page, 'Notes required at clock-out', clockOut);
   await page.getByLabel('Notes').fill('Shelves');
-  await page.getByRole('button', { name: 'Clock Out' }).click();
-  await page.getByText('Thanks for your work today.').waitFor();
+  await seeing(page, 'Thanks for your work today.', clockOut);
   await books.delete(`/api/employees/${ben}/time-clock-self-punch-link`);
+  await page.evaluate(() => (window as any).sp.toHome());
   await page.getByText('Punch link not found or revoked').waitFor();
 });
 
@@ -168,6 +168,8 @@ test('a manager pairs a tablet, hands out PINs and links, and sets the rules', a
 });
 
 test('the week is corrected, approved and handed to payroll', async () => {
+  // However long the kiosk's test took, its punch adds no minute.
+  await query('UPDATE time_clock_punches SET punch_out_at = punch_in_at, duration_minutes = 0');
   for (const day of [0, 1, 2, 3]) await worked(anna, day, 10);
   await worked(anna, 4, 20);
   const { page, signIn, notice, screenshot } = await openBrowser({ width: 1280 });

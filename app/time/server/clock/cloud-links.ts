@@ -106,8 +106,19 @@ export function syncLinksSoon(): void {
   if (supportServiceUrl()) syncLinks().catch((error) => console.warn('Punch links wait for the cloud:', error.message));
 }
 
-/** Tells the service all that it doesn't know yet: ended links, closed ones, new and changed ones. */
-export async function syncLinks(): Promise<void> {
+let lastPass: Promise<void> = Promise.resolve();
+
+/**
+ * Tells the service all that it doesn't know yet: ended links, closed ones, new and changed ones. One pass follows the
+ * other: a slow one could otherwise register a link after the next has revoked it.
+ */
+export function syncLinks(): Promise<void> {
+  const pass = lastPass.then(tellChanges);
+  lastPass = pass.catch(() => {});
+  return pass;
+}
+
+async function tellChanges(): Promise<void> {
   if (!(await isKnownToCloud())) return;
   const { rows: ended } = await database.query<{ id: number; link_token: string; reason: EndReason }>(
     'SELECT id, link_token, reason FROM time_clock_ended_links WHERE cloud_told_at IS NULL ORDER BY id',

@@ -3,7 +3,8 @@ import { test } from 'node:test';
 import { expectRefusal } from '../../../../tools/testing/refusal.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { callFrom, hire, photo, position } from '../../../../tools/testing/time-clock.ts';
-import { query } from '../../../frame/server/database.ts';
+import { query, transaction } from '../../../frame/server/database.ts';
+import { closePunch } from './punches.ts';
 
 const server = await startTestServer();
 const owner = await server.register();
@@ -219,19 +220,17 @@ test('short shifts are approved at once where the company wants that', async () 
   const rules = { auto_approve_under_minutes: 30, require_photo: false, require_geo: null, pin_lockout_attempts: null };
   assert.equal((await books.put('/api/time-clock/settings', rules)).body.settings.require_geo, null);
   const member = await books.addMember('manager');
-  await hire(books, 'Hugo', { user_id: member.userId });
+  const hugo = await hire(books, 'Hugo', { user_id: member.userId });
+  const context = { company_id: books.companyId, employee_id: hugo, source: 'app', device_id: null } as const;
   for (const [minutes, status, entries] of [
     [0, 'pending', 0],
     [29, 'auto_approved', 1],
     [30, 'pending', 0],
   ] as const) {
     const { punch } = (await member.post('/api/time-clock/punch-in', position)).body;
-    await query('UPDATE time_clock_punches SET punch_in_at = punch_in_at - make_interval(mins => $2) WHERE id = $1', [
-      punch.id,
-      minutes,
-    ]);
-    const closed = (await member.post('/api/time-clock/punch-out')).body.punch;
-    assert.deepEqual([closed.duration_minutes, closed.approval_status], [minutes, status]);
+    const end = new Date(Date.parse(punch.punch_in_at) + minutes * 60_000);
+    const closed = await transaction((client) => closePunch(client, context, end, { ...position, notes: null }));
+    assert.deepEqual([closed?.duration_minutes, closed?.approval_status], [minutes, status]);
     assert.equal((await splitOf(punch.id)).length, entries);
   }
 });

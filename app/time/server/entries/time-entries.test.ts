@@ -68,6 +68,12 @@ test("a matter names the customer, and the rate where none was typed: its own, e
   assert.equal((await record({ matter_id: special, hourly_rate: 0 })).total_amount, '0.00');
 });
 
+/** A timer goes on while the test works, so its hours are known from below only. Each costs 100. */
+function checkCounted({ hours, total_amount }: { hours: string; total_amount: string }, least: number): void {
+  assert.ok(Number(hours) >= least && Number(hours) < least + 1, hours);
+  assert.equal(total_amount, (Number(hours) * 100).toFixed(2));
+}
+
 test('each user has one timer, however often it is started', async () => {
   const starts = await Promise.all([1, 2, 3].map(() => books.post('/api/time-entries/timer/start', {})));
   const { entry } = starts.find(({ status }) => status === 200)!.body;
@@ -79,8 +85,7 @@ test('each user has one timer, however often it is started', async () => {
   await query("UPDATE time_entries SET timer_start = timer_start - interval '90 seconds' WHERE id = $1", [entry.id]);
   const stop = () => books.put(`/api/time-entries/timer/${entry.id}/stop`, { hourly_rate: 100 });
   const { timeEntry } = (await stop()).body;
-  assert.match(timeEntry.hours, /^0\.025/);
-  assert.match(timeEntry.total_amount, /^2\.5/);
+  checkCounted(timeEntry, 0.025);
   await expectRefusal(stop(), 404, 'Timer not found or already stopped');
   assert.deepEqual((await books.put('/api/time-entries/timer/stop-all')).body, {
     message: 'Stopped 0 active timer(s)',
@@ -88,12 +93,12 @@ test('each user has one timer, however often it is started', async () => {
   });
 
   const project_id = (await books.post('/api/projects', { name: 'Kitchen' })).body.id;
-  const begun = (await books.post('/api/time-entries/timer/start', { project_id, hourly_rate: 90 })).body.entry;
+  const begun = (await books.post('/api/time-entries/timer/start', { project_id, hourly_rate: 100 })).body.entry;
   await query("UPDATE time_entries SET timer_start = timer_start - interval '2 hours' WHERE id = $1", [begun.id]);
   assert.equal((await books.put('/api/time-entries/timer/stop-all')).body.count, 1);
   const stopped = (await books.get(`/api/time-entries/${begun.id}`)).body;
-  assert.deepEqual([stopped.project_id, Number(stopped.hourly_rate)], [project_id, 90]);
-  assert.match(stopped.total_amount, /^180\./);
+  assert.deepEqual([stopped.project_id, Number(stopped.hourly_rate)], [project_id, 100]);
+  checkCounted(stopped, 2);
 });
 
 test('an invoice bills each entry as it says, once, and frees what is taken off it', async () => {
