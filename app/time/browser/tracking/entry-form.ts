@@ -8,6 +8,7 @@ import { closeModal, markModalSaved, mountModal, openModal } from '../../../fram
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { customerPicker } from '../../../frame/browser/picker.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { state } from '../../../frame/browser/state.ts';
 import { currentView, showContent } from '../../../frame/browser/view.ts';
 import { formatMoney, priceLine } from '../../../frame/common/money.ts';
 import type { ListedTimeEntry, Project } from '../../common/time-entries.ts';
@@ -180,6 +181,9 @@ async function fill(entry: ListedTimeEntry | null = null): Promise<void> {
   edited = entry;
   document.getElementById('timeEntryTitle')!.textContent = entry ? 'Edit time entry' : 'New time entry';
   document.getElementById('timeEntryStartTimer')!.classList.toggle('hidden', entry !== null);
+  // Contractors record hours for the customers and projects that there are.
+  for (const button of modal.querySelectorAll('.with-button .row-button'))
+    button.classList.toggle('hidden', state.role === 'contractor');
   const projects = await readActiveProjects();
   // Hours stay on a project that has ended since.
   const isEnded = entry?.project_id && !projects.some(({ id }) => id === entry.project_id);

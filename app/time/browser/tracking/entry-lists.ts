@@ -3,6 +3,7 @@ import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { draw, drawInto, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell } from '../../../frame/browser/figures.ts';
 import { formatNumber } from '../../../frame/browser/format.ts';
+import { icon } from '../../../frame/browser/icons.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { type BulkAction, type Column, RecordList } from '../../../frame/browser/record-list.ts';
@@ -26,6 +27,12 @@ const columns: readonly Column<ListedTimeEntry>[] = [
   { title: 'Total', className: 'col-amount', leads: true, show: (entry) => entry.total_amount ?? 0 },
   { title: 'Status', className: 'col-status', show: statusOf },
 ];
+/** Among the unbilled hours all are. */
+const billableColumn: Column<ListedTimeEntry> = {
+  title: 'Billable',
+  className: 'col-hours spare',
+  show: ({ billable }) => (billable ? html`<span class="text-success" title="Billable">${icon('done')}</span>` : '–'),
+};
 
 const isRunning = ({ timer_start, timer_end }: ListedTimeEntry) => timer_start !== null && timer_end === null;
 const mayChange = (entry: ListedTimeEntry) =>
@@ -113,7 +120,7 @@ const mountList = (
 ) =>
   new RecordList<ListedTimeEntry>(place, {
     records: 'hours',
-    columns,
+    columns: view === 'list' ? columns.toSpliced(-1, 0, billableColumn) : columns,
     nameOf: (entry) => `${formatDateDisplay(entry.entry_date)} ${entry.description ?? ''}`.trim(),
     async read(query) {
       const asked = new URLSearchParams([...filters, ...query]);
