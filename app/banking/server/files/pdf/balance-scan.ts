@@ -11,10 +11,10 @@ const amount =
   '(\\(?-?\\s?\\$?\\s?-?(?:\\d{1,3}(?:,\\d{3})+|\\d+)\\.\\d{2}\\)?(?:-(?!\\d)|\\s?(?:CR|DR|OD)(?![\\w-]))?)(?!\\d)';
 const tail = `(?:\\s*(?:as\\s+of|on))?(?:\\s*(?:${anyDate}|\\d[\\d/]*)(?=\\s))?\\s*[:=]?\\s*${amount}`;
 const opening = new RegExp(
-  `\\b(?:(?:beginning|opening|starting|previous)\\s*balance|balance\\s+(?:brought\\s+)?forward)${tail}`,
+  `\\b(?:(?:beginning|opening|start(?:ing)?|previous)\\s*balance|balance\\s+(?:brought\\s+)?forward)${tail}`,
   'i',
 );
-const closing = new RegExp(`\\b(?:ending|closing|new)\\s*balance(?:\\s*total)?${tail}`, 'i');
+const closing = new RegExp(`\\b(?:end(?:ing)?|closing|new)\\s*balance(?:\\s*total)?${tail}`, 'i');
 
 /** In cents; the first of each counts. */
 export function scanStatementBalances(text: string, isCard = false): PrintedBalances {

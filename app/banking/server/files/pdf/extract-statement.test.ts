@@ -59,12 +59,13 @@ const statements: Record<string, { pdf: StatementText[]; says: string[] }> = {
   },
   'columns for money out, money in and the balance': {
     pdf: [
-      ['Statement period: 01/01/2027 - 01/31/2027'],
+      ['Statement period: January 1-31, 2027'],
       ['Date', 60, 'Description', 260, 'Withdrawals', 340, 'Deposits', 430, 'Balance'],
       ['Jan 01', 60, 'BALANCE FORWARD', 430, '200.00'],
       ['Jan 04', 60, 'COFFEE', 270, '4.50'],
       ['Jan 04', 60, 'E-TRANSFER 10.00', 350, '30.00', 430, '225.50'],
       ['Jan 29', 60, 'MORTGAGE', 270, '300.00', 430, '-74.50'],
+      ['Jan 31', 60, 'End balance', 430, '-74.50'],
     ],
     says: [
       '2027-01-04 -4.50 COFFEE',

@@ -80,6 +80,7 @@ const closingDate = new RegExp(
   `(?:statement|closing|ending|period|through|as of)(?: (?:date|ending|ends|end|balance|closing|on))*\\s*:?\\s*(${periodDate})`,
   'gi',
 );
+const ofOneMonth = new RegExp(`\\b(${month}) \\d{1,2} ?[-–—] ?(\\d{1,2}), ?(20\\d{2})\\b`, 'gi');
 const opening = /\b(?:previous|beginning|opening|starting) balance .*/gi;
 /** At the top, with nothing but the page's number beside it. */
 const dateAlone = new RegExp(`^(${periodDate})(?:\\W+page .*)?$`, 'i');
@@ -92,6 +93,8 @@ export function findPeriod(text: string, today: string): StatementPeriod {
   const years = [...text.matchAll(/(?<![\d.,/-])(20\d{2})(?![\d,/-]|\.\d)/g)].map((match) => Number(match[1]));
   const year = years.find((each) => each >= 2020 && each <= thisYear + 1) ?? thisYear;
   const written = [
+    // 'January 1-31, 2027'
+    ...Array.from(text.matchAll(ofOneMonth), ([, name, day, ofYear]) => `${name} ${day}, ${ofYear}`),
     ...Array.from(text.matchAll(range), (match) => match[2]!),
     ...Array.from(text.replace(opening, '').matchAll(closingDate), (match) => match[1]!),
     ...text.split('\n', headingLines).flatMap((line) => dateAlone.exec(line)?.[1] ?? []),

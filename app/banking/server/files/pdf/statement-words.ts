@@ -74,7 +74,7 @@ export function readColumnHeadings({ text, cells }: PdfLine, isCard: boolean): C
 
 /** Money that is there and sums of what moved, not money that moves. */
 export const namesBalance = (text: string): boolean =>
-  /^(?:closing |opening |sub)?totals?\b|\b(?:beginning|opening|starting|previous|ending|closing|new|final|current) balance\b|\bbalance (?:brought |carried )?forward\b/i.test(
+  /^(?:closing |opening |sub)?totals?\b|\b(?:beginning|opening|start(?:ing)?|previous|end(?:ing)?|closing|new|final|current) balance\b|\bbalance (?:brought |carried )?forward\b/i.test(
     text,
   );
 
