@@ -5,7 +5,6 @@ import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { addStyles, draw, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
-import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { showFailure, showNotice, showProgress } from '../../../frame/browser/notice.ts';
 import { once } from '../../../frame/browser/records/table-rows.ts';
 import { newRequestKey, RequestError, request } from '../../../frame/browser/request.ts';
@@ -33,7 +32,7 @@ import {
 } from './column-templates.ts';
 import { historyTemplate } from './payroll-history.ts';
 import styles from './payroll-import.css' with { type: 'text' };
-import { registerRowsTemplate, reviewTemplate } from './register-tables.ts';
+import { describeSameRun, registerRowsTemplate, reviewTemplate } from './register-tables.ts';
 
 addStyles(styles);
 
@@ -272,7 +271,7 @@ async function post(allowsSameRun = false): Promise<ConfirmedImport | null> {
     if (!sameRun || allowsSameRun) throw error;
     const agrees = await confirmDialog({
       title: 'Is this payroll in the books already?',
-      message: `A payroll with the same payment date, gross and net was posted on ${formatDateDisplay(sameRun.import_date)}. Posting it again doubles the wages.`,
+      message: `${describeSameRun(sameRun)} Posting it again doubles the wages.`,
       confirmText: 'Post it again',
       danger: true,
       unasked: true,
