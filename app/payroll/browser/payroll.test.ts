@@ -237,4 +237,7 @@ test('whoever does not run the payroll finds names and jobs, and no pay', async 
     'Status',
     'Actions',
   ]);
+  await page.getByRole('link', { name: 'Payroll', exact: true }).first().click();
+  await page.getByText('Pay is not for everybody').waitFor();
+  assert.equal(await button('Write paycheck').isVisible(), false);
 });

@@ -21,13 +21,20 @@ import type {
   Employee,
   EmployeeDetail,
   EmployeeDocument,
-  EmployeeList,
   PayChange,
 } from '../../common/employees.ts';
 import type { YearToDate } from '../../common/payroll-reports.ts';
 import { editEmployee } from './employee-form.ts';
 import { openEmergencyContact, openPayChange } from './employee-notes.ts';
-import { formatEmploymentType, onEmployeesChanged, payText, payTypeNames, runsPayroll } from './employee-record.ts';
+import {
+  formatEmploymentType,
+  hidePay,
+  onEmployeesChanged,
+  payText,
+  payTypeNames,
+  requestStaff,
+  runsPayroll,
+} from './employee-record.ts';
 import styles from './employees.css' with { type: 'text' };
 
 addStyles(styles);
@@ -170,7 +177,7 @@ async function show(detail: EmployeeDetail): Promise<void> {
   const { employee, emergency_contacts: contacts, pay_history: changes, documents } = detail;
   const isOther = shown?.employee.id !== employee.id;
   shown = detail;
-  section.classList.toggle('without-pay', !runsPayroll());
+  hidePay(section);
   notePlace(view, { id: String(employee.id) });
   nameRecord(view, employee.employee_name, [employee.job_title, employee.department].filter(Boolean).join(' • '));
   drawRows('payHistoryTableBody', changes.map(payChangeTemplate), 'No pay history');
@@ -198,7 +205,7 @@ async function showYear({ id }: Employee): Promise<void> {
 }
 
 async function offerOthers({ id }: Employee): Promise<void> {
-  const { employees } = await request<EmployeeList>('GET', '/api/employees');
+  const employees = await requestStaff();
   draw(switcher, [
     html`<option value="">Switch employee...</option>`,
     ...employees

@@ -7,19 +7,20 @@ import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { publishValue } from '../../../frame/browser/publish.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
-import { request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged, state } from '../../../frame/browser/state.ts';
 import { currentView } from '../../../frame/browser/view.ts';
-import type { EmployeeList } from '../../common/employees.ts';
 import { viewEmployeeDetail } from './employee.ts';
 import { editEmployee, openNewEmployeeModal, toggleEmployeeStatus } from './employee-form.ts';
 import {
   employmentTypeNames,
   formatEmploymentType,
+  hidePay,
   type ListedEmployee,
   onEmployeesChanged,
   payText,
+  requestStaff,
   runsPayroll,
+  shownStaff,
 } from './employee-record.ts';
 import styles from './employees.css' with { type: 'text' };
 
@@ -27,12 +28,11 @@ addStyles(styles);
 
 /** As last read, before any filter. */
 let allEmployees: readonly ListedEmployee[] = [];
-let showInactiveEmployees = false;
 /** The reading that the list on screen stands for; null once it has to be read anew. */
 let reading: Promise<readonly ListedEmployee[]> | null = null;
 
 publishValue('allEmployees', () => allEmployees);
-publishValue('showInactiveEmployees', () => showInactiveEmployees);
+publishValue('showInactiveEmployees', () => shownStaff.withInactive);
 
 const list = mountRecordList<ListedEmployee>('employees', {
   records: 'employees',
@@ -69,7 +69,7 @@ const list = mountRecordList<ListedEmployee>('employees', {
     return { rows: employees.filter(matches(query)) };
   },
   onShow: () => {
-    document.getElementById('employees')!.classList.toggle('without-pay', !runsPayroll());
+    hidePay(document.getElementById('employees')!);
     reading = readStaff();
     return reading.catch(() => {});
   },
@@ -102,7 +102,7 @@ const list = mountRecordList<ListedEmployee>('employees', {
 onCompanyChanged(() => {
   allEmployees = [];
   reading = null;
-  showInactiveEmployees = false;
+  shownStaff.withInactive = false;
 });
 onEmployeesChanged(() => {
   if (currentView() === 'employees') void loadEmployees();
@@ -122,7 +122,7 @@ export function filterEmployees(): Promise<void> {
 }
 
 export async function toggleInactiveEmployees(): Promise<void> {
-  showInactiveEmployees = !showInactiveEmployees;
+  shownStaff.withInactive = !shownStaff.withInactive;
   await loadEmployees();
 }
 
@@ -159,23 +159,18 @@ async function readStaff(): Promise<readonly ListedEmployee[]> {
   try {
     let employees = await requestStaff();
     // Where nobody works any more, those who did are all there is to see, and the way back to them.
-    if (employees.length === 0 && !showInactiveEmployees) {
+    if (employees.length === 0 && !shownStaff.withInactive) {
       employees = await requestStaff(true);
-      showInactiveEmployees = employees.length > 0;
+      shownStaff.withInactive = employees.length > 0;
     }
     allEmployees = employees;
     offerDepartments();
-    field('toggleInactiveEmployeesBtn').textContent = showInactiveEmployees ? 'Hide Inactive' : 'Show Inactive';
+    field('toggleInactiveEmployeesBtn').textContent = shownStaff.withInactive ? 'Hide Inactive' : 'Show Inactive';
     return employees;
   } catch (error) {
     reading = null;
     throw error;
   }
-}
-
-async function requestStaff(withInactive = showInactiveEmployees): Promise<readonly ListedEmployee[]> {
-  const path = `/api/employees${withInactive ? '?includeInactive=true' : ''}`;
-  return (await request<EmployeeList>('GET', path)).employees;
 }
 
 function offerDepartments(): void {

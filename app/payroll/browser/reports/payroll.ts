@@ -1,13 +1,15 @@
 // Where payroll begins: what this year has cost, what is owed for it, the last runs, and the way to the provider that works
 // the payroll out.
-import { addStyles, type Content, draw, html } from '../../../frame/browser/draw.ts';
+import { addStyles, type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { amountCell, figure, leadingAmount } from '../../../frame/browser/figures.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { onCompanyChanged } from '../../../frame/browser/state.ts';
 import { currentView, mountView, registerView, showContent } from '../../../frame/browser/view.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import type { PayrollOverview } from '../../common/payroll-reports.ts';
+import { hidePay, runsPayroll } from '../employees/employee-record.ts';
 import { runsTemplate } from '../import/payroll-history.ts';
 import { openWritePaycheck } from '../paychecks/paycheck-form.ts';
 import { checkPayrollMisposting } from './misposting.ts';
@@ -18,19 +20,26 @@ import { loadPayrollHub, providerCard } from './provider-card.ts';
 addStyles(styles);
 
 const section = mountView('payroll', {
-  actions: html`<button type="button" class="btn btn-quiet writes" @click=${() => showContent('payroll-import')}>
+  actions: html`<button type="button" class="btn btn-quiet writes of-pay" @click=${() => showContent('payroll-import')}>
       ${icon('upload')}Import payroll</button>
-    <button type="button" class="btn writes" @click=${openPayLiabilitiesModal}>${icon('payment')}Pay liabilities</button>
-    <button type="button" class="btn btn-primary writes" @click=${() => openWritePaycheck()}>${icon('check')}Write paycheck</button>`,
+    <button type="button" class="btn writes of-pay" @click=${openPayLiabilitiesModal}>${icon('payment')}Pay liabilities</button>
+    <button type="button" class="btn btn-primary writes of-pay" @click=${() => openWritePaycheck()}>${icon('check')}Write paycheck</button>`,
   figures: [],
   body: html`<div class="stack" id="payrollOverviewView"></div>`,
   aside: providerCard(),
 });
 const overview = document.getElementById('payrollOverviewView')!;
 
-registerView('payroll', { onShow: () => Promise.all([loadOverview(), loadPayrollHub()]) });
+registerView('payroll', {
+  async onShow() {
+    hidePay(section);
+    if (runsPayroll()) await Promise.all([loadOverview(), loadPayrollHub()]);
+    else showNoPay();
+  },
+});
+onCompanyChanged(() => overview.replaceChildren());
 onJournalChanged(() => {
-  if (currentView() === 'payroll') void loadOverview();
+  if (currentView() === 'payroll' && runsPayroll()) void loadOverview();
 });
 
 export const showPayrollOverview = (): Promise<void> => showContent('payroll');
@@ -45,9 +54,21 @@ export function showPayrollReport(kind: string): Promise<void> {
   });
 }
 
+function showNoPay(): void {
+  draw(section.querySelector('.figures')!, nothing);
+  draw(
+    overview,
+    html`<div class="empty-state">${icon('lock', 'icon-large')}<strong>Pay is not for everybody</strong>
+      <p>Administrators, managers and accountants run the payroll of this company.</p></div>`,
+  );
+}
+
 async function loadOverview(): Promise<void> {
+  if (overview.childElementCount === 0)
+    draw(overview, html`<p class="text-muted" role="status">Loading payroll overview...</p>`);
   try {
-    renderPayrollOverview(await request<PayrollOverview>('GET', '/api/payroll/overview'));
+    const year = todayLocal().slice(0, 4);
+    renderPayrollOverview(await request<PayrollOverview>('GET', `/api/payroll/overview?year=${year}`));
   } catch (error) {
     draw(overview, html`<p class="text-danger" role="alert">${(error as Error).message}</p>`);
     return;

@@ -18,7 +18,7 @@ onCompanyChanged(() => {
 });
 
 export function providerCard(): TemplateResult {
-  return html`<section><h2>Payroll provider<small class="text-success hidden" id="payrollProviderSaved" role="status">Saved</small></h2>
+  return html`<section class="of-pay"><h2>Payroll provider<small class="text-success hidden" id="payrollProviderSaved" role="status">Saved</small></h2>
       <select class="form-select writes" id="payrollHubProviderSelect" aria-label="Payroll provider"
         @change=${({ target }: Event) => savePayrollProvider((target as HTMLSelectElement).value)}>
         <option value="">Choose your provider...</option>
@@ -30,7 +30,7 @@ export function providerCard(): TemplateResult {
       <div class="payroll-badges" id="payrollProviderGrid">${PAYROLL_PROVIDERS.filter(({ id }) => id !== 'custom').map(
         ({ name }) => html`<span class="badge">${name}</span>`,
       )}<span class="badge">+ any CSV/Excel export</span></div></section>
-    <section><h2>Taxes</h2><p class="text-muted text-small">No tax is worked out here, and none is filed or paid for you. Enter
+    <section class="of-pay"><h2>Taxes</h2><p class="text-muted text-small">No tax is worked out here, and none is filed or paid for you. Enter
       what your payroll service, your accountant or the official tables give you.</p></section>`;
 }
 
