@@ -26,6 +26,8 @@ export interface PickerOptions<Row> {
   placeholder?: string;
   /** Which records are offered. It is asked again at each opening, so it may follow other fields of the form. */
   where?(row: Row): boolean;
+  /** Records that mostly belong here stand first, and all others below this heading. */
+  prefers?: { where(row: Row): boolean; others: string };
   /** What a record is called in this field, if not by its usual name. */
   label?(row: Row): string;
   /** The list is read only when somebody looks into it, for fields that often stay as they are. */
@@ -148,6 +150,7 @@ class Picker<Row extends { id: number }> {
   readonly source: ChoiceSource<Row>;
   private readonly select: HTMLSelectElement;
   private readonly where: (row: Row) => boolean;
+  private readonly prefers: PickerOptions<Row>['prefers'];
   private readonly label: ((row: Row) => string) | undefined;
   /** The option that stands for the choice while the rest of the list is away. */
   private held: HTMLOptionElement | null = null;
@@ -155,10 +158,11 @@ class Picker<Row extends { id: number }> {
   private brought: HTMLElement[] = [];
 
   constructor(select: HTMLSelectElement, source: ChoiceSource<Row>, options: PickerOptions<Row>) {
-    const { placeholder, where, label, waits } = options;
+    const { placeholder, where, prefers, label, waits } = options;
     this.select = select;
     this.source = source;
     this.where = where ?? (() => true);
+    this.prefers = prefers;
     this.label = label;
     select.dataset.picker = '';
     if (![...select.options].some((option) => option.value === '')) {
@@ -204,8 +208,18 @@ class Picker<Row extends { id: number }> {
   }
 
   private offered(): ListedChoice<Row>[] {
-    const offered = this.source.all().filter((choice) => this.where(choice.row));
+    const offered = this.preferredFirst(this.source.all().filter((choice) => this.where(choice.row)));
     return this.label ? offered.map((choice) => ({ ...choice, label: this.label!(choice.row) })) : offered;
+  }
+
+  private preferredFirst(choices: ListedChoice<Row>[]): ListedChoice<Row>[] {
+    if (!this.prefers) return choices;
+    const { where, others } = this.prefers;
+    const rest = choices.filter((choice) => !where(choice.row));
+    return [
+      ...choices.filter((choice) => where(choice.row)),
+      ...rest.map((choice) => ({ ...choice, group: others, note: choice.group })),
+    ];
   }
 
   /** Has an option for the value that is about to be set. A stored id is kept even when the list doesn't know it. */

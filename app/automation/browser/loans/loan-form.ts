@@ -4,12 +4,13 @@ import { sendUnlessChanged } from '../../../frame/browser/changed-meanwhile.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field, fillForm, readForm } from '../../../frame/browser/form.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
-import { accountList } from '../../../frame/browser/lists.ts';
+import { type Account, accountList } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { closeModal, mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { accountPicker } from '../../../frame/browser/picker.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { accountTypesByClass } from '../../../frame/common/account-types.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { type ListedLoan, loanTypes } from '../../common/loans.ts';
 import { frequencies, frequencyNames } from '../../common/periods.ts';
@@ -55,9 +56,9 @@ const modal = mountModal({
 });
 
 const pickers = {
-  liability_account_id: pickAccount('loanLiabilityAccount'),
-  interest_expense_account_id: pickAccount('loanInterestExpenseAccount'),
-  payment_account_id: pickAccount('loanPaymentAccount'),
+  liability_account_id: pickAccount('loanLiabilityAccount', 'liabilities'),
+  interest_expense_account_id: pickAccount('loanInterestExpenseAccount', 'expenses'),
+  payment_account_id: pickAccount('loanPaymentAccount', 'assets'),
 };
 
 let edited: ListedLoan | null = null;
@@ -67,9 +68,11 @@ export const openLoanModal = (loan?: ListedLoan): Promise<boolean> => openModal(
 export const closeLoanModal = (): Promise<boolean> => closeModal(modalId);
 export const saveLoan = (): Promise<boolean> => saveModal(modalId);
 
-function pickAccount(id: string): HTMLSelectElement {
+function pickAccount(id: string, usualClass: keyof typeof accountTypesByClass): HTMLSelectElement {
   const select = document.getElementById(id) as HTMLSelectElement;
-  accountPicker(select, { placeholder: '-- Select --' });
+  const usualTypes: readonly string[] = accountTypesByClass[usualClass];
+  const prefers = { where: (account: Account) => usualTypes.includes(account.account_type), others: 'Other Accounts' };
+  accountPicker(select, { placeholder: '-- Select --', prefers });
   return select;
 }
 

@@ -60,6 +60,8 @@ export async function passCountedPeriods(companyId: number): Promise<void> {
   );
 }
 
+type StoredAccrual = AccrualSchedule & Pick<ListedAccrual, 'last_transaction_id'>;
+
 export async function listSchedules(companyId: number): Promise<ListedAccrual[]> {
   await passCountedPeriods(companyId);
   const { rows } = await database.query<ListedAccrual>(
@@ -79,7 +81,7 @@ export async function listSchedules(companyId: number): Promise<ListedAccrual[]>
   return rows;
 }
 
-export function createSchedule(caller: DocumentCaller, body: unknown): Promise<AccrualSchedule> {
+export function createSchedule(caller: DocumentCaller, body: unknown): Promise<StoredAccrual> {
   const { companyId, userId, actor } = caller;
   const columns = readSchedule(body);
   return saveOnce(companyId, body, async (client) => {
@@ -90,7 +92,7 @@ export function createSchedule(caller: DocumentCaller, body: unknown): Promise<A
     });
     const summary = `Accrual schedule "${schedule.schedule_name}" created`;
     auditChange(client, companyId, actor, 'accrual_schedule', schedule.id, 'create', summary);
-    return schedule;
+    return { ...schedule, last_transaction_id: null };
   });
 }
 
@@ -107,7 +109,8 @@ function readSchedule(body: unknown) {
   const fields = fieldsOf(body);
   const isMissing = (name: string) => isEmptyField(fields[name]) || Number(fields[name]) === 0;
   if (requiredFields.some(isMissing)) throw badRequest(`Missing required fields: ${requiredFields.join(', ')}`);
-  const { schedule_type, frequency = 'monthly' } = fields;
+  const { schedule_type } = fields;
+  const frequency = fields.frequency || 'monthly';
   if (!isAccrualType(schedule_type)) throw badRequest(`schedule_type must be one of: ${accrualTypes.join(', ')}`);
   if (!isFrequency(frequency)) throw badRequest(`frequency must be one of: ${frequencies.join(', ')}`);
   const [source_account_id, target_account_id] = [readId(fields.source_account_id), readId(fields.target_account_id)];
@@ -144,19 +147,21 @@ function readAmounts(fields: Record<string, unknown>) {
   };
 }
 
-/** What the body says nothing of stays. */
-export async function changeSchedule(companyId: number, id: number, body: unknown): Promise<AccrualSchedule> {
+/** What the body says nothing of stays. An empty description takes the stored one away. */
+export async function changeSchedule(companyId: number, id: number, body: unknown): Promise<StoredAccrual> {
   const { schedule_name: name, description, auto_post: autoPost, is_active: isActive } = fieldsOf(body);
   const flag = (value: unknown) => (typeof value === 'boolean' ? value : null);
-  const { rows } = await database.query<AccrualSchedule>(
+  const text = description === '' ? '' : readText(description);
+  const { rowCount } = await database.query(
     `UPDATE accrual_schedules
-     SET schedule_name = COALESCE($3, schedule_name), description = COALESCE($4, description),
+     SET schedule_name = COALESCE($3, schedule_name), description = NULLIF(COALESCE($4, description), ''),
        auto_post = COALESCE($5, auto_post), is_active = COALESCE($6, is_active), updated_at = now()
-     WHERE id = $1 AND company_id = $2 RETURNING *`,
-    [id, companyId, readText(name), readText(description), flag(autoPost), flag(isActive)],
+     WHERE id = $1 AND company_id = $2`,
+    [id, companyId, readText(name), text, flag(autoPost), flag(isActive)],
   );
-  if (!rows[0]) throw notFound(missingSchedule);
-  return rows[0];
+  const changed = rowCount > 0 && (await listSchedules(companyId)).find((schedule) => schedule.id === id);
+  if (!changed) throw notFound(missingSchedule);
+  return changed;
 }
 
 /** Its entries stay in the books. */

@@ -18,7 +18,7 @@ import {
   runsByItself,
   waitsForAnswer,
 } from '../../common/template-dates.ts';
-import type { CaughtUp, CreatedDocument, CreatedNow } from '../../common/templates.ts';
+import { type CaughtUp, type CreatedDocument, type CreatedNow, isFrequency } from '../../common/templates.ts';
 import { batchesOf, type Failed, holdDue, inTurns, postUnasked, reasonOf } from '../due.ts';
 import {
   advanceTemplate,
@@ -196,6 +196,8 @@ export function advanceNextDate(companyId: number, id: number, body: unknown): P
   return transaction(async (client) => {
     const { transaction_date, expected_date, document_id } = fieldsOf(body);
     const template = await holdTemplate(client, companyId, id);
+    // The document is saved already, and nothing about it is wrong: the template has to be mended, not the form.
+    if (!isFrequency(template.frequency)) throw new Error(`Invalid frequency: ${template.frequency}`);
     if (!isEmptyField(transaction_date) && !validateDate(transaction_date, todayLocal())) throw invalidDate;
     const date = readDay(transaction_date) ?? nextDateOf(template);
     const expected = readDay(expected_date) ?? nextDateOf(template);

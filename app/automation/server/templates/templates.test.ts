@@ -184,6 +184,8 @@ test('what cannot be made keeps its date and its reason, and others are not kept
   assert.equal(reasons[inactive.id], 'The customer Gone Ltd is inactive');
   assert.match(reasons[foreign.id], /no exchange rate from USD to EUR/);
   assert.equal(reasons[broken.id], 'Invalid frequency: biweekly');
+  const stuck = await books.post(`${path}/${broken.id}/advance-next-date`, { transaction_date: today });
+  assert.deepEqual([stuck.status, stuck.body.error], [500, 'Failed to advance next date']);
   assert.match(reasons[closed.id], /lock date/);
   const [stays, made] = [await read(foreign.id), await read(fine.id)];
   assert.deepEqual([stays.next_date, stays.last_failure], [today, reasons[foreign.id]]);

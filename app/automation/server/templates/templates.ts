@@ -64,7 +64,7 @@ export async function listTemplates(
      WHERE template.company_id = $1 AND ($2::text IS NULL OR transaction_type = $2)
        AND ($3::boolean IS NULL OR template.is_active = $3)
      ORDER BY sort_order, next_date, template_name, template.id`,
-    [companyId, kind || null, isActive ? isActive === 'true' : null],
+    [companyId, kind || null, isActive === undefined ? null : isActive === 'true'],
   );
   return rows.map(answerOf);
 }
@@ -81,9 +81,11 @@ export async function readTemplate(companyId: number, id: number, runner: Runner
 function answerOf({ resumed_on, written_by, ...row }: SelectedRow): ListedTemplate {
   const { invoiceDate, dueDate, processingDate } = calculateMemorizedTransactionDates(row);
   const today = todayLocal();
+  const data = contentOf(row);
   return {
     ...row,
-    template_data: contentOf(row),
+    // Older ones hold a moment there.
+    template_data: data.original_invoice_date ? { ...data, original_invoice_date: invoiceDate } : data,
     missed: waitsForAnswer({ ...row, resumed_on }, today) ? findMissed(row, today) : null,
     calculated_dates: { invoice_date: invoiceDate, due_date: dueDate, processing_date: processingDate },
     created_at: row.created_at.toISOString(),
