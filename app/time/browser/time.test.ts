@@ -181,6 +181,7 @@ test('the week is corrected, approved and handed to payroll', async () => {
   await screenshot('approvals');
   await page.setViewportSize({ width: 390, height: 780 });
   await page.evaluate(() => (document.documentElement.dataset.theme = 'dark'));
+  await page.locator('.tca-photo-thumb').first().scrollIntoViewIfNeeded();
   await screenshot('approvals-phone');
   await page.setViewportSize({ width: 1280, height: 900 });
   await week.getByRole('button', { name: /^Approve all/ }).click();

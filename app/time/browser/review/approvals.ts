@@ -304,7 +304,7 @@ function punchTemplate(punch: ListedPunch): TemplateResult {
     <td class="date">${until ? formatTime(until) : html`<span class="status status-paid">Still on clock</span>`}</td>
     <td class="amount leads ${punch.is_too_long ? 'text-danger' : ''}">${punch.duration_minutes === null ? '–' : hoursOf(punch.duration_minutes)}</td>
     <td class="roomy tca-notes">${notesTemplate(punch)}</td>
-    <td class="roomy"><span class="status ${statusLook[status]} ${status}" title=${punch.rejection_reason ?? ''}>${status}</span></td>
+    <td class="col-status roomy"><span class="status ${statusLook[status]} ${status}" title=${punch.rejection_reason ?? ''}>${status}</span></td>
     <td class="row-actions">
       ${approvable ? rowButton('done', 'Approve', () => approveOne(id), `Approve ${what}`) : nothing}
       ${mayReview() && status === 'pending' ? rowButton('close', 'Reject', () => rejectOne(id), `Reject ${what}`) : nothing}
