@@ -1,10 +1,13 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
 import { readBalances } from '../../../../tools/testing/books.ts';
+import { letCrowdWork } from '../../../../tools/testing/crowd.ts';
+import { randomNumbers } from '../../../../tools/testing/random-numbers.ts';
 import { expectRefusal } from '../../../../tools/testing/refusal.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import type { CompanySession } from '../../../../tools/testing/session.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
+import { toCents } from '../../../frame/common/money.ts';
 import { query } from '../../../frame/server/database.ts';
 import type { Misposting, PayrollLiabilities } from '../../common/payroll-reports.ts';
 
@@ -167,16 +170,18 @@ test('withholdings on a sales tax account are moved once, and real sales tax nev
   assert.equal((await check()).affected, 2);
 });
 
+type Random = ReturnType<typeof randomNumbers>;
+const dollars = (random: Random) => (random(200_000) + 1) / 100;
+
 test('whatever people post, take back and pay at once, figures and books agree to the cent', async () => {
   const staff = await openStaff(4);
   const { books, bank } = staff;
-  const random = (most: number) => Math.floor(Math.random() * most);
   const runs: number[] = [];
-  const paid: Record<number, number> = {};
-  const dollars = () => (random(200_000) + 1) / 100;
-  const steps = [
-    async () => {
-      const gross = dollars();
+  const paidCents: Record<number, number> = {};
+  const done = new Set<string>();
+  const steps = {
+    async paycheck(random: Random, request_key: string) {
+      const gross = dollars(random);
       const lines = [
         ...['federal', 'state', 'other'].map((key) => ({
           kind: 'withholding',
@@ -184,46 +189,51 @@ test('whatever people post, take back and pay at once, figures and books agree t
           label: 'Dues',
           amount: Math.floor(gross * random(30)) / 100,
         })),
-        { kind: 'employer', key: 'state_unemployment', amount: dollars() },
+        { kind: 'employer', key: 'state_unemployment', amount: dollars(random) },
       ];
       const paycheck = payOf(staff, random(4), `2026-0${random(9) + 1}-15`, gross, { lines });
-      const sent = { ...paycheck, request_key: `random-${Math.random()}` };
+      const sent = { ...paycheck, request_key };
       const answers = await Promise.all([
         books.post('/api/payroll/paycheck', sent),
         books.post('/api/payroll/paycheck', sent),
       ]);
       for (const answer of answers) assert.equal(answer.status, 201, JSON.stringify(answer.body));
       runs.push(answers[0]!.body.id);
+      done.add('paycheck');
     },
-    async () => {
+    async register(random: Random) {
       const people = Array.from({ length: random(5) + 1 }, (_, index) => {
-        const [grossWages, federalTax] = [dollars() + 2000, dollars()];
+        const [grossWages, federalTax] = [dollars(random) + 2000, dollars(random)];
         const netPay = Math.round((grossWages - federalTax) * 100) / 100;
-        return { name: `Worker ${index + 1}`, grossWages, federalTax, netPay, employerTaxes: dollars() };
+        return { name: `Worker ${index + 1}`, grossWages, federalTax, netPay, employerTaxes: dollars(random) };
       });
       const answer = await importRun(books, '2026-05-05', people);
       assert.equal(answer.status, 200, JSON.stringify(answer.body));
       runs.push(answer.body.id);
+      done.add('register');
     },
-    async () => {
+    async void(random: Random) {
       const id = runs[random(runs.length)];
-      if (id) await books.post(`/api/payroll/import/${id}/void`);
+      if (id && (await books.post(`/api/payroll/import/${id}/void`)).status === 200) done.add('void');
     },
-    async () => {
+    async payment(random: Random) {
       const { liabilities } = (await books.get('/api/payroll/liabilities')).body as PayrollLiabilities;
       const account = liabilities[random(liabilities.length)]!;
-      const amount = dollars();
+      const amount = dollars(random);
       const payment = { pay_from_account_id: bank, lines: [{ account_id: account.id, amount }] };
       const answer = await books.post('/api/payroll/liabilities/pay', payment);
       assert.equal(answer.status, 201, JSON.stringify(answer.body));
-      paid[account.id] = Math.round(((paid[account.id] ?? 0) + amount) * 100) / 100;
+      paidCents[account.id] = (paidCents[account.id] ?? 0) + Math.round(amount * 100);
+      done.add('payment');
     },
-  ];
-  await Promise.all(
-    Array.from({ length: 8 }, async () => {
-      for (let step = 0; step < 12; step++) await steps[random(steps.length)]!();
-    }),
-  );
+  };
+  const names = Object.keys(steps) as (keyof typeof steps)[];
+  const work = async (seed: number) => {
+    const random = randomNumbers(seed);
+    for (let step = 0; step < 12; step++)
+      await steps[names[random(names.length)]!](random, `client ${seed}, step ${step}`);
+  };
+  await letCrowdWork(8, work, () => names.filter((name) => !done.has(name)));
 
   const balances = await readBalances(books.companyId);
   const { totals } = (await books.get('/api/reports/payroll-summary?year=2026')).body;
@@ -237,7 +247,7 @@ test('whatever people post, take back and pay at once, figures and books agree t
     [books.companyId],
   );
   for (const { account_id, owed, balance } of rows)
-    assert.equal(Number(balance), Math.round((Number(owed) - (paid[account_id] ?? 0)) * 100) / 100);
+    assert.equal(toCents(balance), toCents(owed)! - (paidCents[account_id] ?? 0));
   const { rows: differing } = await query(
     `SELECT run.id FROM payroll_imports run
        JOIN transactions entry ON entry.id = run.transaction_id
