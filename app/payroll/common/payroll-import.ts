@@ -16,7 +16,7 @@ export const PAYROLL_FIELDS = [
     label: 'Employee name',
     required: true,
     headings:
-      /^(?!.*\b(last|middle|company|department|business|bank|job|plan|file|user)\b).*\bname\b|^(employee|worker|payee|team member)$/,
+      /^(?!.*\b(last|middle|company|department|business|bank|job|plan|file|user)\b).*\bname\b|^(employee|worker|payee|team member)$|\blast\b.*\bfirst\b|\bfirst\b.*\blast\b/,
   },
   {
     key: 'last_name',

@@ -30,8 +30,8 @@ function runTemplate(run: PayrollRun): Content {
     <td><button type="button" class="btn-link row-link" @click=${() => openPayrollRun(run.id)}
       >${formatDateDisplay(localDateStr(new Date(run.import_date)))}</button></td>
     <td class="clip"><span class="badge">${(run.source_provider || 'manual').toUpperCase()}</span>
-      ${[run.employee_name, run.payment_date && `paid ${formatDateDisplay(run.payment_date)}`].filter(Boolean).join(', ')}
-      ${status === 'voided' ? html`<span class="status status-void">Voided</span>` : ''}</td>
+      ${status === 'voided' ? html`<span class="status status-void">Voided</span>` : ''}
+      ${[run.employee_name, run.payment_date && `paid ${formatDateDisplay(run.payment_date)}`].filter(Boolean).join(', ')}</td>
     <td class="roomy">${start && end ? `${formatDateDisplay(start)} – ${formatDateDisplay(end)}` : '—'}</td>
     <td class="amount spare">${run.employee_count ?? 0}</td>${amountCell(run.total_gross_wages)}
     ${amountCell(run.total_net_pay, 'roomy')}<td class="clip spare">${run.imported_by_name ?? '—'}</td></tr>`;
