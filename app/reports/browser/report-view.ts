@@ -287,7 +287,9 @@ async function run(): Promise<void> {
     if (call !== latestRun) return;
     answers.set(query.has('compareMode') ? 'comparison' : running.key, read.data);
     const table = read.draw(readDrawing());
-    shown = { kind: running, query, read, table, more: [], next: read.next ?? null, ...nothingUnfolded() };
+    // Figures may change while somebody looks at a few sections.
+    const folded = shown?.kind === running ? shown.folded : new Set<string>();
+    shown = { kind: running, query, read, table, more: [], next: read.next ?? null, unfolded: new Map(), folded };
     closeEntries();
     drawReport();
     if (isInSetup) showSetup(false);
@@ -337,8 +339,6 @@ function drawReport(): void {
       ${read.below ?? nothing}`,
   );
 }
-
-const nothingUnfolded = () => ({ unfolded: new Map(), folded: new Set<string>() });
 
 function foldButtons(): TemplateResult {
   const fold = (sections: readonly ReportRow[]) => () => {

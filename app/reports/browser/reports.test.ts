@@ -29,6 +29,8 @@ await book('2026-05-02', 'Rent', 'Checking', 300, 'Rent of the oven');
 let customerId = 0;
 
 const area = page.locator('#reportDisplayArea');
+/** A form that is still being filled would take back what is typed. */
+const opened = (id: string) => page.locator(`#${id}:not([aria-busy])`).waitFor();
 /** The cells of each row, without the line breaks between them. */
 const rows = () =>
   area
@@ -193,6 +195,7 @@ test('a report that was memorized for last year runs for the year before today',
   await page.selectOption('#reportDatePresets_sel', 'last_year');
   await area.getByText('January 1 to December 31').waitFor();
   await page.click('#memorizeReport');
+  await opened('memorizeReportModal');
   await page.fill('#memorizeName', 'For the bank');
   await page.locator('#memorizeReportModal').getByRole('button', { name: 'Save' }).click();
   await notice('Memorized as "For the bank"');
@@ -233,6 +236,7 @@ test('chosen accounts and days make a report, which can be memorized and changed
   ]);
   await screenshot('custom-report');
   await page.click('#memorizeReport');
+  await opened('memorizeReportModal');
   await page.locator('#memorizeReportModal').getByRole('button', { name: 'Save' }).click();
   await notice('Memorized as "Custom Report"');
 
@@ -353,6 +357,7 @@ test('one account, one customer and the other reports open from the list', async
       assert.deepEqual(await rows(), ['Assets', 'Liabilities', 'Equity', 'Income', 'Expenses']);
       await area.getByRole('button', { name: 'Expand all' }).click();
       await area.getByRole('button', { name: 'Edit Sales' }).click();
+      await opened('editAccountModal');
       await page.fill('#editAccountName', 'Sales of bread');
       await page.locator('#editAccountModal').getByRole('button', { name: 'Save' }).click();
       await area.getByText('Sales of bread').waitFor();
