@@ -116,7 +116,8 @@ function obligationRow(obligation: ListedObligation, isOpen: boolean): TemplateR
 
 function milestoneTable(milestones: readonly Milestone[]): TemplateResult {
   return html`<div class="table-wrap"><table class="table two-lines">
-    <thead><tr><th>Milestone</th><th class="col-date roomy">Target</th><th class="col-amount amount">Amount</th><th class="col-status">Completed</th></tr></thead>
+    <thead><tr><th>Milestone</th><th class="col-date roomy">Target</th><th class="col-amount amount">Amount</th><th class="col-status">Completed</th>
+      <th><span class="visually-hidden">Actions</span></th></tr></thead>
     <tbody>${milestones.map(
       (milestone) => html`<tr><td class="clip">${milestone.milestone_name}</td>
         <td class="date roomy">${formatDateDisplay(milestone.target_date) || '–'}</td>${amountCell(milestone.amount, 'col-amount')}
@@ -125,8 +126,26 @@ function milestoneTable(milestones: readonly Milestone[]): TemplateResult {
             ? html`<span class="status status-paid date">${formatDateDisplay(milestone.completed_date)}</span>`
             : html`<button type="button" class="btn btn-small writes" aria-label="Complete ${milestone.milestone_name}"
                 @click=${() => openCompletionForm(milestone)}>Complete</button>`
+        }</td>
+        <td class="row-actions">${
+          milestone.is_completed
+            ? html`<button type="button" class="row-button writes" title="Not completed yet" aria-label="Open ${milestone.milestone_name} again"
+                @click=${() => reopenMilestone(milestone)}>${icon('undo')}</button>`
+            : nothing
         }</td></tr>`,
     )}</tbody></table></div>`;
+}
+
+async function reopenMilestone({ id, milestone_name: name }: Milestone): Promise<void> {
+  const agrees = await confirmDialog({
+    title: 'Open milestone again',
+    message: `Is "${name}" not completed yet? Revenue that it has brought is taken back, and waits until it is.`,
+    confirmText: 'Open again',
+  });
+  if (!agrees) return;
+  await request('DELETE', `${revenuePath}/milestones/${id}/complete`);
+  showNotice('Milestone is open again', 'success');
+  await contractChanged();
 }
 
 function allocationPanel(contract: ContractDetail, obligations: readonly ListedObligation[]): Content {

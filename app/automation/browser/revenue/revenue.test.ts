@@ -85,6 +85,13 @@ test('a contract with three obligations becomes revenue, is billed and modified,
   await fill({ milestoneDate: start });
   await inDialog('revRecMilestoneModal', 'Complete').click();
   await notice('Milestone completed');
+  await button('Open Setup again').click();
+  await page.locator('#confirmModal').getByRole('button', { name: 'Open again' }).click();
+  await notice('Milestone is open again');
+  await button('Complete Setup').click();
+  await fill({ milestoneDate: start });
+  await inDialog('revRecMilestoneModal', 'Complete').click();
+  await button('Open Setup again').waitFor();
   await button('Report progress of Training of everybody at the reception').click();
   await fill({ progressPercent: '40' });
   await screenshot('revenue-progress');
@@ -154,6 +161,11 @@ test('a contract with three obligations becomes revenue, is billed and modified,
   await page.getByText('−$500.00 estimated × (1 − 10.00%) = −$450.00 constrained.').waitFor();
   await inDialog('revRecVCFormModal', 'Save').click();
   await notice('Added');
+  await button('Edit Refunds').click();
+  await ready('revRecVCFormModal');
+  assert.equal(await page.locator('#vcConstraintPct').inputValue(), '10.00');
+  await inDialog('revRecVCFormModal', 'Save').click();
+  await notice('Updated');
   await screenshot('revenue-estimates');
   await inDialog('revRecVCModal', 'Close').click();
   await screenshot('revenue-modified');
@@ -187,9 +199,13 @@ test('a contract with three obligations becomes revenue, is billed and modified,
 
   await page.setViewportSize({ width: 390, height: 844 });
   await page.evaluate(() => document.documentElement.setAttribute('data-theme', 'dark'));
-  for (const tab of ['Dashboard', 'Disclosures', 'Contracts']) {
+  for (const [tab, content] of [
+    ['Dashboard', page.getByText('Progress by method')],
+    ['Disclosures', report('Revenue by period').locator('.report-subresult')],
+    ['Contracts', button(name)],
+  ] as const) {
     await page.getByRole('tab', { name: tab }).click();
-    await page.waitForTimeout(300);
+    await content.waitFor();
     await screenshot(`revenue-phone-${tab.toLowerCase()}`);
   }
   await button(name).click();

@@ -13,6 +13,7 @@ import {
   listContracts,
   readContract,
   readSchedule,
+  reopenMilestone,
 } from './contracts.ts';
 import { readDashboard } from './dashboard.ts';
 import { noContract } from './planning.ts';
@@ -95,6 +96,16 @@ export const contractRoutes: Route[] = [
       const { completed_date } = fieldsOf(call.body);
       await completeMilestone(call.companyId, id, isEmptyField(completed_date) ? null : completed_date);
       return { message: 'Milestone completed', milestone_id: id };
+    },
+  },
+  {
+    method: 'DELETE',
+    path: `${path}/milestones/:id/complete`,
+    failure: 'Failed to open the milestone again',
+    handle: async (call) => {
+      const id = pathId(call, 'Milestone not found');
+      await reopenMilestone(callerOf(call), id);
+      return { message: 'Milestone is open again', milestone_id: id };
     },
   },
   {

@@ -138,6 +138,52 @@ test('milestones and reported progress are due when they are reached', async () 
     await expectRefusal(books.post(`${root}/contracts`, body), 400, sentence);
 });
 
+test('a milestone that was completed by mistake gives its revenue back and can be completed again', async () => {
+  const { books, create } = await openContracts();
+  const milestones = ['Design', 'Build'].map((name) => ({ name, amount: 500 }));
+  const { id, milestones: stored } = await create({
+    recognition_method: 'milestone',
+    start_date: '2026-01-01',
+    milestones,
+  });
+  const [design, build] = stored.map((milestone) => `${root}/milestones/${milestone.id}/complete`);
+  const post = () => success(books.post(`${root}/post`, { post_all: true }));
+  const state = async () => {
+    const { status, recognized_amount, entries } = await read(books, id);
+    const pending = entries.filter((entry) => entry.status === 'pending');
+    return [
+      status,
+      recognized_amount,
+      ...pending.map((entry) => [entry.notes, entry.period_end, entry.recognition_amount]),
+    ];
+  };
+  await expectRefusal(books.delete(design!), 400, /is not completed/);
+  await success(books.post(design!, { completed_date: '2026-02-10' }));
+  await success(books.delete(design!));
+  assert.deepEqual((await state()).slice(2), [
+    ['Design', null, '500.00'],
+    ['Build', null, '500.00'],
+  ]);
+  await success(books.post(design!, { completed_date: '2026-02-10' }));
+  await success(books.post(build!, { completed_date: '2026-03-10' }));
+  await post();
+  assert.deepEqual(await state(), ['completed', '1000.00']);
+
+  await success(books.delete(build!));
+  await post();
+  assert.deepEqual(await state(), ['active', '500.00', ['Build', null, '500.00']]);
+  assert.deepEqual(await readBalances(books.companyId), { Sales: 500, Deferred: -500 });
+  const march = await success(books.get('/api/reports/income-statement?dateFrom=2026-03-01&dateTo=2026-03-31'));
+  assert.equal(march.totals.totalIncome, 0);
+  // The price is shared out as if it had never been completed.
+  const price = { transaction_price: 1200, allocation_method: 'relative_ssp' };
+  await success(books.post(`${root}/contracts/${id}/allocate`, price));
+  assert.deepEqual((await state()).slice(2), [['Build', null, '700.00']]);
+  await success(books.post(build!, { completed_date: '2026-04-10' }));
+  await post();
+  assert.deepEqual(await state(), ['completed', '1200.00']);
+});
+
 test('three obligations share the price, and the contract keeps what they leave', async () => {
   const { books, create } = await openContracts();
   const today = todayLocal();

@@ -23,7 +23,17 @@ import {
   type RecognitionEntry,
   type ScheduledEntry,
 } from '../../common/revenue/contracts.ts';
-import { type ContractRow, checkTerm, holdContract, noContract, planContract } from './planning.ts';
+import {
+  type ContractRow,
+  checkTerm,
+  hasEnded,
+  holdContract,
+  isLiveSql,
+  noContract,
+  numberEntries,
+  planContract,
+  reopenContract,
+} from './planning.ts';
 
 const contractColumns = `contract.*, customer_name,
   deferred.account_name AS deferred_account_name, revenue.account_name AS revenue_account_name`;
@@ -259,13 +269,7 @@ export async function completeMilestone(companyId: number, id: number, completed
   const date = isEmptyField(completedDate) ? todayLocal() : readDate(completedDate);
   if (date === null) throw badRequest('completed_date is no valid date');
   await transaction(async (client) => {
-    const { rows } = await client.query<{ contract_id: number }>(
-      `SELECT contract_id FROM revenue_milestones milestone
-       JOIN revenue_contracts contract ON contract.id = contract_id WHERE milestone.id = $1 AND company_id = $2`,
-      [id, companyId],
-    );
-    if (!rows[0]) throw notFound('Milestone not found');
-    await holdContract(client, companyId, rows[0].contract_id);
+    await holdMilestone(client, companyId, id);
     await client.query(
       `WITH completed AS (
          UPDATE revenue_milestones SET is_completed = TRUE, completed_date = $2 WHERE id = $1
@@ -276,4 +280,83 @@ export async function completeMilestone(companyId: number, id: number, completed
       [id, date],
     );
   });
+}
+
+/** For one that was completed by mistake. Its revenue is taken back from the days that got it, and waits for it again. */
+export async function reopenMilestone({ companyId, actor }: DocumentCaller, id: number): Promise<void> {
+  await transaction(async (client) => {
+    const { contract, milestone } = await holdMilestone(client, companyId, id);
+    const name = milestone.milestone_name;
+    if (!milestone.is_completed) throw badRequest(`"${name}" is not completed`);
+    const { rowCount } = await client.query(
+      `SELECT FROM performance_obligations obligation
+       WHERE id = $1 AND recognition_method = 'milestone' AND ${isLiveSql()}`,
+      [milestone.obligation_id],
+    );
+    if (rowCount === 0) throw badRequest(`The revenue of "${name}" depends on no milestone any more`);
+    await client.query(
+      `WITH reopened AS (
+         UPDATE revenue_milestones SET is_completed = FALSE, completed_date = NULL WHERE id = $1
+         RETURNING obligation_id, milestone_name
+       )
+       UPDATE revenue_recognition_entries entry SET period_end = NULL FROM reopened
+       WHERE entry.obligation_id = reopened.obligation_id AND notes = milestone_name AND status = 'pending'`,
+      [id],
+    );
+    await takeBackMilestone(client, contract, milestone);
+    const summary = `Milestone of ${contract.contract_name} opened again: ${name}`;
+    auditChange(client, companyId, actor, 'revenue_contract', contract.id, 'update', summary);
+  });
+}
+
+async function takeBackMilestone(client: Transaction, contract: ContractRow, milestone: Milestone): Promise<void> {
+  const { obligation_id, milestone_name: name } = milestone;
+  const { rows } = await client.query<{ name: string }>(
+    `SELECT DISTINCT notes AS name FROM revenue_recognition_entries
+     WHERE obligation_id = $1 AND status = 'recognized' AND is_planned AND notes IS NOT NULL`,
+    [obligation_id],
+  );
+  if (!rows.some((recognized) => recognized.name === name)) return;
+  const hadEnded = await hasEnded(client, contract.id);
+  if (contract.status !== 'active' && !hadEnded)
+    throw badRequest(`The contract is ${contract.status}, so no revenue can be taken back. Set it to active first.`);
+  // Corrections of the price have no name. They belong to the milestone if it is the only one that has brought revenue.
+  await client.query(
+    `WITH earned AS (
+       SELECT period_end, sum(recognition_amount) AS amount,
+         COALESCE(sum(recognition_amount) FILTER (WHERE is_planned AND notes = $4), 0) AS own
+       FROM revenue_recognition_entries
+       WHERE obligation_id = $3 AND (status = 'recognized' OR status = 'pending' AND notes IS NULL)
+       GROUP BY period_end
+     ), part AS (
+       SELECT period_end, CASE WHEN $5 THEN amount ELSE GREATEST(LEAST(amount, own), 0) END AS amount FROM earned
+     )
+     INSERT INTO revenue_recognition_entries
+       (company_id, contract_id, obligation_id, period_number, period_end, recognition_amount, notes, is_planned)
+     SELECT $1::integer, $2::integer, $3::integer, 0, period_end, -amount, NULL, FALSE FROM part WHERE amount <> 0
+     UNION ALL SELECT $1, $2, $3, 0, NULL, sum(amount), $4, TRUE FROM part HAVING sum(amount) <> 0`,
+    [contract.company_id, contract.id, obligation_id, name, rows.length === 1],
+  );
+  // No later plan may replace them, or take the milestone for one that has had its turn.
+  await client.query(
+    `UPDATE revenue_recognition_entries SET is_planned = FALSE
+     WHERE obligation_id = $1 AND (status = 'recognized' AND notes = $2 OR status <> 'cancelled' AND notes IS NULL)`,
+    [obligation_id, name],
+  );
+  await numberEntries(client, contract.id);
+  if (hadEnded) await reopenContract(client, contract.id);
+}
+
+/** With its contract, whose entries nobody else changes or posts meanwhile. */
+async function holdMilestone(client: Transaction, companyId: number, id: number) {
+  const { rows: found } = await client.query<{ contract_id: number }>(
+    `SELECT contract_id FROM revenue_milestones milestone
+     JOIN revenue_contracts contract ON contract.id = contract_id WHERE milestone.id = $1 AND company_id = $2`,
+    [id, companyId],
+  );
+  if (!found[0]) throw notFound('Milestone not found');
+  const contract = await holdContract(client, companyId, found[0].contract_id);
+  const { rows } = await client.query<Milestone>('SELECT * FROM revenue_milestones WHERE id = $1', [id]);
+  if (!rows[0]) throw notFound('Milestone not found');
+  return { contract, milestone: rows[0] };
 }

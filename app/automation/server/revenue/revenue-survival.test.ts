@@ -11,7 +11,7 @@ import { type Answer, type CompanySession, register } from '../../../../tools/te
 import { areas } from '../../../areas.ts';
 import { query } from '../../../frame/server/database.ts';
 import { startServer } from '../../../frame/server/server.ts';
-import { obligationMethods } from '../../common/revenue/contracts.ts';
+import { type ContractDetail, obligationMethods } from '../../common/revenue/contracts.ts';
 import { modificationTypes, treatments } from '../../common/revenue/modifications.ts';
 import { revenueJob } from './posting.ts';
 
@@ -97,6 +97,14 @@ async function changeSomething(
     async () => books.delete(`${path}/obligations/${await obligation()}`),
     () => books.post(`${path}/allocate`, { transaction_price: 5000 + next(9000), allocation_method: 'relative_ssp' }),
     async () => books.post(`${path}/progress`, { obligation_id: await obligation(), percent: next(100), date }),
+    async () => {
+      const answer = await books.get(path);
+      const { milestones } = answer.body as ContractDetail;
+      if (answer.status !== 200 || milestones.length === 0) return answer;
+      const { id, is_completed } = pick(milestones);
+      const completion = `/api/revenue-recognition/milestones/${id}/complete`;
+      return is_completed ? books.delete(completion) : books.post(completion, { completed_date: date });
+    },
     async () => {
       const type = pick(Object.keys(modificationTypes).filter((each) => each !== 'cancel'));
       const params = {
