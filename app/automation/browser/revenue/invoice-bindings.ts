@@ -61,14 +61,15 @@ const invoicesOf = (links: readonly ListedInvoiceLink[]): ListedInvoiceLink[] =>
   ...new Map(links.map((link) => [link.invoice_id, link])).values(),
 ];
 
+/** The discount of an invoice that was posted before its contract was entered stays in income until it is saved again. */
 function discountWarning(links: readonly ListedInvoiceLink[]): TemplateResult[] {
   return invoicesOf(links)
-    .filter((link) => toCents(link.invoice_discount) !== 0)
+    .filter((link) => link.income_lines.length === 0 && toCents(link.income_discount) !== 0)
     .map(
       (
         link,
-      ) => html`<p class="message message-warning">The discount of ${formatCurrency(link.invoice_discount)} on ${link.invoice_number}
-        lowers income beside the contract. Take it off the prices of the lines instead.</p>`,
+      ) => html`<p class="message message-warning">The discount of ${formatCurrency(link.income_discount)} on ${link.invoice_number}
+        lowers income, but its lines are deferred. Open the invoice and save it again: the discount follows them.</p>`,
     );
 }
 

@@ -44,8 +44,8 @@ export interface ListedInvoiceLink extends BoundInvoice {
   invoice_number: string;
   invoice_date: string;
   invoice_total: string;
-  /** Off the whole invoice: it lowers income, wherever the lines go. */
-  invoice_discount: string;
+  /** The part of the invoice's discount that lowers income. It follows the lines when the invoice is posted anew. */
+  income_discount: string;
   invoice_status: string;
   obligation_name: string | null;
 }

@@ -225,6 +225,36 @@ test('three obligations share the price, and the contract keeps what they leave'
   assert.ok(after.entries.every((entry) => entry.status !== 'pending'));
 });
 
+test('the discount of an invoice follows the lines whose revenue a contract brings', async () => {
+  const { books, accounts, customer, terms, create } = await openContracts();
+  const { id } = await create({ start_date: todayLocal(), end_date: addMonths(todayLocal(), 12) });
+  const items = (
+    [
+      ['Support', 1000],
+      ['Cables', 500],
+    ] as const
+  ).map(([description, unit_price]) => ({
+    description,
+    unit_price,
+    account_id: accounts.Sales,
+  }));
+  const invoice = { customer_id: customer, invoice_date: todayLocal(), status: 'sent', items, discount_amount: 100 };
+  const { id: invoice_id } = await success(books.post('/api/invoices', invoice));
+  const path = `${root}/contracts/${id}`;
+  const bound = await success(books.post(`${path}/link-invoice`, { invoice_id, amount: 1000 }));
+  const line = `/api/invoice-items/${bound.income_lines[0].id}/account`;
+  await success(books.patch(line, { account_id: terms.deferred_revenue_account_id }));
+  assert.deepEqual(await readBalances(books.companyId), {
+    Receivable: 1400,
+    Sales: 500,
+    'Sales Discounts': -33.33,
+    Deferred: 933.33,
+  });
+  const [link] = await success(books.get(`${path}/links`));
+  assert.equal(link.income_discount, '33.33');
+  await checkReview(books.companyId);
+});
+
 test('no schedule keeps the server busy for everybody', async () => {
   const { books, terms, create } = await openContracts();
   const milestones = Array.from({ length: 1001 }, (_, index) => ({ name: `Step ${index}`, amount: 1 }));

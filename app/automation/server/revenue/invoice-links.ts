@@ -41,8 +41,11 @@ export async function listEligibleInvoices(client: Runner, contract: ListedContr
 export async function listLinks(client: Runner, contract: ListedContract): Promise<ListedInvoiceLink[]> {
   const { rows } = await client.query<ListedInvoiceLink>(
     `SELECT link.*, invoice_number, invoice_date, ${totalSql} AS invoice_total,
-       ${inDollarsSql('discount_amount')} AS invoice_discount, invoice.status AS invoice_status,
-       obligation.name AS obligation_name
+       invoice.status AS invoice_status, obligation.name AS obligation_name, (
+         SELECT COALESCE(sum(debit - credit), 0)
+         FROM transaction_entries line JOIN accounts account ON account.id = account_id
+         WHERE line.transaction_id = invoice.transaction_id AND memo = 'Invoice discount' AND account_type IN ${INCOME_TYPES_SQL}
+       ) AS income_discount
      FROM contract_invoice_links link JOIN invoices invoice ON invoice.id = link.invoice_id
        LEFT JOIN performance_obligations obligation ON obligation.id = link.obligation_id
      WHERE link.contract_id = $1 ORDER BY invoice_date DESC, link.id`,

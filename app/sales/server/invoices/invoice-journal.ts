@@ -3,7 +3,7 @@ import { postedLines } from '../../../documents/common/line-types.ts';
 import { documentTaxes } from '../../../documents/common/taxes.ts';
 import { dollarCents } from '../../../documents/common/totals.ts';
 import type { DocumentRow, WrittenDocument } from '../../../documents/server/document-kind.ts';
-import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
+import { centsToDecimal, shareCents, toCents } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
 import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts';
@@ -90,7 +90,7 @@ async function saleEntry(
     memo: line.description ?? null,
   }));
   const taxes = await resolveSalesTaxCreditLines(client, companyId, documentTaxes(sale, moneyLines));
-  const discounts = await discountOf(client, companyId, sale);
+  const discounts = await discountOf(client, companyId, sale, income);
 
   const toDollars = (cents: number) => dollarCents(cents, sale.exchange_rate);
   const total = toDollars(toCents(sale.total_amount) ?? 0);
@@ -110,11 +110,58 @@ async function saleEntry(
   }));
 }
 
-async function discountOf(client: Transaction, companyId: number, sale: PostedSale): Promise<Credit[]> {
+/** Revenue that a contract brings later is no income yet, and neither is its part of the discount. */
+async function discountOf(
+  client: Transaction,
+  companyId: number,
+  sale: PostedSale,
+  income: readonly Credit[],
+): Promise<Credit[]> {
   const cents = toCents(sale.discount_amount) ?? 0;
   if (cents === 0) return [];
-  const account_id = await findOrCreateAccount(client, companyId, { name: 'Sales Discounts', type: 'Income' });
-  return [{ account_id, cents: -cents, memo: 'Invoice discount' }];
+  const deferredIds = await readDeferredRevenueAccounts(client, companyId, income);
+  const sums = new Map<number | null, number>();
+  for (const line of income) {
+    const account = deferredIds.has(line.account_id) ? line.account_id : null;
+    sums.set(account, (sums.get(account) ?? 0) + line.cents);
+  }
+  const parts = shareDiscount(cents, sums);
+  return Promise.all(
+    parts.map(async ([deferredId, part]) => ({
+      account_id:
+        deferredId ?? (await findOrCreateAccount(client, companyId, { name: 'Sales Discounts', type: 'Income' })),
+      cents: -part,
+      memo: 'Invoice discount',
+    })),
+  );
+}
+
+/** By what the lines of each account come to. Returned goods take no part. */
+function shareDiscount(cents: number, sums: ReadonlyMap<number | null, number>): [number | null, number][] {
+  const sold = [...sums].filter(([, sum]) => sum > 0);
+  if (sold.length === 0) return [[null, cents]];
+  let [left, rest] = [cents, sold.reduce((whole, [, sum]) => whole + sum, 0)];
+  return sold.map(([account, sum]) => {
+    const part = shareCents(left, sum, rest);
+    left -= part;
+    rest -= sum;
+    return [account, part];
+  });
+}
+
+async function readDeferredRevenueAccounts(
+  client: Transaction,
+  companyId: number,
+  income: readonly Credit[],
+): Promise<Set<number>> {
+  const { rows } = await client.query<{ id: number }>(
+    `SELECT deferred_revenue_account_id AS id FROM revenue_contracts
+     WHERE company_id = $1 AND deferred_revenue_account_id = ANY ($2)
+     UNION SELECT deferred_revenue_account_id FROM performance_obligations
+     WHERE company_id = $1 AND deferred_revenue_account_id = ANY ($2)`,
+    [companyId, income.map((line) => line.account_id)],
+  );
+  return new Set(rows.map(({ id }) => id));
 }
 
 /** Cents that converting left over go to the largest income line. */
