@@ -146,7 +146,7 @@ function showPlan(): void {
 function calculateRevRecPerPeriod(): void {
   const cents = readAmountField(field('revRecContractValue')) ?? 0;
   const [start, end] = [field('revRecStartDate').value, field('revRecEndDate').value];
-  const isKnown = field('revRecMethod').value === 'straight_line' && cents > 0 && start !== '' && end >= start;
+  const isKnown = field('revRecMethod').value === 'straight_line' && cents > 0 && start !== '' && end !== '';
   document.getElementById('revRecPerPeriodDisplay')!.classList.toggle('hidden', !isKnown);
   if (!isKnown) return;
   const months = countMonths(start, end);

@@ -36,11 +36,14 @@ const modal = mountModal({
 let edited: VariableConsideration | null = null;
 
 /** Without an estimate it is for a new one. */
-export async function openRevRecVCFormModal(estimate?: VariableConsideration): Promise<boolean> {
-  return openContract !== null && openModal(modalId, estimate ?? null);
+export async function openRevRecVCFormModal(id?: number): Promise<boolean> {
+  return openContract !== null && openModal(modalId, id ?? null);
 }
 
-function fill(estimate: VariableConsideration | null): void {
+async function fill(id: number | null): Promise<void> {
+  const path = `${contractPath()}/variable-consideration`;
+  const estimates = id === null ? [] : await request<VariableConsideration[]>('GET', path);
+  const estimate = estimates.find((each) => each.id === id) ?? null;
   edited = estimate;
   modal.querySelector('.modal-title')!.textContent = estimate
     ? 'Edit Variable Consideration'

@@ -22,8 +22,7 @@ export const openRevRecVarConsiderationList = mountDetails({
   },
 });
 
-const openForm = async (estimate?: VariableConsideration) =>
-  (await import('./estimate-form.ts')).openRevRecVCFormModal(estimate);
+const openForm = async (id?: number) => (await import('./estimate-form.ts')).openRevRecVCFormModal(id);
 
 const noneYet = () => html`<div class="empty-state"><strong>The price is fixed</strong>
   <p>Estimate here what may still change it, such as a bonus for being early or a rebate for a large year.</p></div>`;
@@ -39,7 +38,7 @@ function tableTemplate(estimates: readonly VariableConsideration[]): TemplateRes
         <td class="clip roomy">${names.get(estimate.obligation_id!) ?? 'The whole contract'}</td>${amountCell(estimate.estimated_amount, 'roomy')}
         <td class="amount roomy">${formatPercent(estimate.constraint_pct)}</td>${amountCell(estimate.constraint_amount, 'leads col-amount')}
         <td><div class="toolbar row-tools">
-          <button type="button" class="btn btn-small writes" aria-label="Edit ${name}" @click=${() => openForm(estimate)}>Edit</button>
+          <button type="button" class="btn btn-small writes" aria-label="Edit ${name}" @click=${() => openForm(estimate.id)}>Edit</button>
           <button type="button" class="row-button delete writes" title="Delete" aria-label="Delete ${name}"
             @click=${() => deleteRevRecVC(estimate.id)}>${icon('delete')}</button></div></td></tr>`;
     })}</tbody></table></div>`;

@@ -218,7 +218,7 @@ export async function contractPositionHandler(call: ReportCall): Promise<Contrac
     period_end: to,
     contract_asset: change(1),
     contract_liability: change(-1),
-    note: 'What was earned and billed by each day is compared contract by contract. The change is the end less the beginning.',
+    note: 'Net change = ending − beginning. Additions and releases are not separately tracked in v1; this matches the underlying billed-vs-recognized snapshots.',
   };
 }
 

@@ -70,7 +70,7 @@ export async function insertObligation(
   contract: Pick<ContractRow, 'id' | 'company_id'>,
   fields: Record<string, unknown>,
 ): Promise<ObligationRow> {
-  const columns = readObligation(fields);
+  const { status, ...columns } = readObligation(fields);
   if (!columns.name) throw badRequest('name is required');
   if (isEmptyField(fields.recognition_method)) throw badRequest('recognition_method is required');
   await checkObligation(client, contract.company_id, columns);
@@ -164,7 +164,8 @@ export async function changeObligation(
       await planContract(client, contractId, [id]);
     const summary = `Obligation of ${contract.contract_name} changed: ${changed.name}`;
     auditChange(client, companyId, actor, 'revenue_contract', contractId, 'update', summary);
-    return changed;
+    // One that is cancelled keeps only what it has earned.
+    return holdObligation(client, contract, id);
   });
 }
 
