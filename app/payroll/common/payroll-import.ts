@@ -16,13 +16,13 @@ export const PAYROLL_FIELDS = [
     label: 'Employee name',
     required: true,
     headings:
-      /^(?!.*\b(last|middle|company|department|business|bank|job|plan|file|user)\b).*\bname\b|^(employee|worker|payee|team member)$|\blast\b.*\bfirst\b|\bfirst\b.*\blast\b/,
+      /^(?!.*\b(last|middle|company|department|business|bank|job|plan|file|user)\b).*\bname\b|^(employee|worker|payee|team member|first)$|\blast\b.*\bfirst\b|\bfirst\b.*\blast\b/,
   },
   {
     key: 'last_name',
     label: 'Last name, if in a column of its own',
     required: false,
-    headings: /^(employee )?(last name|surname)$/,
+    headings: /^(employee )?(last( name)?|surname)$/,
   },
   {
     key: 'gross_wages',

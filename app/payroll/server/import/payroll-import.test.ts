@@ -110,6 +110,19 @@ test('a register becomes one entry and a line for each employee, never for a tot
   assert.deepEqual(await readBalances(books.companyId), expected);
 });
 
+test('a tax is found beside the wages that it is worked out from, and its sum of the year', async () => {
+  const books = await owner.createCompany();
+  const names = ['Last Name, First Name', 'YTD Federal Tax', 'Medicare Wages', 'Medicare', 'Federal Tax', 'Gross Pay'];
+  const row = '"Berg, Anna",9000,1000,14.50,120,1000';
+  const { autoMapping } = (await parse(books, [names.map((name) => `"${name}"`).join(), row])).body as ParsedRegister;
+  assert.deepEqual(autoMapping, {
+    employee_name: 'Last Name, First Name',
+    gross_wages: 'Gross Pay',
+    medicare: 'Medicare',
+    federal_tax: 'Federal Tax',
+  });
+});
+
 test('sums count for nobody, also where they carry a name', async () => {
   const books = await owner.createCompany();
   const head = 'Employee Name,Kind,Gross Pay,Federal Tax,Net Pay';

@@ -10,6 +10,10 @@ import {
 } from '../../common/payroll-import.ts';
 import { hasAmountShape } from './register-amounts.ts';
 
+/** These columns speak of a tax too, but hold what it is worked out from, or the sum of the year. */
+const beside =
+  /\b(ytd|year[- ]to[- ]date|hours|taxable|subject|exempt\w*)\b|\b(medicare|security|ss|fica|federal|fed|state) (gross|wages|earnings)\b/;
+
 /** A letterhead stands above the headings of some exports, but not a whole page. */
 const mostRowsAbove = 40;
 const previewedRows = 10;
@@ -103,7 +107,7 @@ function matchHeadings(
   suits: (key: PayrollFieldKey, header: string) => boolean = () => true,
 ): ColumnMapping {
   const mapping: ColumnMapping = {};
-  const free = new Set(headers);
+  const free = new Set(headers.filter((header) => !beside.test(header.toLowerCase())));
   for (const { key, headings } of PAYROLL_FIELDS) {
     const found = [...free].find((header) => headings.test(header.toLowerCase().trim()) && suits(key, header));
     if (!found) continue;
