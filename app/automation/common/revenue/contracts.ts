@@ -121,7 +121,7 @@ export interface RevenueDashboard {
   completedContracts: number;
   pendingEntries: number;
   pendingAmount: number;
-  byMethod: { recognition_method: ContractMethod; count: number; total_value: string; recognized: string }[];
+  byMethod: { recognition_method: ContractMethod; count: number; total_value: number; recognized: number }[];
   upcoming: { period_end: string | null; recognition_amount: string; contract_name: string }[];
 }
 

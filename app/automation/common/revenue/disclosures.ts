@@ -11,7 +11,7 @@ export interface EligibleInvoice {
   sales_tax: string;
   status: string;
   /** What is bound of it already, to any contract. */
-  already_bound: string;
+  already_bound: number;
 }
 
 export interface InvoiceLink {
@@ -63,7 +63,7 @@ export interface ContractReconciliation {
     name: string;
     allocated_amount: string;
     recognized_amount: string;
-    billed_to_obligation: string;
+    billed_to_obligation: number;
   }[];
 }
 

@@ -16,7 +16,8 @@ export async function readDashboard(client: Runner, companyId: number): Promise<
     [companyId, todayLocal()],
   );
   const { rows: byMethod } = await client.query<RevenueDashboard['byMethod'][number]>(
-    `SELECT recognition_method, count(*), sum(contract_value) AS total_value, sum(recognized_amount) AS recognized
+    `SELECT recognition_method, count(*)::integer, sum(contract_value)::float AS total_value,
+       sum(recognized_amount)::float AS recognized
      FROM revenue_contracts WHERE company_id = $1 AND status IN ('active', 'completed')
      GROUP BY recognition_method ORDER BY sum(contract_value) DESC, recognition_method`,
     [companyId],
@@ -39,7 +40,7 @@ export async function readDashboard(client: Runner, companyId: number): Promise<
     completedContracts: countOf('completed'),
     pendingEntries: Number(due[0]!.count),
     pendingAmount: centsToNumber(toCents(due[0]!.amount)!),
-    byMethod: byMethod.map((row) => ({ ...row, count: Number(row.count) })),
+    byMethod,
     upcoming,
   };
 }

@@ -170,6 +170,11 @@ test('selling prices follow each other, by hand or from invoices', async () => {
     ],
   );
   await expectRefusal(books.post(path, { ssp_amount: 'dear' }), 400, 'ssp_amount is required');
+  // A price to come is replaced before its day.
+  await send('POST', path, { ssp_amount: 90, effective_from: addDays(todayLocal(), 30) });
+  assert.equal((await send('GET', path)).ssp_amount, '90.00');
+  await send('POST', path, { ssp_amount: 30 });
+  assert.equal((await send('GET', path)).ssp_amount, '30.00');
 });
 
 test('estimates count with what is not withheld', async () => {
@@ -187,6 +192,8 @@ test('estimates count with what is not withheld', async () => {
     (await send('PUT', `${path}/${bonus.id}`, { constraint_pct: 50, notes: null })).constraint_amount,
     '500.00',
   );
+  const third = { consideration_type: 'rebate', estimated_amount: -300, constraint_pct: 100 / 3 };
+  assert.equal((await send('POST', path, third)).constraint_amount, '-200.01');
   for (const constraint_pct of [101, -1])
     await expectRefusal(
       books.put(`${path}/${bonus.id}`, { constraint_pct }),

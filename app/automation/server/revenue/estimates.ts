@@ -1,5 +1,5 @@
 // Estimates of what may still change the price of a contract, such as bonuses and rebates. A part of each is withheld.
-import { readCents, readDecimal, readText } from '../../../frame/common/body-columns.ts';
+import { readCents, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, sumPercentages, toCents } from '../../../frame/common/money.ts';
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
@@ -110,10 +110,10 @@ function readMethod(value: unknown): string | null {
 
 function readPercent(value: unknown): string | null {
   if (isEmptyField(value)) return null;
-  const percent = readDecimal(value, { digits: 5, decimals: 2 });
-  if (percent === null || Number(percent) < 0 || Number(percent) > 100)
+  const hundredths = readCents(value);
+  if (hundredths === null || Number(value) < 0 || Number(value) > 100)
     throw badRequest('constraint_pct must be between 0 and 100');
-  return percent;
+  return centsToDecimal(hundredths);
 }
 
 async function usualPercent(client: Runner, companyId: number): Promise<string> {

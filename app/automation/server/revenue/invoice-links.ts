@@ -29,7 +29,7 @@ const boundSql = `(SELECT COALESCE(sum(amount), 0) FROM contract_invoice_links W
 export async function listEligibleInvoices(client: Runner, contract: ListedContract): Promise<EligibleInvoice[]> {
   const { rows } = await client.query<EligibleInvoice>(
     `SELECT id, invoice_number, invoice_date, ${totalSql} AS total_amount, ${inDollarsSql('tax_amount')} AS sales_tax,
-       status, ${boundSql} AS already_bound
+       status, ${boundSql}::float AS already_bound
      FROM invoices invoice
      WHERE company_id = $1 AND customer_id = $2 AND lower(COALESCE(status, 'draft')) NOT IN ('void', 'voided')
      ORDER BY invoice_date DESC, id DESC`,
@@ -124,7 +124,7 @@ export async function reconcileContract(client: Runner, contract: ListedContract
   );
   const { rows: obligations } = await client.query<ContractReconciliation['obligations'][number]>(
     `SELECT id, name, allocated_amount, recognized_amount, (
-       SELECT COALESCE(sum(amount), 0)::numeric(15,2) FROM contract_invoice_links WHERE obligation_id = obligation.id
+       SELECT COALESCE(sum(amount), 0)::float FROM contract_invoice_links WHERE obligation_id = obligation.id
      ) AS billed_to_obligation
      FROM performance_obligations obligation WHERE contract_id = $1 ORDER BY display_order, id`,
     [contract.id],

@@ -32,6 +32,7 @@ import {
   planContract,
   reopenContract,
 } from './planning.ts';
+import { isInForceSql } from './selling-prices.ts';
 
 type ObligationRow = Omit<Obligation, 'updated_at'> & { updated_at: Date };
 
@@ -288,7 +289,7 @@ async function readSellingPrices(
   const { rows } = await client.query<Share & { is_live: boolean; allocated_amount: string }>(
     `SELECT id, name, allocated_amount, ${isLiveSql()} AS is_live, COALESCE(NULLIF(ssp_amount, 0), (
        SELECT ssp_amount FROM item_ssp_history price
-       WHERE price.item_id = obligation.item_id AND (effective_to IS NULL OR effective_to >= $2)
+       WHERE price.item_id = obligation.item_id AND ${isInForceSql('$2')}
        ORDER BY effective_from DESC, id DESC LIMIT 1
      ), 0) AS ssp
      FROM performance_obligations obligation WHERE contract_id = $1 ORDER BY holds_rest, display_order, id`,

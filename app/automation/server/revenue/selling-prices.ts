@@ -14,6 +14,10 @@ export async function _getOwnedItemOrFail(client: Runner, id: number, companyId:
   if (rowCount === 0) throw notFound('Product not found');
 }
 
+/** A price that was replaced before its first day never applies. */
+export const isInForceSql = (day: string) =>
+  `(effective_to IS NULL OR effective_to >= GREATEST(effective_from, ${day}))`;
+
 export async function readSellingPrice(
   client: Runner,
   companyId: number,
@@ -21,7 +25,7 @@ export async function readSellingPrice(
 ): Promise<SellingPrice | null> {
   await _getOwnedItemOrFail(client, itemId, companyId);
   const { rows } = await client.query<SellingPrice>(
-    `SELECT * FROM item_ssp_history WHERE item_id = $1 AND (effective_to IS NULL OR effective_to >= $2)
+    `SELECT * FROM item_ssp_history WHERE item_id = $1 AND ${isInForceSql('$2')}
      ORDER BY effective_from DESC, id DESC LIMIT 1`,
     [itemId, todayLocal()],
   );
@@ -32,7 +36,7 @@ export async function readSellingPrice(
 export async function listCurrentPrices(client: Runner, companyId: number): Promise<SellingPrice[]> {
   const { rows } = await client.query<SellingPrice>(
     `SELECT DISTINCT ON (item_id) * FROM item_ssp_history
-     WHERE company_id = $1 AND (effective_to IS NULL OR effective_to >= $2)
+     WHERE company_id = $1 AND ${isInForceSql('$2')}
      ORDER BY item_id, effective_from DESC, id DESC`,
     [companyId, todayLocal()],
   );
