@@ -135,8 +135,9 @@ publishValue('matchingState', () => matchingState);
 publish({ BankMatchUI: { applySimilar, alwaysRule, ignore: (id: number) => act(id, 'ignore') } });
 
 registerView(view, { onShow: open, onLeave: detachMatchingKeys });
+// Their names may come after the lines; without lines there is nothing to say yet.
 accountList.onChange(() => {
-  if (currentView() === view) redrawLines();
+  if (currentView() === view && matchingState.transactions.length > 0) redrawLines();
 });
 onCompanyChanged(() => {
   Object.assign(matchingState, { transactions: [], currentPage: 1, accountFilter: new Set(['all']) });
