@@ -55,7 +55,7 @@ test('a retainer, a bill, the rent and a recurring entry become templates', asyn
   assert.deepEqual([retainer!.next_date, due_date_offset, total_amount, currency_code], ['2027-01-28', 30, 550, 'USD']);
   assert.deepEqual([items![0]!.account_id, items![0]!.id], [accounts.Sales, undefined]);
 
-  // The rent, as it was paid once: memorized from the list, then once more under the same name.
+  // The rent, as it was paid once: memorized from the list, then from its form under the same name.
   await books.post('/api/transactions', {
     transactionDate: '2026-03-01',
     transactionType: 'Check',
@@ -72,7 +72,12 @@ test('a retainer, a bill, the rent and a recurring entry become templates', asyn
   for (const choice of [null, 'Replace existing']) {
     const row = page.locator('#transactionsTableBody tr').filter({ hasText: 'Rent' }).first();
     await row.getByRole('button', { name: 'More' }).click();
-    await page.getByRole('menuitem', { name: 'Memorize' }).click();
+    await page.getByRole('menuitem', { name: choice ? 'Open with all lines' : 'Memorize' }).click();
+    if (choice) {
+      await opened('enhancedTransactionModal');
+      await screenshot('transaction');
+      await press('Memorize', 'enhancedTransactionModal');
+    }
     await opened('memorizeTransactionModal');
     assert.equal(await page.locator('#memorizeTemplateName').inputValue(), 'Check - Rent');
     await press('Memorize', 'memorizeTransactionModal');

@@ -7,7 +7,7 @@ import { attachPartyField, openQuickCreate, readParty, writeParty } from '../../
 import { accountList, customerList, vendorList } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
-import { markModalSaved, mountModal, renewRequestKey, saveModal } from '../../../frame/browser/modal.ts';
+import { closeModal, markModalSaved, mountModal, renewRequestKey, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { publish, publishedFunction, publishValue } from '../../../frame/browser/publish.ts';
 import { showMessage } from '../../../frame/browser/screens.ts';
@@ -71,6 +71,7 @@ const modal = mountModal({
     )}
     <div id=${messageId}></div>`,
   footer: html`<button type="button" class="btn btn-quiet" @click=${() => addEnhancedEntry()}>${icon('add')}Add line</button>
+    <button type="button" class="btn btn-quiet writes" id="memorizeEnhancedBtn" @click=${memorize}>${icon('repeat')}Memorize</button>
     <span class="spacer"></span>
     <button type="button" class="btn" data-close>Cancel</button>
     <button type="button" class="btn" @click=${saveAndNewTransaction}>Save and New</button>
@@ -156,6 +157,12 @@ export function openQuickAddEntityFromTransaction(): Promise<void> {
 export async function openQuickAddAccountFromTransaction(lineNumber: number): Promise<void> {
   const line = document.getElementById(`enhancedEntry${lineNumber}`);
   if (line) await addAccountTo(table, line);
+}
+
+/** The template gets what is stored: the form closes first, and asks about changes. */
+async function memorize(): Promise<void> {
+  const { id } = edited!;
+  if (await closeModal(modalId)) await publishedFunction('memorizeTransactionFromList')?.(id);
 }
 
 /** Appends a line. The account is an id or, as in templates, a name. */
@@ -298,6 +305,8 @@ function namesEverybody(): boolean {
 function showMode(title: string, saveText: string): void {
   modal.querySelector('.modal-title')!.textContent = title;
   saveButton.textContent = saveText;
+  const isMemorable = edited && !edited.is_voided && publishedFunction('memorizeTransactionFromList');
+  document.getElementById('memorizeEnhancedBtn')!.classList.toggle('hidden', !isMemorable);
   if (edited) Object.assign(saveButton.dataset, { transactionId: edited.id, editMode: 'true' });
   else for (const mark of ['transactionId', 'editMode']) delete saveButton.dataset[mark];
 }
