@@ -9,7 +9,7 @@ import { showFailure, showNotice, showProgress } from '../../../frame/browser/no
 import { once } from '../../../frame/browser/records/table-rows.ts';
 import { newRequestKey, RequestError, request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
-import { mountView, registerView, showContent } from '../../../frame/browser/view.ts';
+import { currentView, mountView, registerView, showContent } from '../../../frame/browser/view.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type {
   ConfirmedImport,
@@ -195,11 +195,17 @@ export async function confirmPayrollImport(): Promise<void> {
     if (!posted) return;
     showNotice(posted.message, 'success');
     reset();
-    await showPayrollHistory();
+    await showHistory();
   });
 }
 
+/** Leads there from any screen. */
 export async function showPayrollHistory(): Promise<void> {
+  if (currentView() !== 'payroll-import') await showContent('payroll-import');
+  await showHistory();
+}
+
+async function showHistory(): Promise<void> {
   for (const step of [1, 2, 3]) document.getElementById(`payrollStep${step}`)!.classList.add('hidden');
   showWizard(false);
   await loadPayrollHistory();

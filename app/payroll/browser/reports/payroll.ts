@@ -97,11 +97,17 @@ export function renderPayrollOverview({
       open.length > 0 ? owedTemplate(open) : html`<p class="text-muted">Nothing is owed.</p>`
     }</section>
     <section class="stack"><div class="toolbar"><h2>Last payrolls</h2><span class="spacer"></span>
+        <button type="button" class="btn btn-small" @click=${showHistory}>Import history</button>
         <button type="button" class="btn btn-small" @click=${() => showPayrollReport('register')}>Payroll register</button>
         <button type="button" class="btn btn-small" @click=${() => showPayrollReport('summary')}>Wages and taxes</button></div>
       ${runs.length > 0 ? runsTemplate(runs) : html`<p class="text-muted">Nobody has been paid yet. Write a paycheck, or import the register of your payroll provider.</p>`}
     </section>`,
   );
+}
+
+async function showHistory(): Promise<void> {
+  const { showPayrollHistory } = await import('../import/payroll-import.ts');
+  await showPayrollHistory();
 }
 
 function owedTemplate(liabilities: PayrollOverview['liabilities']): Content {
