@@ -12,6 +12,9 @@ const modes = {
 
 type Mode = keyof typeof modes;
 
+/** Where this page came up. Another choice takes a new start, which loads the page anew. */
+let startedIn: Mode | undefined;
+
 interface DisplayModes {
   isWindows10: boolean;
   currentMode: Mode;
@@ -25,10 +28,11 @@ export async function hasDisplayModes(): Promise<boolean> {
 
 export async function showDisplayModes(container: HTMLElement): Promise<void> {
   const { currentMode, firefoxInstalled } = await askDesktop<DisplayModes>('getDisplayMode');
+  startedIn ??= currentMode;
   draw(
     container,
     html`${(Object.keys(modes) as Mode[]).map((mode) => modeRow(mode, currentMode, mode !== 'firefox' || firefoxInstalled))}
-      <div class="save-bar hidden" id="displayModeRestartNotice"><span>The program shows itself there once it starts again.</span>
+      <div class=${`save-bar ${currentMode === startedIn ? 'hidden' : ''}`} id="displayModeRestartNotice"><span>The program shows itself there once it starts again.</span>
         <button type="button" class="btn btn-primary" @click=${restartAppForDisplayMode}>Restart now</button></div>`,
   );
 }
@@ -38,14 +42,14 @@ function modeRow(mode: Mode, currentMode: Mode, isInstalled: boolean): TemplateR
   return html`<label class="setting" id=${id}><span><strong>${title}</strong>
       ${isInstalled ? nothing : html`<span class="badge" id="firefoxNotInstalledBadge">Not installed</span>`}</span>
     <input type="radio" name="displayMode" value=${mode} ?checked=${mode === currentMode} ?disabled=${!isInstalled}
-      @change=${() => changeDisplayMode(mode, currentMode)}></label>`;
+      @change=${() => changeDisplayMode(mode)}></label>`;
 }
 
-async function changeDisplayMode(mode: Mode, currentMode: Mode): Promise<void> {
+async function changeDisplayMode(mode: Mode): Promise<void> {
   try {
     const { success, error } = await askDesktop<{ success: boolean; error?: string }>('setDisplayMode', mode);
     if (!success) throw new Error(error);
-    document.getElementById('displayModeRestartNotice')!.classList.toggle('hidden', mode === currentMode);
+    document.getElementById('displayModeRestartNotice')!.classList.toggle('hidden', mode === startedIn);
   } catch (error) {
     showFailure(error, 'Failed to change display mode: ');
   }

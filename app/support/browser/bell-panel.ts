@@ -207,7 +207,8 @@ function introduction(): TemplateResult {
     (event.target as Element).closest('.message')!.remove();
     await patchSettings({ changelog_intro_acknowledged: true });
   };
-  return html`<div class="message ticket-head"><span>Here we tell what is new in the program. You can switch that off.</span>
+  return html`<div class="message ticket-head"><span>Here we tell what is new in the program. You can
+      <button type="button" class="btn-link" @click=${openChangelogPreferences}>switch that off</button>.</span>
     <button type="button" class="btn btn-small" @click=${acknowledge}>Got it</button></div>`;
 }
 

@@ -2,7 +2,7 @@
 import { checkAutoBugReportPrompt } from '../../frame/browser/health/error-capture.ts';
 import { openDialogs } from '../../frame/browser/modal-stack.ts';
 import { publishedFunction } from '../../frame/browser/publish.ts';
-import { state } from '../../frame/browser/state.ts';
+import { onSignedOut, state } from '../../frame/browser/state.ts';
 import { readStored } from '../../frame/browser/storage.ts';
 import { changelogState, loadChangelogState } from './product-updates.ts';
 import { askSupportService, supportEmail } from './support-service.ts';
@@ -13,7 +13,12 @@ let lastTicketUnreadCount = 0;
 let startedFor: number | null = null;
 let timer: ReturnType<typeof setInterval> | undefined;
 
-/** Runs when the first view is there, once for each user who signs in. */
+onSignedOut(() => {
+  clearInterval(timer);
+  startedFor = null;
+});
+
+/** Runs when the first view is there, once for each time that somebody signs in. */
 export async function startSupport(): Promise<void> {
   if (!state.user || startedFor === state.user.id) return;
   startedFor = state.user.id;

@@ -40,11 +40,13 @@ function showStatus(status: LinkStatus): void {
   updateDiscordHeaderButton(status);
 }
 
-function updateDiscordHeaderButton({ connected, discord_username: name, available, help_url: help }: LinkStatus): void {
+function updateDiscordHeaderButton(status: LinkStatus): void {
+  const { connected, discord_username: name, available, invite_url: invite, help_url: help } = status;
   const button = document.getElementById('discordHeaderBtn');
   const text = document.getElementById('discordHeaderText');
   if (!button || !text) return;
-  button.hidden = !available;
+  // Whoever is linked is led to the community, whose address may not be set.
+  button.hidden = connected ? !invite : !available;
   button.title = connected ? `Connected as ${name || 'Unknown'}` : 'Join our Discord community';
   text.textContent = connected ? 'Discord ✓' : 'Join Community';
   document.getElementById('helpDeskCommunity')!.hidden = !help;

@@ -159,19 +159,26 @@ test('the log viewer shows both streams, however many lines come, and stays besi
   await page.locator('#serverLogStatus', { hasText: 'Connected' }).waitFor();
   await page.evaluate(() => console.warn('A warning with <b>markup</b>', new TypeError('no total')));
   for (let line = 0; line < 1500; line += 1) console.log(`Line ${line} of the server`);
-  await page.locator('#serverLogContent', { hasText: 'Line 1499 of the server' }).waitFor();
+  await page.locator('#serverLogsContent', { hasText: 'Line 1499 of the server' }).waitFor();
   assert.equal(await page.locator('#serverLogCount').textContent(), '1000');
   const isAtEnd = () =>
     page
-      .locator('#serverLogContent')
+      .locator('#serverLogsContent')
       .evaluate((lines) => lines.scrollTop + lines.clientHeight > lines.scrollHeight - 40);
   while (!(await isAtEnd())) await page.waitForTimeout(50);
   await page.locator('#browserLogFilter').selectOption('warnings');
   await page.locator('#browserLogSearch').fill('MARKUP');
-  const warning = page.locator('#browserLogContent .log-line');
+  const warning = page.locator('#browserLogsContent .log-line');
   await warning.filter({ hasText: 'A warning with <b>markup</b> TypeError: no total (at ' }).waitFor();
   assert.deepEqual([await warning.count(), await page.locator('#browserLogCount').textContent()], [1, '1']);
   await screenshot('log-viewer');
+  const collapse = page.getByRole('button', { name: 'The server logs', exact: true });
+  const isCollapsed = () => page.locator('#serverLogsPanel').evaluate((panel) => panel.clientWidth === 50);
+  await collapse.click();
+  assert.deepEqual([await isCollapsed(), await page.locator('#serverLogsContent').isVisible()], [true, false]);
+  await screenshot('log-viewer-collapsed');
+  await collapse.click();
+  assert.equal(await isCollapsed(), false);
   await page.getByRole('button', { name: 'Open Floating Viewer' }).click();
   await page.goto('/?view=dashboard');
   await page.locator('#floatingServerContent', { hasText: 'Line 1499 of the server' }).waitFor();

@@ -160,6 +160,5 @@ This frees up the username and email so they can be reused. It cannot be undone.
     method: 'DELETE',
     path: `/api/users/${userId}`,
     done: `User "${username}" deleted permanently`,
-    failed: '',
   });
 }

@@ -49,9 +49,8 @@ function displayCompanyUsers(members: readonly Member[]): void {
   );
 }
 
-function removeUserFromCompany(member: Member): Promise<void> {
-  const question = `Are you sure you want to remove ${member.username} from this company?`;
-  return removeFrom(state.companyId!, member, question);
+function removeUserFromCompany({ user_id: id, username }: Member): Promise<void> {
+  return removeFrom(state.companyId!, id, `Are you sure you want to remove ${username} from this company?`);
 }
 
 /** Installations of older versions may have nobody who administers them. */

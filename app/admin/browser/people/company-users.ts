@@ -52,12 +52,15 @@ function displayManageCompanyUsers(members: readonly Member[]): void {
             changeRole: (member) => changeRoleOf(managed.id, member),
             remove: id === state.user?.id ? undefined : removeFromManagedCompany,
           }
-        : {},
+        : { note: 'User is inactive' },
     ),
   );
 }
 
-function removeFromManagedCompany(member: Member): Promise<void> {
-  const question = `Remove ${member.username} from this company?\n\nThis will revoke their access to this company file.`;
-  return removeFrom(managed.id, member, question);
+function removeFromManagedCompany({ user_id: id, username }: Member): Promise<void> {
+  const question = `Remove ${username} from this company?\n\nThis will revoke their access to this company file.`;
+  return removeFrom(managed.id, id, question, {
+    done: `${username} removed from company`,
+    failed: 'Failed to remove user: ',
+  });
 }

@@ -10,7 +10,7 @@ import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { rowButton } from '../../../frame/browser/records/row-button.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { refreshUserListsAfterUserMutation, sendChange } from './people-changes.ts';
+import { refreshUserListsAfterUserMutation, sendChange, type Wording } from './people-changes.ts';
 import { offerRoles, roleField } from './roles.ts';
 
 export interface Member {
@@ -27,6 +27,8 @@ export interface Member {
 
 /** What a row offers; nothing where the signed-in user may not do it. */
 interface MemberActions {
+  /** Why it offers nothing. */
+  note?: string;
   changeRole?(member: Member): unknown;
   remove?(member: Member): unknown;
 }
@@ -52,7 +54,7 @@ export function membersTable(
     <tbody>${members.map((member) => memberRow(member, actionsFor(member)))}</tbody></table></div>`;
 }
 
-function memberRow(member: Member, { changeRole, remove }: MemberActions): TemplateResult {
+function memberRow(member: Member, { note, changeRole, remove }: MemberActions): TemplateResult {
   const { username, email, is_active: isActive, added_at: addedAt, added_by_username: adder } = member;
   return html`<tr class=${isActive ? nothing : 'text-muted'}>
     <td class="clip" title="${username}, ${email}"><strong>${username}</strong>
@@ -60,7 +62,7 @@ function memberRow(member: Member, { changeRole, remove }: MemberActions): Templ
     <td>${roleBadge(member.role_name)}</td>
     <td class="date roomy">${dayOf(addedAt)}${adder ? html`<br><span class="text-muted">by ${adder}</span>` : nothing}</td>
     <td class="date roomy">${dayOf(member.last_login, 'Never')}</td>
-    <td><div class="toolbar row-tools">
+    <td>${note && html`<span class="text-muted">${note}</span>`}<div class="toolbar row-tools">
       ${changeRole && rowButton('edit', 'Change Role', () => changeRole(member), `Change the role of ${username}`)}
       ${remove && rowButton('delete', 'Remove', () => remove(member), `Remove ${username}`)}
     </div></td></tr>`;
@@ -101,12 +103,11 @@ export function changeRoleOf(companyId: number, member: Member): Promise<boolean
   return openModal('changeRoleModal', companyId, member);
 }
 
-export async function removeFrom(companyId: number, { user_id: id, username }: Member, message: string): Promise<void> {
+export async function removeFrom(companyId: number, id: number, message: string, wording: Wording = {}): Promise<void> {
   if (!(await confirmDialog({ title: 'Remove user', message, confirmText: 'Remove', danger: true }))) return;
   await sendChange({
     method: 'DELETE',
     path: `/api/companies/${companyId}/users/${id}`,
-    done: `${username} removed from company`,
-    failed: 'Failed to remove user: ',
+    ...wording,
   });
 }

@@ -14,25 +14,29 @@ export async function refreshUserListsAfterUserMutation(): Promise<void> {
   await Promise.allSettled([...listeners].map(async (listener) => listener()));
 }
 
-interface Change {
+interface Change extends Wording {
   method: string;
   path: string;
   body?: unknown;
-  /** What the user is told afterwards. */
-  done: string;
+}
+
+export interface Wording {
+  /** What the user is told afterwards; absent: the server's own sentence. */
+  done?: string;
   /** Stands before the reason when it is refused. */
-  failed: string;
+  failed?: string;
 }
 
 /** True when it is done. */
 export async function sendChange({ method, path, body, done, failed }: Change): Promise<boolean> {
+  let answer: { message: string };
   try {
-    await request(method, path, body);
+    answer = await request(method, path, body);
   } catch (error) {
     showFailure(error, failed);
     return false;
   }
-  showNotice(done, 'success');
+  showNotice(done ?? answer.message, 'success');
   await refreshUserListsAfterUserMutation();
   return true;
 }

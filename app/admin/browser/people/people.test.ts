@@ -59,7 +59,7 @@ test('an owner lets people in, with a new account or their own, and corrects a r
   assert.deepEqual(await peopleOf(books.companyId), { Ada: 'admin', charles: 'bookkeeper', grace: 'viewer' });
   await button('Remove grace').click();
   await button('Remove').click();
-  await notice('grace removed from company');
+  await notice('User removed from company successfully');
 });
 
 test('the primary administrator closes an old company in which somebody is still signed in', async () => {

@@ -58,9 +58,8 @@ test('nothing leaves the page before the user has agreed, and then each fault on
     'expected conditions and failed reports are no faults',
   );
 
-  await page.evaluate(() => (window as any).checkAutoBugReportPrompt());
-  await page.waitForTimeout(2_100);
-  assert.equal(await page.locator('#autoBugReportPromptModal').count(), 0, 'the question is asked once');
+  const asksAgain = await page.evaluate(() => (window as any).checkAutoBugReportPrompt());
+  assert.equal(asksAgain, false, 'the question is asked once');
 });
 
 test('a long text loses its middle, not its end', async () => {

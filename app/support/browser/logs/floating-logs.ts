@@ -1,5 +1,5 @@
 // The log viewer at the right edge of the window, which stays while the user moves between screens.
-import { addStyles, drawInto, html } from '../../../frame/browser/draw.ts';
+import { addStyles, draw, drawInto, html } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { readStored, writeStored } from '../../../frame/browser/storage.ts';
@@ -30,8 +30,18 @@ const floatingLogState = {
   serverPanelHeight: Number(readStored('floatingServerPanelHeight')) || 50,
 };
 
-const serverPanel: LogPanel = { id: 'floatingServer', stream: 'server', isSmall: true };
-const browserPanel: LogPanel = { id: 'floatingBrowser', stream: 'browser', isSmall: true };
+const serverPanel: LogPanel = {
+  id: 'floatingServer',
+  contentId: 'floatingServerContent',
+  stream: 'server',
+  isSmall: true,
+};
+const browserPanel: LogPanel = {
+  id: 'floatingBrowser',
+  contentId: 'floatingBrowserContent',
+  stream: 'browser',
+  isSmall: true,
+};
 
 addStyles(styles);
 // Within the application, so that nothing of it is left on the sign-in screen.
@@ -104,7 +114,9 @@ function setVisible(isVisible: boolean): void {
 /** The button of the settings, where it is on screen. */
 export function updateFloatingLogToggleButton(isOpen = floatingLogState.isVisible): void {
   const text = document.getElementById('floatingLogToggleText');
-  if (text) text.textContent = isOpen ? 'Close Floating Viewer' : 'Open Floating Viewer';
+  if (!text) return;
+  text.textContent = isOpen ? 'Close Floating Viewer' : 'Open Floating Viewer';
+  draw(document.getElementById('floatingLogToggleIcon')!, icon(isOpen ? 'close' : 'window'));
 }
 
 function applySizes(): void {

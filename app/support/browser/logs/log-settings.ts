@@ -24,8 +24,8 @@ import {
 const narrowestPanel = 200;
 const dividerWidth = 6;
 
-const serverPanel: LogPanel = { id: 'serverLog', stream: 'server', isSmall: false };
-const browserPanel: LogPanel = { id: 'browserLog', stream: 'browser', isSmall: false };
+const serverPanel: LogPanel = { id: 'serverLog', contentId: 'serverLogsContent', stream: 'server', isSmall: false };
+const browserPanel: LogPanel = { id: 'browserLog', contentId: 'browserLogsContent', stream: 'browser', isSmall: false };
 
 addPanel(serverPanel);
 addPanel(browserPanel);
@@ -48,19 +48,20 @@ export function showLogViewer(container: HTMLElement): void {
             @input=${changeMost}></label>
         <span class="spacer"></span>
         <button type="button" class="btn btn-small" id="floatingLogToggleBtn" @click=${toggleFloatingLogSidebar}>
-          <span id="floatingLogToggleIcon">${icon('window')}</span><span id="floatingLogToggleText"></span></button>
+          <span id="floatingLogToggleIcon"></span><span id="floatingLogToggleText"></span></button>
         <button type="button" class="btn btn-small" @click=${copyAllLogsToClipboard}>${icon('copy')}Copy all</button>
         <button type="button" class="btn btn-small" @click=${downloadAllLogs}>${icon('download')}Download</button>
       </div>
       <div id="logViewerContainer">
         <section class="log-panel" id="serverLogsPanel">${panelTemplate(
           serverPanel,
-          html`<span id="serverLogStatus" class="status"></span>${copyButton('server', copyServerLogs)}`,
+          html`<span id="serverLogStatus" class="status"></span>${copyButton('server', copyServerLogs)}
+            ${collapseButton('server', 'left', toggleServerLogsPanel)}`,
         )}</section>
         ${divider({ id: 'logPanelDivider', label: 'Width of the server logs', axis: 'x', moveTo: resizeLogPanels })}
         <section class="log-panel" id="browserLogsPanel">${panelTemplate(
           browserPanel,
-          copyButton('browser', copyBrowserLogs),
+          html`${copyButton('browser', copyBrowserLogs)}${collapseButton('browser', 'right', toggleBrowserLogsPanel)}`,
         )}</section>
       </div>`,
   );
@@ -72,12 +73,31 @@ const copyButton = (stream: string, copy: () => unknown) =>
   html`<button type="button" class="btn btn-small btn-quiet" title="Copy" aria-label="Copy the ${stream} logs"
     @click=${copy}>${icon('copy')}</button>`;
 
+/** Its arrow turns round with the panel. */
+const collapseButton = (stream: string, edge: 'left' | 'right', toggle: () => void) =>
+  html`<button type="button" class="btn btn-small btn-quiet log-collapse" title="Collapse or expand" aria-expanded="true"
+    aria-label="The ${stream} logs" @click=${toggle}>${icon(edge)}</button>`;
+
+export const toggleServerLogsPanel = () => toggleLogPanel('serverLogsPanel');
+export const toggleBrowserLogsPanel = () => toggleLogPanel('browserLogsPanel');
+
+/** A collapsed panel is a strip that leaves its room to the other one. */
+function toggleLogPanel(id: string): void {
+  const panel = document.getElementById(id)!;
+  const isCollapsed = panel.classList.toggle('collapsed');
+  panel.querySelector('.log-collapse')!.ariaExpanded = String(!isCollapsed);
+  // The width that the divider gave goes with it.
+  document.getElementById('serverLogsPanel')!.style.flex = '';
+  renderPanels();
+}
+
 function showState(): void {
   const label = document.getElementById('logViewerStatusLabel');
   if (!label) return;
   const isOn = logViewer.globalEnabled;
   label.textContent = isOn ? 'ON' : 'OFF';
   label.classList.toggle('badge-success', isOn);
+  label.classList.toggle('badge-danger', !isOn);
   for (const id of ['logSettingsPanel', 'logViewerContainer'])
     document.getElementById(id)!.classList.toggle('hidden', !isOn);
   document.getElementById('logViewerOffMessage')!.classList.toggle('hidden', isOn);
@@ -93,7 +113,9 @@ function changeMost(event: Event): void {
 }
 
 function resizeLogPanels(position: number): void {
-  const { left, width } = document.getElementById('logViewerContainer')!.getBoundingClientRect();
+  const container = document.getElementById('logViewerContainer')!;
+  if (container.querySelector('.collapsed')) return;
+  const { left, width } = container.getBoundingClientRect();
   const serverWidth = position - left - dividerWidth / 2;
   if (serverWidth < narrowestPanel || serverWidth > width - narrowestPanel - dividerWidth) return;
   document.getElementById('serverLogsPanel')!.style.flex = `0 0 ${(serverWidth / width) * 100}%`;

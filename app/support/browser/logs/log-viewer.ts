@@ -12,9 +12,10 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { onSignedOut, state } from '../../../frame/browser/state.ts';
 import { readStored, writeStored } from '../../../frame/browser/storage.ts';
 
-/** Where one stream is shown: the ids of its parts begin with `id`. */
+/** Where one stream is shown: the ids of its filter, search and count begin with `id`. */
 export interface LogPanel {
   id: string;
+  contentId: string;
   stream: Stream;
   isSmall: boolean;
 }
@@ -66,9 +67,13 @@ export function toggleGlobalLogViewer(enabled: boolean): void {
 /** One connection a page: a live one, or one that is on its way back, is left alone. */
 export async function connectToServerLogs(): Promise<void> {
   if (logViewer.serverSocket) return;
-  const { io } = await import('socket.io-client');
+  const client = await import('socket.io-client').catch(() => null);
+  if (!client) {
+    showConnection('Socket.io not loaded', 'status-refused');
+    return;
+  }
   if (logViewer.serverSocket || !logViewer.globalEnabled || !state.user) return;
-  const socket = io({ transports: ['websocket', 'polling'], forceNew: true });
+  const socket = client.io({ transports: ['websocket', 'polling'], forceNew: true });
   logViewer.serverSocket = socket;
   socket.on('connect', () => {
     setConnected(true);
@@ -126,13 +131,13 @@ export function renderPanels(): void {
   if (renderThrottleTimer) clearTimeout(renderThrottleTimer);
   renderThrottleTimer = null;
   const start = performance.now();
-  for (const panel of panels) if (document.getElementById(`${panel.id}Content`)?.checkVisibility()) render(panel);
+  for (const panel of panels) if (document.getElementById(panel.contentId)?.checkVisibility()) render(panel);
   lastRenderMs = performance.now() - start;
 }
 
 function render(panel: LogPanel): void {
-  const { id, stream, isSmall } = panel;
-  const content = document.getElementById(`${id}Content`)!;
+  const { id, contentId, stream, isSmall } = panel;
+  const content = document.getElementById(contentId)!;
   const wanted = field(`${id}Filter`)?.value || defaultFilter;
   const words = field(`${id}Search`)?.value.toLowerCase() ?? '';
   const entries = linesOf(stream).filter(
@@ -184,7 +189,7 @@ function logLine({ timestamp, level, message }: LogEntry, isSmall: boolean): Tem
 }
 
 /** A panel's head and its lines. */
-export function panelTemplate({ id, stream, isSmall }: LogPanel, more?: TemplateResult): TemplateResult {
+export function panelTemplate({ id, contentId, stream, isSmall }: LogPanel, more?: TemplateResult): TemplateResult {
   const name = stream === 'server' ? 'Server logs' : 'Browser logs';
   return html`<div class="log-head"><strong>${name}</strong><span class="badge" id="${id}Count">0</span>${more}
       <span class="spacer"></span>
@@ -197,7 +202,7 @@ export function panelTemplate({ id, stream, isSmall }: LogPanel, more?: Template
           : html`<input type="search" class="form-input" id="${id}Search" placeholder="Search"
               aria-label="Search the ${stream} logs" @input=${renderPanels}>`
       }</div>
-    <div class="log-lines" id="${id}Content" tabindex="0" role="log" aria-label=${name} aria-live="off"
+    <div class="log-lines" id=${contentId} tabindex="0" role="log" aria-label=${name} aria-live="off"
       @wheel=${(event: Event) => noteReading(id, event)} @pointerup=${(event: Event) => noteReading(id, event)}
       @keyup=${(event: Event) => noteReading(id, event)} @touchend=${(event: Event) => noteReading(id, event)}></div>`;
 }
