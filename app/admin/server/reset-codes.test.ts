@@ -25,9 +25,8 @@ releaseAfterTests(() => deliveryService.close());
 
 /** The code of the next mail that arrives. */
 async function nextCode(): Promise<string> {
-  const deadline = Date.now() + 5000;
-  while (mails.length === 0 && Date.now() < deadline) await new Promise((resolve) => setTimeout(resolve, 10));
-  return /^your code.*: (\S{8})$/m.exec(mails.shift()?.get('text') ?? '')?.[1] ?? 'no mail';
+  while (mails.length === 0) await new Promise((resolve) => setTimeout(resolve, 10));
+  return /^your code.*: (\S{8})$/m.exec(mails.shift()!.get('text')!)![1]!;
 }
 
 test('without a mail service every address is told so', async () => {

@@ -140,7 +140,8 @@ test('the bell rings when its count rises, once for a burst', async () => {
   let nextCount = '2';
   assert.equal(await rings(), true);
   assert.equal(await bell.isVisible(), true);
-  await page.waitForTimeout(1600);
+  // The page's own timers come in their order, however busy it is.
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 1600)));
   nextCount = '1';
   assert.equal(await rings(), false, 'a falling count');
   nextCount = '3';
