@@ -101,7 +101,8 @@ test("the company's record is changed by its managers and never shows the mail p
   for (const unusable of [{ email_method: 'fax' }, { smtp_host: { name: 'mail' } }, { smtp_port: 70_000 }]) {
     assert.equal((await manager.put(`${path}/email-settings`, unusable)).status, 400);
   }
-  assert.equal((await manager.put(`${path}/email-settings`, settings)).status, 200);
+  for (const usable of [{ email_method: '', smtp_port: '', smtp_secure: '' }, settings])
+    assert.equal((await manager.put(`${path}/email-settings`, usable)).status, 200);
   const stored = async () =>
     (await query('SELECT smtp_password FROM companies WHERE id = $1', [books.companyId])).rows[0].smtp_password;
   const encrypted = await stored();

@@ -44,7 +44,7 @@ export async function saveEmailSettings(companyId: number, settings: Record<stri
       settings.invoice_thank_you_url || null,
       settings.smtp_host || null,
       settings.smtp_port || null,
-      settings.smtp_secure ?? true,
+      settings.smtp_secure !== false,
       settings.smtp_user || null,
       encrypt(settings.smtp_password ? String(settings.smtp_password) : null),
       settings.smtp_from_name || null,

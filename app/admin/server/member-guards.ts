@@ -19,12 +19,16 @@ export function requireManagingPerson(call: CompanyCall, roles: string[], senten
   requireMemberRole(call, roles, sentence);
 }
 
-/** Only administrators make or change administrators: otherwise a manager could take the company from its owner. */
+/**
+ * Only administrators make or change administrators, and members without a role, who count as such: otherwise a manager
+ * could take the company from its owner.
+ */
 export async function requirePowerOverRole(call: CompanyCall, roleId: unknown, userId: number | null): Promise<void> {
   if (call.company.role_name === 'admin') return;
   const { rowCount } = await query(
-    `SELECT FROM user_roles WHERE role_name = 'admin' AND (id = $1 OR id = (
-       SELECT role_id FROM company_users WHERE company_id = $2 AND user_id = $3))`,
+    `SELECT FROM user_roles WHERE role_name = 'admin' AND (id = $1 OR EXISTS (
+       SELECT FROM company_users
+       WHERE company_id = $2 AND user_id = $3 AND COALESCE(role_id, user_roles.id) = user_roles.id))`,
     [readId(roleId), call.companyId, userId],
   );
   if (rowCount > 0) throw forbidden('Only administrators can make somebody an administrator, or change one.');

@@ -136,4 +136,6 @@ test('an invited user signs in, works in the company and is asked for a password
   await query('UPDATE company_users SET role_id = NULL WHERE user_id = $1', [user.id]);
   const { body } = await books.get(users);
   assert.equal(body.find((row: { id: number }) => row.id === user.id).role_name, null);
+  const manager = await books.addMember('manager');
+  assert.equal((await manager.put(`${users}/${user.id}/role`, { roleId: roles.viewer })).status, 403);
 });

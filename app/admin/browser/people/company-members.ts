@@ -40,7 +40,7 @@ function displayCompanyUsers(members: readonly Member[]): void {
       }
       ${membersTable(members, 'No users in this company', (member) => {
         if (member.user_id === ownId) return {};
-        const mayChange = isAdmin || (isManaging && member.role_name !== 'admin');
+        const mayChange = isAdmin || (isManaging && (member.role_name ?? 'admin') !== 'admin');
         return {
           changeRole: mayChange ? () => changeRoleOf(state.companyId!, member) : undefined,
           remove: isAdmin ? removeUserFromCompany : undefined,
