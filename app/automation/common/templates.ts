@@ -50,6 +50,15 @@ export interface TemplateData {
   [key: string]: unknown;
 }
 
+/** Entries of these types belong to documents, and would be taken for lost ones. */
+const documentTypes = new Set(['invoice', 'invoice payment', 'sales receipt', 'credit memo', 'bill', 'vendor credit']);
+
+/** Of the entry that a template makes. */
+export function entryTypeOf({ original_type }: TemplateData): string {
+  const type = readText(original_type) ?? 'General Journal';
+  return documentTypes.has(type.toLowerCase()) ? 'General Journal' : type;
+}
+
 /** No two checks share a number. "EFT" is none, and stays. */
 export function withoutCheckNumber(data: TemplateData): TemplateData {
   const number = readText(data.reference);

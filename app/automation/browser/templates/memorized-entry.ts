@@ -6,11 +6,16 @@ import { request } from '../../../frame/browser/request.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import type { StoredEntry, StoredLine } from '../../../ledger/browser/journal/journal-lines.ts';
-import { type MemorizedTransaction, type TemplateData, withoutCheckNumber } from '../../common/templates.ts';
+import {
+  entryTypeOf,
+  type MemorizedTransaction,
+  type TemplateData,
+  withoutCheckNumber,
+} from '../../common/templates.ts';
 
 /** The id 0 says that it isn't in the books. A check comes without its number, which another one has. */
 export async function readMemorizedEntry(template: MemorizedTransaction, date: string): Promise<StoredEntry> {
-  const type = template.template_data.original_type || 'General Journal';
+  const type = entryTypeOf(template.template_data);
   const data = type === 'Check' ? withoutCheckNumber(template.template_data) : template.template_data;
   const [entries, party] = await Promise.all([readLines(data), readParty(data)]);
   return {

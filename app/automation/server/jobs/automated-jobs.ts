@@ -58,9 +58,9 @@ export function toggleJob(call: CompanyCall, id: number): Promise<AutomatedJob> 
 }
 
 export function configureJob(call: CompanyCall, id: number): Promise<AutomatedJob> {
-  const { schedule_time: time, schedule_days: days, config } = fieldsOf(call.body);
-  const schedule = { ...(time !== undefined && readTime(time)), ...(days !== undefined && readFrequency(days)) };
-  return changeJob(call, id, () => ({ ...schedule, ...(config !== undefined && { config: JSON.stringify(config) }) }));
+  const { schedule_time: time = null, schedule_days: days = null, config = null } = fieldsOf(call.body);
+  const schedule = { ...(time !== null && readTime(time)), ...(days !== null && readFrequency(days)) };
+  return changeJob(call, id, () => ({ ...schedule, ...(config !== null && { config: JSON.stringify(config) }) }));
 }
 
 /** Another schedule begins now. Whatever else changes leaves the next run where it is. */

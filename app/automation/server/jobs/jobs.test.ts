@@ -65,7 +65,7 @@ test('three jobs wait to be enabled; only administrators decide about exports', 
 
   const change = async (body: object) => (await books.put(`${path}/${job.id}`, body)).body;
   await query("UPDATE automated_jobs SET next_run_at = '2099-01-01' WHERE id = $1", [job.id]);
-  assert.match((await change({ config: { any: 1 } })).next_run_at, /^2099|^2098/);
+  assert.match((await change({ config: { any: 1 }, schedule_time: null })).next_run_at, /^2099|^2098/);
   assert.equal((await change({ schedule_time: '23:59' })).next_run_at, nextRun('23:59', 'monthly'));
   assert.ok((await change({ schedule_time: '25:00' })).error);
   assert.ok((await change({ schedule_days: 'hourly' })).error);

@@ -23,7 +23,13 @@ import {
   runsByItself,
   type TemplateDates,
 } from '../../common/template-dates.ts';
-import { type CreatedDocument, isFrequency, type TemplateData, withoutCheckNumber } from '../../common/templates.ts';
+import {
+  type CreatedDocument,
+  entryTypeOf,
+  isFrequency,
+  type TemplateData,
+  withoutCheckNumber,
+} from '../../common/templates.ts';
 import { contentOf, type TemplateRow, withoutDeletedTags } from './templates.ts';
 
 export interface Created {
@@ -159,14 +165,6 @@ async function writeEntry(
   const author = { userId, role: await readRole(client, companyId, template.written_by) };
   const { id, reopenedYears } = await postTyped(client, companyId, author, entry);
   return { type: 'transaction', id, number: entry.header.reference_number ?? null, reopenedYears };
-}
-
-/** Entries of these types belong to documents, and would be taken for lost ones. */
-const documentTypes = new Set(['invoice', 'sales receipt', 'credit memo', 'bill', 'vendor credit']);
-
-function entryTypeOf({ original_type }: TemplateData): string {
-  const type = readText(original_type) ?? 'General Journal';
-  return documentTypes.has(type.toLowerCase()) ? 'General Journal' : type;
 }
 
 const isCheck = (data: TemplateData) => entryTypeOf(data).toLowerCase() === 'check';
