@@ -18,17 +18,18 @@ export async function removeBooks(client: Transaction, catalog: Catalog, company
   await client.query('DELETE FROM request_keys WHERE company_id = $1', [companyId]);
 }
 
-/** Whether tables that stay refer to rows of these: what becomes of them then is up to their constraints. */
+/**
+ * Whether tables that stay refer to rows of these: what becomes of them then is up to their constraints. Those that belong to
+ * such a row go with it here, or a single one would keep the checks at work for all others.
+ */
 async function isNamedElsewhere(client: Transaction, catalog: Catalog, companyId: number): Promise<boolean> {
+  let isNamed = false;
   for (const { table, column, target } of outsideLinks(catalog)) {
-    const { rowCount } = await client.query(
-      `SELECT FROM ${table.name}
-       WHERE ${column.name} IN (SELECT id FROM ${target.name} WHERE ${ofCompany(target, catalog)}) LIMIT 1`,
-      [companyId],
-    );
-    if (rowCount > 0) return true;
+    const naming = `${table.name} WHERE ${column.name} IN (SELECT id FROM ${target.name} WHERE ${ofCompany(target, catalog)})`;
+    if (column.isOwner) await client.query(`DELETE FROM ${naming}`, [companyId]);
+    else if ((await client.query(`SELECT FROM ${naming} LIMIT 1`, [companyId])).rowCount > 0) isNamed = true;
   }
-  return false;
+  return isNamed;
 }
 
 /**
