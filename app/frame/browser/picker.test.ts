@@ -245,7 +245,7 @@ test('an open list says that it is loading, and offers to add the first record o
   await page.locator('.cs-list').getByText('+ Add customer').waitFor();
 });
 
-test('who types a name and goes on before the list is there has chosen it', async () => {
+const typesAhead = (companyId: number, key: 'Tab' | 'Enter') => async () => {
   let answer = () => {};
   const isAsked = new Promise<void>((resolve) => {
     void page.route('/api/customers**', async (route) => {
@@ -256,22 +256,25 @@ test('who types a name and goes on before the list is there has chosen it', asyn
       await route.fulfill({ json: [{ id: 31, customer_name: 'Harbour Hotel' }] });
     });
   });
-  await page.evaluate(() => {
+  await page.evaluate((id) => {
     const { setCompany, customerPicker } = window as any;
-    setCompany({ id: 8, name: 'Quick firm' });
+    setCompany({ id, name: 'Quick firm' });
     document.querySelector('main')!.innerHTML = `<form><label for="customer">Customer</label>
       <select id="customer"></select><input id="next"></form>`;
     customerPicker(document.getElementById('customer'), { waits: true });
-  });
+  }, companyId);
   const field = page.getByRole('combobox', { name: 'Customer' });
   await field.focus();
   await isAsked;
   await field.pressSequentially('harb');
-  await field.press('Tab');
+  await field.press(key);
   const isComplete = () => page.evaluate(() => document.querySelector('form')!.checkValidity());
   assert.equal(await isComplete(), false, 'not saved without the customer');
   answer();
   await page.waitForFunction(() => (document.getElementById('customer') as HTMLSelectElement).value === '31');
   assert.deepEqual([await field.inputValue(), await isComplete()], ['Harbour Hotel', true]);
-  assert.equal(await page.evaluate(() => document.activeElement?.id), 'next', 'the user is elsewhere by now');
-});
+  const isElsewhere = await page.evaluate(() => document.activeElement?.id === 'next');
+  assert.equal(isElsewhere, key === 'Tab', 'the focus is where the user has left it');
+};
+test('who types a name and goes on before the list is there has chosen it', typesAhead(8, 'Tab'));
+test('who types a name and confirms it before the list is there has chosen it', typesAhead(9, 'Enter'));

@@ -67,11 +67,13 @@ export class ContactRows {
     try {
       const contacts = await this.read();
       if (partyId !== this.partyId) return;
-      draw(this.list, nothing);
-      for (const contact of contacts) this.list.append(this.rowOf(contact));
+      // Rows that were added meanwhile stay, below the stored ones.
+      this.list.querySelector('.contact-hint')?.remove();
+      this.list.prepend(...contacts.map((contact) => this.rowOf(contact)));
       this.tellIfEmpty();
     } catch (error) {
-      if (partyId === this.partyId) this.tell('Failed to load contacts.');
+      const isEmpty = this.list.querySelector('tr:not(.contact-hint)') === null;
+      if (partyId === this.partyId && isEmpty) this.tell('Failed to load contacts.');
       console.error('The contacts could not be read:', error);
     }
   }

@@ -56,10 +56,10 @@ export const loadCustomerHistory = () => view.loadHistory();
 export const switchCustomerTab = (tab: string) => view.showTab(tab);
 export const clearCustomerFilters = () => view.clearFilters();
 
-async function receivePayment(): Promise<void> {
-  await publishedFunction('openRecordPaymentModal')?.(view.current()!.id);
+function receivePayment(): Promise<void> {
+  return view.withParty(({ id }) => publishedFunction('openRecordPaymentModal')?.(id));
 }
 
-async function writeInvoice(): Promise<void> {
-  await publishedFunction('openNewInvoiceModal')?.(view.current()!.id);
+function writeInvoice(): Promise<void> {
+  return view.withParty(({ id }) => publishedFunction('openNewInvoiceModal')?.(id));
 }

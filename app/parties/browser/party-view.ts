@@ -58,6 +58,7 @@ export interface PartyViewOptions<Balance> extends Pick<HistoryOptions, 'owedOnl
 export class PartyView<Balance> {
   /** The one on screen, or the last one that was. */
   private party: Party | null = null;
+  private arriving: Promise<Party | null> | null = null;
   /** Of several parties opened quickly, the last one is shown. */
   private latestOpening = 0;
   private shownPanel: string | null = null;
@@ -91,6 +92,12 @@ export class PartyView<Balance> {
     return this.party;
   }
 
+  /** Whoever presses a button before the party is read means the one that is on its way. */
+  async withParty(work: (party: Party) => unknown): Promise<void> {
+    const party = this.party ?? (await this.arriving);
+    if (party) await work(party);
+  }
+
   /** Opens a party, who need not be in any list. One who can't be found leaves the screen as it is. */
   async open(id: number | string): Promise<void> {
     this.latestOpening += 1;
@@ -99,8 +106,8 @@ export class PartyView<Balance> {
     if (opened && ownOpening === this.latestOpening) await showContent(this.kind.entityType, opened);
   }
 
-  async edit(): Promise<void> {
-    if (this.party) await this.options.edit(this.party);
+  edit(): Promise<void> {
+    return this.withParty(this.options.edit);
   }
 
   /** Reads the figures of the party on screen again. */
@@ -122,12 +129,14 @@ export class PartyView<Balance> {
     if (this.party) await this.history.list.load();
   }
 
-  async showTab(tab: string): Promise<void> {
-    const panel = this.options.panels?.[tab];
-    this.showPanel(panel ? tab : null);
-    if (!panel) return this.history.showTab(tab);
-    this.markTab(tab);
-    await panel.fill(this.party!.id);
+  showTab(tab: string): Promise<void> {
+    return this.withParty(async ({ id }) => {
+      const panel = this.options.panels?.[tab];
+      this.showPanel(panel ? tab : null);
+      if (!panel) return this.history.showTab(tab);
+      this.markTab(tab);
+      await panel.fill(id);
+    });
   }
 
   clearFilters(): Promise<void> {
@@ -138,13 +147,15 @@ export class PartyView<Balance> {
     const { entityType: view, table } = this.kind;
     registerView(view, {
       onShow: async (opened?: Party, place?: Place) => {
-        const shown = opened ?? (await this.read(Number(place?.id) || this.party?.id));
+        this.arriving = opened ? Promise.resolve(opened) : this.read(Number(place?.id) || this.party?.id);
+        const shown = await this.arriving;
         if (shown) await this.show(shown, place ?? (opened && {}));
         else await showContent(table);
       },
     });
     onCompanyChanged(() => {
       this.party = null;
+      this.arriving = null;
       this.history.list.reset();
     });
     onJournalChanged(() => {

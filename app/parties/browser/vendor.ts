@@ -77,11 +77,11 @@ const view: PartyView<VendorBalance> = new PartyView<VendorBalance>(vendorKind, 
     title: 'Open bills',
     of: ({ due }) => due.map(({ bill_number: number, ...bill }) => ({ ...bill, number: number ?? `Bill #${bill.id}` })),
   },
-  actions: html`<button type="button" class="btn writes" @click=${() => call('openVendorCreditModal')(view.current()!.id)}>
+  actions: html`<button type="button" class="btn writes" @click=${() => view.withParty(({ id }) => call('openVendorCreditModal')(id))}>
       ${icon('refund')}New credit</button>
-    <button type="button" class="btn writes" @click=${() => call('openRecordBillPaymentModal')(view.current()!.id)}>
+    <button type="button" class="btn writes" @click=${() => view.withParty(({ id }) => call('openRecordBillPaymentModal')(id))}>
       ${icon('payment')}Pay bills</button>
-    <button type="button" class="btn btn-primary writes" @click=${() => call('openNewBillModal')(view.current()!.id)}>
+    <button type="button" class="btn btn-primary writes" @click=${() => view.withParty(({ id }) => call('openNewBillModal')(id))}>
       ${icon('add')}New bill</button>`,
   onShown: ({ id }) => void call('followOpenTransfers')(id),
   edit: async ({ id }) => (await import('./vendor-form.ts')).editVendor(id),

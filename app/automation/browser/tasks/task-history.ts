@@ -20,8 +20,9 @@ mountModal({
     <button type="button" class="btn writes" @click=${() => goOn(skipScheduledTask)}>Skip</button>
     <button type="button" class="btn btn-primary writes" @click=${() => goOn(completeScheduledTask)}>Complete</button>`,
   async onOpen(id: number) {
-    const { task, history } = await request<TaskHistory>('GET', `${tasksPath}/${id}`);
+    // The buttons can be pressed while this is read, and mean this task.
     shownId = id;
+    const { task, history } = await request<TaskHistory>('GET', `${tasksPath}/${id}`);
     const schedule = getScheduleDescription(task.schedule_type, task.schedule_day);
     draw(
       document.getElementById('taskHistoryContent')!,

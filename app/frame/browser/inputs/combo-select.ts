@@ -166,6 +166,7 @@ function listenToField(field: ComboField): void {
     if (!isListOpen(field)) openFor(field, '');
   });
   field.addEventListener('input', () => {
+    forgetTypedAhead(field);
     field.setCustomValidity('');
     openFor(field, field.value);
   });
@@ -242,6 +243,7 @@ function takeHighlighted(field: ComboField): void {
   if (choice) {
     choose(field, choice.value, false);
   } else {
+    if (isLoading(field._select)) keepTypedAhead(field);
     closeList(field);
     field._options.onDone?.(field);
   }

@@ -39,11 +39,12 @@ export async function showSettings(container: HTMLElement): Promise<void> {
     );
     return;
   }
-  if (!container.querySelector('form')) mountForm(container);
   const [settings, locations] = await Promise.all([
     request<InventorySettings>('GET', '/api/inventory/settings'),
     locationList.load(),
   ]);
+  // Only now: what is chosen before the stored settings are there would be overwritten.
+  if (!container.querySelector('form')) mountForm(container);
   draw(field('inventoryDefaultLocation'), [
     html`<option value="">Automatic</option>`,
     ...locations

@@ -10,8 +10,9 @@ interface LockDate {
   set_at: string | null;
 }
 
-/** Draws the block of the settings. */
+/** Draws the block of the settings, with the stored date from the start: it would replace what is typed meanwhile. */
 export async function showLockDateSettings(container: HTMLElement): Promise<void> {
+  const lock = await readLockDate();
   draw(
     container,
     html`<div class="stack">
@@ -25,11 +26,16 @@ export async function showLockDateSettings(container: HTMLElement): Promise<void
       <p class="field-hint writes">Only administrators of the company can move the lock date.</p>
     </div>`,
   );
-  await loadFinancialLockDate();
+  showLockDate(lock);
 }
 
 export async function loadFinancialLockDate(): Promise<void> {
-  const lock = await request<LockDate>('GET', '/api/settings/lock-date');
+  showLockDate(await readLockDate());
+}
+
+const readLockDate = () => request<LockDate>('GET', '/api/settings/lock-date');
+
+function showLockDate(lock: LockDate): void {
   field().value = lock.lock_date ?? '';
   document.getElementById('clearLockDate')!.classList.toggle('hidden', lock.lock_date === null);
   draw(document.getElementById('lockDateStatus')!, statusTemplate(lock));
