@@ -51,6 +51,7 @@ test('what a company chooses for its papers is what its printed invoice shows', 
   await notice('Custom field added');
   await page.locator('#invoiceCustomFieldsList').getByText('booking', { exact: true }).waitFor();
   await page.getByRole('button', { name: 'New Template' }).click();
+  await page.locator('#templateEditorModal:not([aria-busy])').waitFor();
   await page.getByLabel('Name', { exact: true }).fill("Ada's hotel guests");
   await page.getByLabel('Default template').check();
   await page.getByLabel('Payment terms').uncheck();

@@ -55,6 +55,7 @@ test('a rep is paid through a vendor, and keeps that vendor when it is out of us
   // The vendor is on no list any more, and the form keeps it all the same.
   await openSettings();
   await row('Ada Lovelace').getByRole('button', { name: 'Edit' }).click();
+  await page.locator('#salesRepModal:not([aria-busy])').waitFor();
   await page.locator('#salesRepInitials').fill('AL');
   await press('Save');
   await row('Ada Lovelace (AL)').waitFor();

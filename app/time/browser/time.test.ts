@@ -222,7 +222,7 @@ test('hours worked for a customer reach their invoice', async () => {
   await page.getByText('Time Clock not set up').waitFor();
   await page.getByRole('button', { name: 'New entry' }).first().click();
   // The clock in the header, which loads by itself, has fields of the same names.
-  const entry = page.locator('#timeEntryModal');
+  const entry = page.locator('#timeEntryModal:not([aria-busy])');
   await entry.getByRole('combobox', { name: 'Customer' }).fill('Harbour');
   await page.keyboard.press('Enter');
   await entry.getByLabel('Project', { exact: true }).selectOption('Harbour Hotel kitchen (HH-1)');
@@ -233,6 +233,7 @@ test('hours worked for a customer reach their invoice', async () => {
   await page.locator('#timeEntryModal').getByRole('button', { name: 'Save' }).click();
   await notice('Time entry saved');
   await page.getByRole('button', { name: 'New entry' }).first().click();
+  await page.locator('#timeEntryModal:not([aria-busy])').waitFor();
   await page.getByLabel('Description').fill('On the phone');
   await page.locator('#timeEntryRate').fill('95');
   await page.getByRole('button', { name: 'Start timer' }).click();

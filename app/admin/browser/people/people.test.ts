@@ -10,7 +10,8 @@ const books = await owner.createCompany('Lovelace Bakery');
 const { page, signIn, notice, screenshot } = await openBrowser({ width: 1280 });
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
-const field = (name: string) => page.locator('.modal:visible').last().getByLabel(name, { exact: true });
+const field = (name: string) =>
+  page.locator('.modal:not([aria-busy]):visible').last().getByLabel(name, { exact: true });
 const row = (name: string) => page.locator('tr:visible').filter({ hasText: name });
 const peopleOf = async (companyId: number) => {
   const { body } = await owner.get(`/api/companies/${companyId}/users`);

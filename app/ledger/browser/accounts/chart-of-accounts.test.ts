@@ -160,7 +160,7 @@ test('accounts with a balance stay active when the others are put aside', async 
 
   await view('Organized');
   await page.getByRole('button', { name: 'Show Inactive' }).click();
-  await row('Travel').waitFor();
+  await row('Travel').getByText('(Inactive)').waitFor();
   assert.equal((await rowsFrom(' | Travel')).at(0), ' | Travel (Inactive) | 0.00');
 });
 
@@ -174,6 +174,7 @@ test('an account moves among its siblings only, and keeps its place and its tick
   page.on('request', (request) => request.url().endsWith('/reorder') && sent.push(request.postDataJSON()));
   await rowWithBox('Garage').getByLabel('Move up').click();
   await rowWithBox('Garage').getByLabel('Move down').click();
+  const stored = page.waitForResponse('**/reorder');
   await page.keyboard.press('Enter');
   assert.deepEqual(await names(), ['Rent', 'Office', 'Garage', 'Parking', 'Travel']);
   assert.equal(await page.getByLabel('Garage', { exact: true }).isChecked(), true);
@@ -181,6 +182,7 @@ test('an account moves among its siblings only, and keeps its place and its tick
   assert.deepEqual(sent, [{ orderedIds: [accounts.Office, accounts.Garage] }], 'the ends of the group are no moves');
 
   await books.post('/api/accounts', { accountName: 'Archive', accountType: 'Expense', parentAccountId: accounts.Rent });
+  await stored;
   await page.reload();
   await view('Multi-select');
   assert.deepEqual(await names(), ['Rent', 'Office', 'Garage', 'Parking', 'Archive', 'Travel']);

@@ -38,6 +38,7 @@ test('classes are listed where they are tracked; one that entries name is deacti
   await page.locator('#classLocationName').fill('Shop');
   await press('Save');
   await notice('Class created');
+  await classRow('Shop').waitFor();
   await press('Add Class');
   await page.locator('#classLocationName').fill('Repairs');
   await page.locator('#classLocationParent').selectOption('Shop');
