@@ -57,7 +57,7 @@ export interface RecognitionEntry {
   period_end: string | null;
   recognition_amount: string;
   status: 'pending' | 'recognized' | 'cancelled';
-  /** False for corrections, and for what reported progress has earned. */
+  /** False for corrections, for what reported progress has earned, and for a completion that was taken back. */
   is_planned: boolean;
   recognized_date: string | null;
   transaction_id: number | null;

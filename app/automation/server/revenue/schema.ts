@@ -74,7 +74,7 @@ export const revenueSchema: SchemaSection = {
       period_end DATE, -- the day on which it is due; empty until that is known
       recognition_amount DECIMAL(15,2) NOT NULL,
       status TEXT NOT NULL DEFAULT 'pending', -- or 'recognized', or 'cancelled'
-      is_planned BOOLEAN NOT NULL DEFAULT TRUE, -- not so: corrections, and what reported progress has earned
+      is_planned BOOLEAN NOT NULL DEFAULT TRUE, -- not so: corrections, reported progress, completions that were taken back
       recognized_date DATE,
       transaction_id INTEGER REFERENCES transactions ON DELETE SET NULL,
       failure_reason TEXT, -- why the latest attempt to post it failed
