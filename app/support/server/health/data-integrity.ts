@@ -69,10 +69,15 @@ const unbalancedSql = (exception: string) => `
   ) lines ON lines.transaction_id = entry.id
   WHERE abs(total_debits - total_credits) > 0.01 ${exception} ${largestFirst}`;
 
-/** An entry of a locked period is completed by a later one: only together do they balance. */
+/** An entry of a locked period is completed by a later one: only together do they balance. So is the copy of an invoice's. */
 const notCompleted = `AND NOT EXISTS (
   SELECT FROM review_repair_log WHERE correcting_transaction_id IS NOT NULL
-    AND entry.id IN (correcting_transaction_id, source_transaction_id))`;
+    AND entry.id IN (correcting_transaction_id, source_transaction_id)
+) AND NOT EXISTS (
+  SELECT FROM review_repair_log log JOIN invoices ON invoices.id = item_id
+  WHERE log.company_id = entry.company_id AND category = 'duplicate_invoice_journal' AND adjusted
+    AND invoice_number = entry.reference_number AND lower(entry.transaction_type) = 'invoice'
+)`;
 
 async function describeChecks(): Promise<Check[]> {
   const { rows } = await query<{ is_there: boolean }>(
