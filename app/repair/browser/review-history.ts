@@ -41,7 +41,7 @@ function repairTemplate(repair: AppliedRepair, canApply: boolean, { open, undone
         ? nothing
         : repair.can_undo
           ? html`<button type="button" class="btn btn-small" @click=${() => undo(repair, undone)}>Undo</button>`
-          : html`<span class="text-muted" title=${undo_reason ?? nothing}>Cannot undo</span>`
+          : html`<p class="text-muted" title=${undo_reason ?? nothing}>${undo_reason ?? 'Cannot undo'}</p>`
     }</td>
   </tr>`;
 }

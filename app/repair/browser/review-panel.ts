@@ -9,6 +9,7 @@ import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
 import { showNotice, showProgress } from '../../frame/browser/notice.ts';
 import { publishedFunction } from '../../frame/browser/publish.ts';
 import { isAborted, request } from '../../frame/browser/request.ts';
+import { state } from '../../frame/browser/state.ts';
 import { booksChanged, changeJournal } from '../../ledger/browser/journal/closed-year.ts';
 import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
 import type { Finding, FindingCategory, ReviewedDocument, ScanAnswer } from '../common/review.ts';
@@ -23,7 +24,9 @@ const panel = {
   container: null as HTMLElement | null,
   answer: null as ScanAnswer | null,
   error: '',
-  isLoading: false,
+  /** The scan that is under way. */
+  scan: null as Promise<ScanAnswer> | null,
+  companyId: null as number | null,
   openKinds: new Set<string>(),
   previews: new Set<string>(),
   selected: new Set<string>(),
@@ -32,7 +35,9 @@ let watcher: IntersectionObserver | undefined;
 
 /** Draws the block. The books are looked through when it first comes into sight. */
 export function showReview(container: HTMLElement): void {
-  Object.assign(panel, { container, answer: null, error: '' });
+  // A scan that was begun for other books answers nothing any more.
+  if (panel.companyId !== state.companyId) panel.scan = null;
+  Object.assign(panel, { container, answer: null, error: '', companyId: state.companyId });
   panel.previews.clear();
   panel.selected.clear();
   redraw();
@@ -46,22 +51,23 @@ export function showReview(container: HTMLElement): void {
 }
 
 async function load(): Promise<void> {
-  if (panel.isLoading) return;
-  Object.assign(panel, { isLoading: true, error: '' });
+  if (panel.scan) return;
+  const scan = request<ScanAnswer>('GET', '/api/review-repair/scan');
+  Object.assign(panel, { scan, error: '' });
   redraw();
-  try {
-    panel.answer = await request<ScanAnswer>('GET', '/api/review-repair/scan');
-  } catch (error) {
-    if (!isAborted(error)) panel.error = `The scan could not run: ${(error as Error).message}`;
-  } finally {
-    panel.isLoading = false;
-    redraw();
-  }
+  const outcome = await scan.then(
+    (answer) => ({ answer }),
+    (error: Error) => (isAborted(error) ? {} : { error: `The scan could not run: ${error.message}` }),
+  );
+  if (panel.scan !== scan) return;
+  Object.assign(panel, outcome, { scan: null });
+  redraw();
 }
 
 function redraw(): void {
-  const { container, answer, error, isLoading } = panel;
+  const { container, answer, error, scan } = panel;
   if (!container) return;
+  const isLoading = scan !== null;
   drawInPlace(
     container,
     html`<div class="stack" aria-busy=${isLoading}>
@@ -115,7 +121,7 @@ function kindTemplate(category: FindingCategory, canApply: boolean): TemplateRes
   const { key, title, what, why, mode, count, shown, total_amount, repairable_count: repairable } = category;
   const isOpen = panel.openKinds.has(key);
   const chosen = chosenOf(category);
-  const label = key === 'unbalanced' ? 'Out of balance' : 'Amount';
+  const label = { unbalanced: 'Out of balance', template_zero_amount: 'Expected' }[key] ?? 'Amount';
   return html`<section class="review-kind" aria-label=${title}>
     <div class="toolbar"><h4>${title}</h4>
       ${repairable > 0 ? html`<span class="status status-paid">Can be repaired</span>` : html`<span class="status status-draft">Review only</span>`}</div>
@@ -234,7 +240,7 @@ async function apply(category: FindingCategory, chosen: readonly Finding[] | nul
     changeJournal<ApplyAnswer>('create', 'POST', '/api/review-repair/apply', body),
   );
   if (!answer) return;
-  panel.selected.clear();
+  for (const item of items) panel.selected.delete(nameOf(category, item));
   const { applied, skipped } = answer;
   if (applied > 0) showNotice(`${applied} ${applied === 1 ? 'repair' : 'repairs'} applied.`, 'success');
   booksChanged(answer);
