@@ -51,7 +51,10 @@ export interface Finding {
   amount: number;
   party: string | null;
   problem: string;
+  /** The entry and the record that it stands on. */
   source_transaction_id: number | null;
+  transaction_id: number | null;
+  source_document_id: number | null;
   repairable: boolean;
   /** Why there is no repair. */
   reason?: string;

@@ -12,7 +12,7 @@ import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts'
 import { requestKeyLock } from '../../../frame/server/request-keys.ts';
 import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
-import { type PostedEntry, postEntry } from '../../../ledger/server/journal/journal.ts';
+import { type EntryHeader, type PostedEntry, postEntry } from '../../../ledger/server/journal/journal.ts';
 import { openPostingDate } from '../../../ledger/server/year-end/period-lock.ts';
 import { applyInvoicePaymentDelta } from '../../../sales/server/invoices/paid-state.ts';
 import type { GatewayProvider, GatewayRefund } from '../../common/gateways.ts';
@@ -323,11 +323,19 @@ async function postRefund(client: Transaction, caller: DocumentCaller, refund: R
   return { ...refund, transaction_id: id };
 }
 
+/** What the entry of a refund is called. */
+type RefundName = Required<Pick<EntryHeader, 'description' | 'reference_number'>>;
+
 /**
  * Posts a refund that was made while the books refused its entry: its invoice is owed again already. It is dated on the
  * day of the refund, or on the first open one after it.
  */
-export async function postLostRefund(client: Transaction, caller: DocumentCaller, id: number): Promise<PostedEntry> {
+export async function postLostRefund(
+  client: Transaction,
+  caller: DocumentCaller,
+  id: number,
+  name: RefundName,
+): Promise<PostedEntry> {
   const { rows } = await client.query<RefundRow & { day: string; exchange_rate: string | null }>(
     `SELECT refund.*, refunded_at::date AS day, exchange_rate
      FROM payment_refunds refund JOIN invoices ON invoices.id = invoice_id
@@ -338,7 +346,7 @@ export async function postLostRefund(client: Transaction, caller: DocumentCaller
   if (!refund) throw badRequest('This refund is in the books already');
   // Refunds of older versions say nothing of dollars.
   refund.base_currency_amount ??= centsToDecimal(dollarCents(toCents(refund.refund_amount)!, refund.exchange_rate));
-  return enterRefund(client, caller, refund, refund.day);
+  return enterRefund(client, caller, refund, refund.day, name);
 }
 
 async function enterRefund(
@@ -346,6 +354,7 @@ async function enterRefund(
   { userId, actor }: DocumentCaller,
   refund: RefundRow,
   day: string | null,
+  name?: RefundName,
 ): Promise<PostedEntry> {
   const { company_id: companyId, invoice_id, payment_id, gateway_provider: provider } = refund;
   await holdPayment(client, payment_id);
@@ -370,14 +379,13 @@ async function enterRefund(
     );
   }
   const { date, note } = await openPostingDate(companyId, day, client);
-  const name = `${providerNames[provider]} refund ${refundLabel} — invoice ${invoice.invoice_number}`.replace(
-    /\s+/g,
-    ' ',
-  );
+  const usual = `${providerNames[provider]} refund ${refundLabel} — invoice ${invoice.invoice_number}`;
+  const description = name?.description ?? usual.replace(/\s+/g, ' ');
+  const reference = name?.reference_number ?? refund.gateway_refund_id ?? `REFUND-${invoice.invoice_number}`;
   const header = {
     transaction_date: date,
-    description: [name, note].filter(Boolean).join('. '),
-    reference_number: (refund.gateway_refund_id ?? `REFUND-${invoice.invoice_number}`).slice(0, 100),
+    description: [description, note].filter(Boolean).join('. '),
+    reference_number: reference.slice(0, 100),
     transaction_type: 'Customer Refund',
     entity_type: 'customer',
     entity_id: invoice.customer_id,

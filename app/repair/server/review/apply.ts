@@ -17,6 +17,8 @@ const repairsAtOnce = 5000;
 export interface RepairCaller extends Omit<PlanScope, 'lockDate'> {
   /** Of somebody who is no user of this installation. */
   name: string | null;
+  /** For the audit log. A remote accountant's access is described too. */
+  who: { label: string; connection?: string; grant?: string; access_level?: string };
 }
 
 export interface ApplyAnswer {
@@ -83,9 +85,10 @@ async function repair(
   const row = rows.find((found) => found.item_key === key);
   const logId = row && (await openLog(client, caller, kind, row));
   if (!row || !logId) throw badRequest('It was repaired already, or is no longer wrong.');
-  const scope = { companyId, userId, actor, lockDate: await getLockDate(companyId, client) };
+  const creatorId = userId ?? (await findFirstMember(client, companyId));
+  const scope = { companyId, userId: creatorId, actor, lockDate: await getLockDate(companyId, client) };
   const plan = await kind.plan!(client, scope, row);
-  const { correctingId, replacedId, snapshot, reopenedYears } = await plan.carryOut();
+  const { correctingId, replacedId, deletedIds, snapshot, reopenedYears } = await plan.carryOut();
   await client.query(
     `UPDATE review_repair_log SET action = $2, correcting_transaction_id = $3, replaced_transaction_id = $4,
        correcting_date = $5, adjusted = $6, snapshot = $7
@@ -96,14 +99,25 @@ async function repair(
   auditChange(client, companyId, actor, 'review_repair', logId, 'apply', `Repaired ${document.label}: ${problem}`, {
     category: kind.key,
     key,
+    document: document.label,
     repair: plan.action,
     note: plan.note,
     ...(correctingId && { correcting_transaction_id: correctingId }),
     ...(replacedId && { replaced_transaction_id: replacedId }),
+    ...(deletedIds && { deleted_transaction_ids: deletedIds }),
     ...(plan.changes && { fields: plan.changes }),
-    ...(caller.name && { actor: caller.name }),
+    actor: caller.who,
   });
   return reopenedYears;
+}
+
+/** In whose name a remote accountant's repairs are posted: entries name a user of this installation. */
+async function findFirstMember(client: Transaction, companyId: number): Promise<number | null> {
+  const { rows } = await client.query<{ user_id: number }>(
+    'SELECT user_id FROM company_users WHERE company_id = $1 ORDER BY role_id NULLS LAST, user_id LIMIT 1',
+    [companyId],
+  );
+  return rows[0]?.user_id ?? null;
 }
 
 /** Answers nothing when the finding is being repaired, or was. */

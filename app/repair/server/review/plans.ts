@@ -14,6 +14,7 @@ import { type KeptRows, keepRows, type Watched, wholeEntries } from './snapshot.
 export interface Carried {
   correctingId?: number;
   replacedId?: number;
+  deletedIds?: readonly number[];
   snapshot: Snapshot;
   reopenedYears: ReopenedYear[];
 }
@@ -145,7 +146,7 @@ export async function removalPlan(client: Transaction, scope: PlanScope, removal
           years.push(...(await deleteTransaction(id, scope.companyId, { owner, client })));
         return years;
       });
-      return { reopenedYears: result, snapshot: { rows } };
+      return { deletedIds: ids, reopenedYears: result, snapshot: { rows } };
     },
   };
 }

@@ -53,5 +53,7 @@ export const reviewRoutes: Route[] = [
 ];
 
 function repairerOf(call: CompanyCall): RepairCaller {
-  return { ...callerOf(call), name: call.localUserId === null ? call.user.username : null };
+  const { username: label, grantKind: grant, accessLevel: access_level } = call.user;
+  if (call.localUserId !== null) return { ...callerOf(call), name: null, who: { label } };
+  return { ...callerOf(call), name: label, who: { label, connection: 'remote access', grant, access_level } };
 }

@@ -7,7 +7,12 @@ import { exportCompanyData } from '../../../backup/server/company/company-export
 import { importCompanyData } from '../../../backup/server/company/company-import.ts';
 import { query, transaction } from '../../../frame/server/database.ts';
 import { recalculateAllAccountBalances } from '../../../ledger/server/journal/balances.ts';
+import { runIntegrityChecks } from '../../../support/server/health/data-integrity.ts';
 import type { AppliedRepair, FindingCategory, ScanAnswer } from '../../common/review.ts';
+import { applyRepairs } from './apply.ts';
+import { repairKinds } from './kinds.ts';
+
+process.env.LOG_FOLDER = makeTestFolder();
 
 const server = await startTestServer();
 const owner = await server.register();
@@ -377,7 +382,11 @@ test('an entry that is wrong in several ways is corrected once, in whatever orde
     for (const entry of [...short, ...twice]) await harm(entry);
     for (const entry of short)
       await damage("DELETE FROM transaction_entries WHERE transaction_id = $1 AND memo = 'Invoice discount'", entry);
-    for (const entry of twice) await copyEntry(entry);
+    for (const entry of twice)
+      await damage(
+        "DELETE FROM transaction_entries WHERE transaction_id = $1 AND memo = 'Invoice discount'",
+        await copyEntry(entry),
+      );
     for (const day of days) {
       const gone = await invoice(day, sound);
       await harm(gone.entry);
@@ -394,7 +403,61 @@ test('an entry that is wrong in several ways is corrected once, in whatever orde
     );
     assert.deepEqual(await balances(), right, order[0]);
     assert.deepEqual(history.map((entry) => entry.stale).filter(Boolean), []);
+    const { rows } = await query<{ id: number }>('SELECT id FROM transactions WHERE company_id = $1', [companyId]);
+    const { issues = [] } = (await runIntegrityChecks()).checks!.transactionBalance!;
+    const unbalanced = issues.flatMap((group) => group.records.map((record) => record.id));
+    assert.deepEqual(
+      rows.filter(({ id }) => unbalanced.includes(id)),
+      [],
+      'A locked entry and what completes it balance together',
+    );
   }
+});
+
+test('a payment that credited the allowance is moved by a remote accountant, whom the log names', async () => {
+  const { books, customer, account, add, invoice } = await openShop();
+  const { companyId } = books;
+  const allowance = await add('Allowance for Doubtful Accounts', 'Accounts Receivable');
+  const receivable = account('Accounts Receivable');
+  const { id } = await invoice(openDay);
+  await done(
+    books.post(`/api/customers/${customer}/payments`, {
+      payment_date: openDay,
+      payment_amount: 40,
+      deposit_to_account_id: account('Business Checking'),
+      applications: [{ invoice_id: id, amount_applied: 40 }],
+    }),
+  );
+  await damage(
+    'UPDATE transaction_entries SET account_id = $2 WHERE company_id = $1 AND account_id = $3 AND credit > 0',
+    companyId,
+    allowance,
+    receivable,
+  );
+  await sumUp(companyId);
+  const found = (await scan(books)).categories.find((category) => category.key === 'ar_allowance')!.items[0]!;
+  assert.match(found.problem, /^The payment credited Allowance for Doubtful Accounts \$40\.00 /);
+  assert.deepEqual(
+    found.fix!.lines.map((line) => [line.account_id, line.debit, line.credit]),
+    [
+      [receivable, 0, 40],
+      [allowance, 40, 0],
+    ],
+  );
+
+  const label = 'anna@example.org';
+  const anna = { companyId, userId: null, actor: { id: -1, ip: '' }, name: label, who: { label } };
+  const kind = repairKinds.find(({ key }) => key === 'ar_allowance')!;
+  assert.equal((await applyRepairs(anna, kind, [found.key])).applied, 1);
+  const { rows } = await query(
+    `SELECT created_by, applied_by, audit.user_id, changes -> 'actor' AS actor
+     FROM review_repair_log log JOIN transactions entry ON entry.id = correcting_transaction_id
+     JOIN accounting_audit_log audit ON audit.entity_type = 'review_repair' AND audit.entity_id = log.id
+     WHERE log.company_id = $1`,
+    [companyId],
+  );
+  assert.deepEqual(rows, [{ created_by: owner.userId, applied_by: null, user_id: null, actor: { label } }]);
+  assert.equal((await scan(books)).history[0]!.applied_by, label);
 });
 
 test('who saves an invoice after its tax was corrected is told to take the correction back', async () => {

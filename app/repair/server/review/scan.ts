@@ -82,13 +82,17 @@ async function withPlans(scope: PlanScope, kind: RepairKind, rows: readonly Foun
 }
 
 function findingOf(kind: RepairKind, row: FoundItem): Finding {
+  const { document, problem } = kind.describe(row);
   return {
     key: row.item_key,
-    ...kind.describe(row),
+    document,
+    problem,
     date: row.date,
     amount: centsToNumber(Math.abs(toCents(row.amount)!)),
     party: row.party,
     source_transaction_id: row.source_transaction_id ?? null,
+    transaction_id: row.source_transaction_id ?? null,
+    source_document_id: document.type === 'transaction' ? null : document.id,
     repairable: false,
   };
 }
@@ -107,13 +111,15 @@ function showFix(plan: Plan, accounts: Accounts, known: Accounts): Fix {
   const show = (lines: readonly EntryLine[]): FixLine[] =>
     lines.map((line) => {
       const account = accounts.get(line.account_id);
+      const [debit, credit] = [toCents(line.debit) ?? 0, toCents(line.credit) ?? 0];
       return {
         account_id: line.account_id,
         account_name: account?.account_name ?? `Account #${line.account_id}`,
         account_type: account?.account_type ?? null,
         new_account: !known.has(line.account_id),
-        debit: centsToNumber(toCents(line.debit) ?? 0),
-        credit: centsToNumber(toCents(line.credit) ?? 0),
+        // What is below 0 is posted on the other side.
+        debit: centsToNumber(Math.max(debit, 0) + Math.max(-credit, 0)),
+        credit: centsToNumber(Math.max(credit, 0) + Math.max(-debit, 0)),
         memo: line.memo ?? null,
         customer_id: line.entity_type === 'customer' ? (line.entity_id ?? null) : null,
       };

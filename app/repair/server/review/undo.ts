@@ -118,7 +118,7 @@ export function undoRepair(caller: RepairCaller, logId: number | null): Promise<
     const reason = undoRefusal(row, await getLockDate(companyId, client));
     if (reason) throw new Refusal(422, reason);
     const years = await takeBack(client, caller, held[0].snapshot).catch((error: unknown) => {
-      throw error instanceof Refusal && error.status === 400 ? new Refusal(422, error.message) : error;
+      throw error instanceof Refusal && [400, 403].includes(error.status) ? new Refusal(422, error.message) : error;
     });
     await client.query('DELETE FROM review_repair_log WHERE id = $1', [logId]);
     await invalidateReportCache(companyId, client);
@@ -126,7 +126,10 @@ export function undoRepair(caller: RepairCaller, logId: number | null): Promise<
     auditChange(client, companyId, actor, 'review_repair', row.id, 'undo', summary, {
       category: row.category,
       key: row.item_key,
-      ...(caller.name && { actor: caller.name }),
+      document: row.document_label,
+      ...(row.correcting_transaction_id && { correcting_transaction_id: row.correcting_transaction_id }),
+      ...(row.replaced_transaction_id && { replaced_transaction_id: row.replaced_transaction_id }),
+      actor: caller.who,
     });
     return years;
   });

@@ -1,7 +1,8 @@
 // Money that a gateway has given back to customers, and that the books still count as received.
+import { badRequest } from '../../../../frame/server/refusal.ts';
 import { providerNames } from '../../../../receivables/server/gateways/gateway-settings.ts';
 import { postLostRefund } from '../../../../receivables/server/refunds/gateway-refunds.ts';
-import { DEAD_REFUND_STATUSES } from '../../../../receivables/server/refunds/refund-source.ts';
+import { DEAD_REFUND_STATUSES, findRefundSource } from '../../../../receivables/server/refunds/refund-source.ts';
 import { rehearseEntry } from '../booking.ts';
 import { customerNameSql, type FoundRow, invoiceDocument, type RepairKind, usd } from '../kind.ts';
 import { planDate } from '../plans.ts';
@@ -11,6 +12,7 @@ interface LostRefund extends FoundRow {
   date: string;
   gateway_refund_id: string | null;
   gateway_provider: string;
+  gateway_payment_id: string | null;
   payment_id: number | null;
   invoice_id: number;
   invoice_number: string;
@@ -32,7 +34,7 @@ export const gatewayRefunds: RepairKind<LostRefund> = {
   itemType: 'gateway refund',
   find: `
     SELECT refund.id, refunded_at::date AS date, refund_amount AS amount, ${customerNameSql} AS party, gateway_refund_id,
-      gateway_provider, payment_id, invoice_id, invoice_number
+      gateway_provider, gateway_payment_id, payment_id, invoice_id, invoice_number
     FROM payment_refunds refund
     JOIN invoices invoice ON invoice.id = invoice_id AND invoice.company_id = $1
     LEFT JOIN customers customer ON customer.id = customer_id
@@ -46,12 +48,20 @@ export const gatewayRefunds: RepairKind<LostRefund> = {
     problem: `A ${providerOf(refund)} refund of ${usd(refund.amount)}${idOf(refund)} was sent and taken off the invoice, but never posted to the ledger.`,
   }),
   async plan(client, scope, refund) {
-    const post = () => postLostRefund(client, scope, refund.id);
+    const { invoice_id, gateway_payment_id, gateway_provider, gateway_refund_id } = refund;
+    const source = await findRefundSource(client, scope.companyId, invoice_id, gateway_payment_id, gateway_provider);
+    if (source.depositAccountId === null)
+      throw badRequest(
+        'The account the refunded payment was deposited to cannot be found. Set a deposit account on the payment gateway (or add an Undeposited Funds account), then scan again.',
+      );
+    const description = `Correction: ${providerOf(refund)} refund missing from the books on Invoice ${refund.invoice_number}${idOf(refund)}`;
+    const reference_number = `CORR-${gateway_refund_id || `REFUND-${refund.id}`}`;
+    const post = () => postLostRefund(client, scope, refund.id, { description, reference_number });
     const entry = (await rehearseEntry(client, async () => (await post()).id))!;
     return {
       action: 'post',
       ...planDate(refund.date, scope.lockDate),
-      description: `${providerOf(refund)} refund missing from the books on Invoice ${refund.invoice_number}${idOf(refund)}`,
+      description,
       lines: entry.lines,
       async carryOut() {
         const columns = ['deposited_amount', 'withdrawn_amount', 'gateway_status', 'bank_deposit_id', 'updated_at'];

@@ -43,7 +43,7 @@ export const salesTaxIncome: RepairKind<TaxedSale> = {
     )
     SELECT entry.id, transaction_date AS date, sum(taxed.amount) AS amount, entry.reference_number AS reference,
       transaction_type AS type, invoice.id AS invoice_id, receipt.id AS receipt_id, invoice.tax_code_id,
-      COALESCE(min(${customerNameSql}), min(receipt.customer_name)) AS party, entry.id AS source_transaction_id,
+      COALESCE(min(NULLIF(receipt.customer_name, '')), min(${customerNameSql})) AS party, entry.id AS source_transaction_id,
       json_agg(json_build_object('account_id', taxed.account_id, 'amount', taxed.amount::text) ORDER BY taxed.id) AS lines
     FROM taxed JOIN transactions entry ON entry.id = transaction_id
     LEFT JOIN LATERAL (
