@@ -162,7 +162,7 @@ function isReached(role: string, { path, method }: Call, rules: readonly CallerR
 const lacksPermission = 'Insufficient permissions for this action';
 
 /** A remote accountant whom the client lets look only. */
-function readsOnly({ user }: SignedInCall): boolean {
+export function readsOnly({ user }: SignedInCall): boolean {
   return user.isRemoteAccountant === true && user.accessLevel !== 'full';
 }
 

@@ -1,5 +1,6 @@
 // Review and repair: every member may look, administrators and accountants repair.
 import { callerOf } from '../../../documents/server/document-writer.ts';
+import { readsOnly } from '../../../frame/server/access/access.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, type CompanyRules, type Route, readId } from '../../../frame/server/routes.ts';
 import { applyRepairs, type RepairCaller } from './apply.ts';
@@ -18,7 +19,7 @@ export const reviewRoutes: Route[] = [
     path: '/api/review-repair/scan',
     handle: async (call) => ({
       ...(await scanBooks(callerOf(call))),
-      can_apply: call.userRole === 'admin' || call.userRole === 'accountant',
+      can_apply: (call.userRole === 'admin' || call.userRole === 'accountant') && !readsOnly(call),
       history: await listRepairs(call.companyId),
     }),
   },

@@ -221,25 +221,28 @@ test('faults of every kind, some in locked months, are repaired once and undone 
       applications: [{ invoice_id: older.id, amount_applied: 30 }],
     }),
   );
-  const paid = await done(
-    books.post('/api/transactions', {
-      transactionDate: openDay,
-      description: 'Cash',
-      entries: [
-        { accountId: bank, debitAmount: 20 },
-        { accountId: receivable, creditAmount: 20, entityType: 'customer', entityId: customer },
-      ],
-    }),
-  );
-  await damage(
-    'INSERT INTO invoice_payments (company_id, invoice_id, amount, payment_date, deposit_account_id, transaction_id) VALUES ($1, $2, 20, $3, $4, $5)',
-    companyId,
-    older.id,
-    openDay,
-    bank,
-    paid.transactionId,
-  );
-  await damage('UPDATE invoices SET amount_paid = 50 WHERE id = $1', older.id);
+  for (const amount of [20, 5]) {
+    const paid = await done(
+      books.post('/api/transactions', {
+        transactionDate: openDay,
+        description: 'Cash',
+        entries: [
+          { accountId: bank, debitAmount: amount },
+          { accountId: receivable, creditAmount: amount, entityType: 'customer', entityId: customer },
+        ],
+      }),
+    );
+    await damage(
+      'INSERT INTO invoice_payments (company_id, invoice_id, amount, payment_date, deposit_account_id, transaction_id) VALUES ($1, $2, $3, $4, $5, $6)',
+      companyId,
+      older.id,
+      amount,
+      openDay,
+      bank,
+      paid.transactionId,
+    );
+  }
+  await damage('UPDATE invoices SET amount_paid = 55 WHERE id = $1', older.id);
   await damage(
     'UPDATE transaction_entries SET debit = debit + 1 WHERE transaction_id = $1 AND debit > 0',
     await copyPlain(companyId, bank, income),
@@ -266,7 +269,7 @@ test('faults of every kind, some in locked months, are repaired once and undone 
     gateway_refund_no_journal: [1, 1],
     portal_payment_unbooked: [1, 1],
     invoice_balance_stale: [2, 2],
-    legacy_invoice_payment: [1, 1],
+    legacy_invoice_payment: [2, 2],
     account_balance_drift: [1, 1],
   });
   for (const { key, items } of found.categories)
@@ -291,7 +294,10 @@ test('faults of every kind, some in locked months, are repaired once and undone 
   assert.equal((await apply(books, 'sales_tax_income', [key])).applied, 0, 'Nothing is repaired twice');
 
   // In any order but one: what stands on another repair comes back before it.
-  assert.equal(repaired.history.length, 22);
+  assert.equal(repaired.history.length, 23);
+  const olderOnes = repaired.history.filter((entry) => entry.category === 'legacy_invoice_payment');
+  const toldBefore = found.categories.find((each) => each.key === 'legacy_invoice_payment')!.items;
+  assert.deepEqual(new Set(olderOnes.map((entry) => entry.problem)), new Set(toldBefore.map((item) => item.problem)));
   for (const entry of repaired.history) {
     const answer = await undo(books, entry);
     assert.equal(answer.status, 200, `${entry.category}: ${JSON.stringify(answer.body)}`);

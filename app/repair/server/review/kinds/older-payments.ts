@@ -24,6 +24,7 @@ interface OlderPayment extends FoundRow {
   deposit_account_id: number | null;
   gateway_payment_id: string | null;
   entry_id: number | null;
+  /** What was paid through Receive Payment from the start. */
   modern_total: string;
   /** What all payments, credits and refunds of the invoice come to. */
   counted: string;
@@ -36,19 +37,23 @@ export const olderPayments: RepairKind<OlderPayment> = {
   why: 'Earlier versions recorded payments on the invoice itself, and those were never moved.',
   prefix: 'lip',
   itemType: 'invoice payment',
-  // Some were moved already and left behind: their entry belongs to the payment that took their place.
+  // Some were moved already and left behind: their entry belongs to the payment that took their place. Those that this
+  // repair has moved don't count as modern, so that it tells the same of each payment, whichever comes first.
   find: `
     SELECT older.id, older.payment_date AS date, older.amount, ${customerNameSql} AS party, older.transaction_id AS source_transaction_id,
       invoice.id AS invoice_id, invoice_number, invoice.customer_id, currency, exchange_rate, amount_paid, payment_method,
       reference_number, older.notes, deposit_account_id, gateway_payment_id, older.transaction_id AS entry_id,
-      modern_total, modern_total + credited - refunded + (
+      modern_total, applied + credited - refunded + (
         SELECT sum(amount) FROM invoice_payments WHERE invoice_id = invoice.id
       ) AS counted
     FROM invoice_payments older
     JOIN invoices invoice ON invoice.id = older.invoice_id
     LEFT JOIN customers customer ON customer.id = invoice.customer_id
     CROSS JOIN LATERAL (
-      SELECT COALESCE(sum(amount_applied), 0) AS modern_total
+      SELECT COALESCE(sum(amount_applied), 0) AS applied, COALESCE(sum(amount_applied) FILTER (WHERE NOT EXISTS (
+        SELECT FROM review_repair_log
+        WHERE company_id = $1 AND category = 'legacy_invoice_payment' AND source_transaction_id = payment.transaction_id
+      )), 0) AS modern_total
       FROM customer_payment_applications application JOIN customer_payments payment ON payment.id = payment_id
       WHERE invoice_id = invoice.id AND NOT is_reversed AND voided_at IS NULL
     ) modern
