@@ -109,9 +109,11 @@ function displayAuditLog({ entries, total }: AuditPage, page: number): void {
 function entryTemplate(entry: AuditEntry): TemplateResult {
   const { created_at: time, username, entity_type: type, entity_id: id, action, changes } = entry;
   const text = formatAuditChanges(changes);
+  // A remote accountant is nobody's row among the users.
+  const name = username ?? (changes as { actor?: { label?: string } } | null)?.actor?.label ?? '—';
   return html`<tr>
     <td class="date">${formatMoment(time)}</td>
-    <td class="clip" title=${[username, entry.user_email].filter(Boolean).join(', ')}>${username ?? '—'}</td>
+    <td class="clip" title=${[username, entry.user_email].filter(Boolean).join(', ')}>${name}</td>
     <td>${labelOf(action)}</td>
     <td>${labelOf(type)}${id === null ? '' : ` #${id}`}</td>
     <td>${text === '' ? html`<span class="text-muted">—</span>` : withEntries(text, changes)}</td>
