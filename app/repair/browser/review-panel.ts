@@ -64,6 +64,12 @@ async function load(): Promise<void> {
   redraw();
 }
 
+/** After a change of the books: a scan that was begun before it doesn't know of it. */
+function rescan(): Promise<void> {
+  panel.scan = null;
+  return load();
+}
+
 function redraw(): void {
   const { container, answer, error, scan } = panel;
   if (!container) return;
@@ -106,7 +112,7 @@ function answerTemplate(answer: ScanAnswer): TemplateResult {
     ${failed.length > 0 ? html`<div class="message message-warning">Some checks could not run: ${titlesOf(failed, ', ')}.</div>` : nothing}
     ${found.length === 0 ? nothingFound(categories.length) : found.map((category) => kindTemplate(category, can_apply))}
     ${found.length > 0 && clean.length > 0 ? html`<p class="text-muted">Also checked, nothing found: ${titlesOf(clean, ' · ')}.</p>` : nothing}
-    ${historyTemplate(history, can_apply, { open: openDocument, undone: load })}`;
+    ${historyTemplate(history, can_apply, { open: openDocument, undone: rescan })}`;
 }
 
 const titlesOf = (categories: readonly FindingCategory[], between: string) =>
@@ -244,7 +250,7 @@ async function apply(category: FindingCategory, chosen: readonly Finding[] | nul
   const { applied, skipped } = answer;
   if (applied > 0) showNotice(`${applied} ${applied === 1 ? 'repair' : 'repairs'} applied.`, 'success');
   booksChanged(answer);
-  await load();
+  await rescan();
   // What the list had told already needs no second word.
   const news = skipped.filter((each) => chosen || !items.some((item) => item.key === each.key && !item.repairable));
   if (news.length > 0) await tellSkipped(news, items);

@@ -47,7 +47,6 @@ export async function loadDashboard(): Promise<void> {
 }
 
 export async function loadDashboardData(): Promise<void> {
-  void publishedFunction('loadFileHealthCard')?.();
   // Findings take longer, and nobody waits for them.
   void loadDashboardInsights();
   const data = await request<Dashboard>('GET', '/api/dashboard');

@@ -1,6 +1,6 @@
 // How large the open company's books are and how fast they answer.
 import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
-import { request } from '../../../frame/browser/request.ts';
+import { isAborted, request } from '../../../frame/browser/request.ts';
 import { mountView, registerView } from '../../../frame/browser/view.ts';
 import type { FileHealth } from '../../common/health.ts';
 import { cacheResult, fmtInt, renderCard, STATUS } from './file-health-card.ts';
@@ -21,6 +21,8 @@ export async function loadFileHealth(): Promise<void> {
     draw(panel, panelTemplate(health));
     renderCard(health);
   } catch (error) {
+    // Another company was opened meanwhile, whose check is under way.
+    if (isAborted(error)) return;
     console.error('File health:', error);
     draw(panel, 'Couldn’t run the health check. Please try again.');
   }
