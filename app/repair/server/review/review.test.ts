@@ -489,6 +489,20 @@ test('who saves an invoice after its tax was corrected is told to take the corre
   );
 });
 
+test('the repair of an entry that is gone with its invoice leaves the list without touching anything', async () => {
+  const { books, invoice } = await openShop();
+  const { id, entry } = await invoice(openDay, { discount_amount: 10 });
+  await damage("DELETE FROM transaction_entries WHERE transaction_id = $1 AND memo = 'Invoice discount'", entry);
+  await sumUp(books.companyId);
+  assert.equal((await apply(books, 'invoice_journal_mismatch')).applied, 1);
+  await done(books.delete(`/api/invoices/${id}`));
+  const before = await readBooks(books.companyId);
+  const [repair] = (await scan(books)).history;
+  assert.deepEqual([repair!.replaced_transaction_id, repair!.can_undo], [null, true]);
+  await done(undo(books, repair!));
+  assert.deepEqual([(await scan(books)).history, await readBooks(books.companyId)], [[], before]);
+});
+
 test('a closed year is asked about, members without the role only look, and what has moved since stays', async () => {
   const { books, account, invoice } = await openShop();
   const { companyId } = books;

@@ -22,7 +22,7 @@ import type { AppliedRepair, RepairAction } from '../../common/review.ts';
 import type { RepairCaller } from './apply.ts';
 import { repairKinds } from './kinds.ts';
 import type { Snapshot } from './plans.ts';
-import { restoreRows } from './snapshot.ts';
+import { areUnchanged, restoreRows } from './snapshot.ts';
 
 interface LogRow {
   id: number;
@@ -117,9 +117,9 @@ export function undoRepair(caller: RepairCaller, logId: number | null): Promise<
     const row = (await client.query<LogRow>(logSql, [companyId, logId])).rows[0]!;
     const reason = undoRefusal(row, await getLockDate(companyId, client));
     if (reason) throw new Refusal(422, reason);
-    const years = await takeBack(client, caller, held[0].snapshot).catch((error: unknown) => {
-      throw error instanceof Refusal && [400, 403].includes(error.status) ? new Refusal(422, error.message) : error;
-    });
+    const { snapshot } = held[0];
+    const isOver = isEntryGone(row) && !(await areUnchanged(client, snapshot.rows));
+    const years = isOver ? [] : await takeBack(client, caller, snapshot).catch(refuseUndoing);
     await client.query('DELETE FROM review_repair_log WHERE id = $1', [logId]);
     await invalidateReportCache(companyId, client);
     const summary = `Repair of ${row.document_label} undone: ${row.problem}`;
@@ -133,6 +133,15 @@ export function undoRepair(caller: RepairCaller, logId: number | null): Promise<
     });
     return years;
   });
+}
+
+function refuseUndoing(error: unknown): never {
+  throw error instanceof Refusal && [400, 403].includes(error.status) ? new Refusal(422, error.message) : error;
+}
+
+/** The invoice may have been deleted with the entry that the repair had written: then only the record of it is left. */
+function isEntryGone({ action, correcting_transaction_id, replaced_transaction_id }: LogRow): boolean {
+  return (action === 'post' || action === 'replace') && !correcting_transaction_id && !replaced_transaction_id;
 }
 
 async function takeBack(client: Transaction, caller: RepairCaller, snapshot: Snapshot): Promise<ReopenedYear[]> {
