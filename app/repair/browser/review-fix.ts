@@ -9,10 +9,10 @@ export function fixTemplate(fix: Fix): TemplateResult {
   return html`<div class="stack">
     <p class=${adjusted ? 'message message-warning' : nothing}>${note}</p>
     ${action === 'metadata' ? changesTable(fix) : entryTemplate(fix)}
-    ${kept ? linesTable(`Kept unchanged: journal #${kept.id} dated ${formatDateDisplay(kept.date)}, the one the invoice uses.`, kept.lines) : nothing}
-    ${current ? linesTable(`Journal #${journalId} now`, current) : nothing}
-    ${current && action === 'replace' ? linesTable('Differences by account (what changes)', differences ?? []) : nothing}
-    ${rebuilt ? linesTable('What posting writes today for this invoice', rebuilt) : nothing}
+    ${kept ? comparison(`Kept unchanged: journal #${kept.id} dated ${formatDateDisplay(kept.date)}, the one the invoice uses.`, kept.lines) : nothing}
+    ${current ? comparison(`Journal #${journalId} now`, current) : nothing}
+    ${current && action === 'replace' ? comparison('Differences by account (what changes)', differences ?? []) : nothing}
+    ${rebuilt ? comparison('What posting writes today for this invoice', rebuilt) : nothing}
   </div>`;
 }
 
@@ -25,6 +25,10 @@ function entryTemplate({ action, date, description, lines, journal_id: journalId
   }[action];
   return linesTable(heading, lines);
 }
+
+/** Tables below the first one have its columns, so that their heads would only repeat. */
+const comparison = (heading: string, lines: readonly FixLine[]) =>
+  html`<div class="review-comparison">${linesTable(heading, lines)}</div>`;
 
 function linesTable(heading: string, lines: readonly FixLine[]): TemplateResult {
   if (lines.length === 0) return html`<p>${heading}</p>`;

@@ -64,6 +64,8 @@ async function load(): Promise<void> {
   redraw();
 }
 
+const placeholders = html`<div class="review-placeholder"></div><div class="review-placeholder"></div>`;
+
 /** After a change of the books: a scan that was begun before it doesn't know of it. */
 function rescan(): Promise<void> {
   panel.scan = null;
@@ -82,7 +84,7 @@ function redraw(): void {
       <div><button type="button" class="btn" ?disabled=${isLoading} @click=${load}>${icon('repeat')}
         ${isLoading ? 'Scanning…' : 'Scan again'}</button></div>
       ${error ? html`<div class="message message-warning" role="alert">${error}</div>` : nothing}
-      ${answer ? answerTemplate(answer) : nothing}
+      ${answer ? answerTemplate(answer) : error ? nothing : placeholders}
     </div>`,
   );
 }
