@@ -21,6 +21,7 @@ export interface TestPage {
 export async function openBrowser(options?: BrowserOptions): Promise<TestPage> {
   const { url } = await startTestServer();
   const page = await openPage(url, options);
+  await page.addInitScript(keepMissedNotices);
   return {
     page,
     async signIn({ token, companyId }, address = companyId ? '/?view=accounts' : '/') {
@@ -40,11 +41,34 @@ export async function openBrowser(options?: BrowserOptions): Promise<TestPage> {
       );
       await page.goto(address);
     },
-    notice: (text) => page.locator('.notice-text', { hasText: text }).waitFor(),
+    notice(text) {
+      const missed = page.locator(`html[data-missed-notices*=${JSON.stringify(text)} i]`);
+      const shown = page.locator('.notice-text', { hasText: text });
+      return missed.or(shown).first().waitFor();
+    },
     async screenshot(name) {
       const path = join(screenshotFolder, `${name}.png`);
       await page.screenshot({ path });
       return path;
     },
   };
+}
+
+/**
+ * Runs in the page. A notice goes by itself after seconds, and on a busy machine the test may look for it later than that: what
+ * came since the last click or key is kept in mind.
+ */
+function keepMissedNotices(): void {
+  const forget = () => {
+    delete document.documentElement.dataset.missedNotices;
+    for (const notice of document.querySelectorAll<HTMLElement>('.notice')) notice.dataset.isFormer = '';
+  };
+  for (const type of ['pointerdown', 'keydown']) addEventListener(type, forget, true);
+  new MutationObserver((changes) => {
+    for (const notice of changes.flatMap(({ removedNodes }) => [...removedNodes])) {
+      if (!(notice instanceof HTMLElement && notice.matches('.notice:not([data-is-former])'))) continue;
+      const { dataset } = document.documentElement;
+      dataset.missedNotices = `${dataset.missedNotices ?? ''} ${notice.textContent!.replace(/\s+/g, ' ')}`;
+    }
+  }).observe(document, { childList: true, subtree: true });
 }
