@@ -29,16 +29,19 @@ export interface AcceptedLine {
 export interface Consent {
   /** The user was asked about this one line, which is there twice or which the bank has taken back. */
   acceptsDoubtful?: boolean;
+  /** Nobody was asked: a line that somebody has assigned meanwhile waits for them. */
+  isOfRule?: boolean;
 }
 
 export async function acceptLine(
   caller: DocumentCaller,
   lineId: number,
-  { acceptsDoubtful }: Consent = {},
+  { acceptsDoubtful, isOfRule }: Consent = {},
 ): Promise<AcceptedLine> {
   const outcome = await journalTransaction(async (client): Promise<AcceptedLine | ExistingEntry> => {
     await takeReviewTurn(client, caller.companyId);
     const line = await readPendingLine(client, caller.companyId, lineId);
+    if (isOfRule && line.is_assigned_by_hand) throw handledElsewhere();
     if (!acceptsDoubtful) refuseDoubtful(line);
     const existing = await findInBooks(client, caller.companyId, line);
     if (existing) return existing;

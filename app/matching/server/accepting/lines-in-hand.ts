@@ -30,6 +30,7 @@ export interface LineInHand {
   bank_account_id: number | null;
   bank_account_name: string | null;
   is_withdrawn: boolean;
+  is_assigned_by_hand: boolean;
   assigned_account_id: number | null;
   /** The other side is an account with statements of its own. */
   is_transfer: boolean;
@@ -69,7 +70,8 @@ const lineStatement = prepared(`
   SELECT line.id, line.xmin::text AS version, status, match_stage, source_date AS date, source_amount AS amount,
      source_description AS description,
      COALESCE(cleaned_description, source_description) AS title, source_reference AS reference, bank_account_id,
-     bank.account_name AS bank_account_name, withdrawn_at IS NOT NULL AS is_withdrawn, assigned_account_id,
+     bank.account_name AS bank_account_name, withdrawn_at IS NOT NULL AS is_withdrawn, is_assigned_by_hand,
+     assigned_account_id,
      COALESCE(${isReconcilableSql}, FALSE) AS is_transfer, assigned_vendor_id, assigned_customer_id, assigned_memo,
      COALESCE(assigned_split_allocations, '[]') AS splits, matched_transaction_id,
      rejected_transaction_ids AS "rejectedIds", file_batch_id AS "fileBatchId", source_type AS "sourceType",

@@ -143,7 +143,9 @@ async function acceptCertain(caller: DocumentCaller, lineIds: readonly number[])
   const accepted = new Map<number, number>();
   for (const id of lineIds) {
     try {
-      const { transaction_id } = await actAs({ ...caller.actor, agreed: [] }, () => acceptLine(caller, id));
+      const { transaction_id } = await actAs({ ...caller.actor, agreed: [] }, () =>
+        acceptLine(caller, id, { isOfRule: true }),
+      );
       accepted.set(id, transaction_id);
     } catch (error) {
       if (!(error instanceof Refusal || error instanceof Question))

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openReview } from '../../../../tools/testing/bank-review.ts';
+import { raiseBarrier } from '../../../../tools/testing/barrier.ts';
 import { readBalances } from '../../../../tools/testing/books.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { matchNewLines } from '../../../banking/server/staging/new-lines.ts';
@@ -139,6 +140,21 @@ test('rules assign, split and accept; the first one wins and later ones fill wha
   await post('run-matching');
   const { 'MOVED IN': received, 'MOVED OUT': sent } = await states();
   assert.deepEqual([received, sent], ['matches_existing', 'imported']);
+});
+
+test('a rule accepts no line that somebody assigns while it is at work', async () => {
+  const { books, companyId, accounts, bring, assign, states } = await openReview(owner);
+  const conditions = { description_contains: 'coffee' };
+  await books.post('/api/matching-rules', { name: 'C', conditions, account_id: accounts.Travel, auto_confirm: true });
+  await bring('Checking', [['2027-02-01', -4, 'Coffee']]);
+  // Whoever accepts a line waits for the others.
+  const barrier = await raiseBarrier(`SELECT pg_advisory_xact_lock(hashtextextended('bank review', ${companyId}))`);
+  const applied = books.post('/api/matching-rules/apply');
+  await barrier.reachedBy(applied);
+  await assign('Coffee', 'Rent');
+  await barrier.lift();
+  assert.deepEqual((await applied).body, { rules_applied: 1, auto_confirmed: 0 });
+  assert.deepEqual(await states(), { Coffee: 'rule_matched' });
 });
 
 test('habits become rules once, and feeds are matched by them as they come', async () => {
