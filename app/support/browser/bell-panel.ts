@@ -40,6 +40,7 @@ const replyPicture = new PictureField({
     preview: 'ticketReplyScreenshotPreview',
     image: 'ticketReplyScreenshotImg',
     placeholder: 'ticketReplyScreenshotPlaceholder',
+    name: 'ticketReplyScreenshotName',
   },
   tooLarge: 'Screenshot must be under 5 MB',
   notPicture: 'Please choose an image file',

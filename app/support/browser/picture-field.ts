@@ -1,13 +1,13 @@
 // A picture that goes along with a report or an answer: picked or dropped, and shown before it is sent.
-import { html, type TemplateResult } from '../../frame/browser/draw.ts';
+import { html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
 import { icon } from '../../frame/browser/icons.ts';
 import { readAsAddress } from '../../frame/browser/picture-file.ts';
 import { largestPicture } from '../common/reports.ts';
 import { refuse } from './support-service.ts';
 
 interface PictureFieldOptions {
-  /** Ids of the file input, of what shows the picture, and of what stands there without one. */
-  ids: { input: string; preview: string; image: string; placeholder: string };
+  /** Ids of the file input, of what shows the picture and its name, and of what stands there without one. */
+  ids: { input: string; preview: string; image: string; placeholder: string; name?: string };
   tooLarge: string;
   /** The refusal of other files; absent: any file is taken. */
   notPicture?: string;
@@ -31,7 +31,7 @@ export class PictureField {
           @change=${() => this.#take()}>
         <small>Choose one or drop it here, up to 5 MB</small></label>
       <figure id=${ids.preview} class="hidden"><img id=${ids.image} alt="The attached screenshot">
-        <figcaption></figcaption>
+        <figcaption id=${ids.name ?? nothing}></figcaption>
         <button type="button" class="btn btn-small" @click=${() => this.clear()}>${icon('delete')}Remove</button></figure>
     </div>`;
   }

@@ -191,12 +191,21 @@ test('the log viewer shows both streams, however many lines come, and stays besi
   await page.getByText('is what takes longest').waitFor();
   await page.emulateMedia({ colorScheme: 'dark' });
   await page.setViewportSize({ width: 390, height: 800 });
+  await page.locator('#floatingServerContent', { hasText: 'Line 1499 of the server' }).waitFor();
   await page.getByRole('button', { name: 'Close the log viewer' }).click();
   await screenshot('file-health-phone');
   await page.getByRole('button', { name: 'Help desk' }).click();
   await page.getByRole('button', { name: 'Give Feedback' }).click();
   await page.getByRole('button', { name: '4', exact: true }).click();
   await screenshot('feedback-phone');
+
+  // Whoever signs in next may not be allowed to read the server's lines.
+  await page.evaluate(() => {
+    void (window as any).logout();
+  });
+  await page.locator('#confirmModal').getByRole('button', { name: 'Sign out' }).click();
+  await page.locator('#loginForm').waitFor();
+  assert.equal(await page.locator('#floatingServerContent').textContent(), 'No server logs');
 });
 
 async function emailOf(userId: number): Promise<string> {

@@ -7,7 +7,7 @@ import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { accountPicker } from '../../../frame/browser/picker.ts';
 import { applyStandardSpecificUI } from '../../../frame/browser/reporting-standard.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { type Company, isManager, onCompanyChanged, setCompany, state } from '../../../frame/browser/state.ts';
+import { isManager, onCompanyChanged, setCompany, state } from '../../../frame/browser/state.ts';
 import { unsavedChanges } from '../../../frame/browser/unsaved-changes.ts';
 import { emailFields, emailHelp, informationFields, preferenceFields } from './record-fields.ts';
 
@@ -85,11 +85,13 @@ export function toggleEmailMethod(): void {
 
 /** A panel that comes on screen while the record is edited takes part in that, and keeps what was typed in it. */
 async function showPanel(container: HTMLElement, fields: TemplateResult, buttonIds: string[] = []): Promise<void> {
-  if (!isEditing) stored = await request<Company>('GET', `/api/companies/${state.companyId}/info`);
+  if (!isEditing) stored = await readRecord();
   const isDrawn = container.querySelector('.company-record') !== null;
   if (!isDrawn) drawPanel(container, fields, buttonIds);
   if (!isDrawn || !isEditing) fillPanel(container.querySelector('.company-record')!);
 }
+
+const readRecord = () => request<Values>('GET', `/api/companies/${state.companyId}/info`);
 
 function drawPanel(container: HTMLElement, fields: TemplateResult, [editId, saveId, cancelId]: string[]): void {
   const submit = (event: Event) => {
@@ -152,8 +154,9 @@ async function save(): Promise<void> {
   const details = names.filter((name) => !emailSettings.includes(name));
   if (details.length > 0) await store('', pick(changes, details));
   if (details.length < names.length) {
-    const settings = { ...pick(stored, emailSettings), ...pick(changes, emailSettings) };
-    await store('/email-settings', settings);
+    // A colleague may have changed others of them since.
+    const current = await readRecord();
+    await store('/email-settings', { ...pick(current, emailSettings), ...pick(changes, emailSettings) });
   }
   cancelCompanyEdit();
   showNotice('Saved', 'success');

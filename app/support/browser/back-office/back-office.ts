@@ -98,6 +98,7 @@ function panelTemplate(): TemplateResult {
   return html`<header class="panel-header"><strong>Velmora - Admin Panel</strong><span class="spacer"></span>
       <span>${signedInName()}</span><button type="button" class="btn btn-small" @click=${signOut}>Logout</button></header>
     <main class="panel-content">
+      <nav class="tabs"><button type="button" class="tab active" aria-current="page" @click=${() => loadReports()}>Bug Reports</button></nav>
       <div class="toolbar">
         <div><h1 class="content-title">Bug Reports</h1>
           <p class="text-muted">Review and manage bug reports submitted by subscribers</p></div>

@@ -92,12 +92,13 @@ export async function connectToServerLogs(): Promise<void> {
   });
 }
 
-/** The lines go too: whoever signs in next may not be allowed to read them. */
+/** The lines go too, also from panels out of sight: whoever signs in next may not be allowed to read them. */
 function disconnect(): void {
   logViewer.serverSocket?.removeAllListeners();
   logViewer.serverSocket?.disconnect();
   logViewer.serverSocket = null;
   logViewer.serverLogs = [];
+  for (const panel of panels) if (panel.stream === 'server' && document.getElementById(panel.contentId)) render(panel);
   setConnected(false);
 }
 
