@@ -173,8 +173,8 @@ test('an account moves among its siblings only, and keeps its place and its tick
   const sent: unknown[] = [];
   page.on('request', (request) => request.url().endsWith('/reorder') && sent.push(request.postDataJSON()));
   await rowWithBox('Garage').getByLabel('Move up').click();
-  await rowWithBox('Garage').getByLabel('Move down').click();
   const stored = page.waitForResponse('**/reorder');
+  await rowWithBox('Garage').getByLabel('Move down').click();
   await page.keyboard.press('Enter');
   assert.deepEqual(await names(), ['Rent', 'Office', 'Garage', 'Parking', 'Travel']);
   assert.equal(await page.getByLabel('Garage', { exact: true }).isChecked(), true);
