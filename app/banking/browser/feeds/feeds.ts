@@ -159,8 +159,8 @@ export async function syncAll(): Promise<void> {
   const books = openBooks();
   const counts: (number | null)[] = [];
   for (const { provider, id } of feeds?.rows.filter(isReady) ?? []) {
-    if (books !== openBooks()) return;
     counts.push(await bringNewLines(provider, id));
+    if (books !== openBooks()) return;
   }
   const count = counts.reduce<number>((sum, each) => sum + (each ?? 0), 0);
   // Where one has failed, that has been told.
@@ -168,15 +168,17 @@ export async function syncAll(): Promise<void> {
   await loadFeeds();
 }
 
-/** Answers how many lines are new, or null when the user was told why there are none. */
+/** Answers how many lines are new, or null when the user was told why there are none, or is in other books by now. */
 async function bringNewLines(provider: Provider, id: number): Promise<number | null> {
   const key = keyOf(provider, id);
   if (syncing.has(key)) return null;
+  const books = openBooks();
   syncing.add(key);
   render();
   try {
     const step = provider === 'stripe' ? 'refresh' : 'sync';
-    return (await request<Pick<FeedRefresh, 'staged'>>('POST', `${pathOf(provider, id)}/${step}`)).staged;
+    const { staged } = await request<Pick<FeedRefresh, 'staged'>>('POST', `${pathOf(provider, id)}/${step}`);
+    return books === openBooks() ? staged : null;
   } catch (error) {
     if (!warnOfBank(error)) showFailure(error);
     return null;
