@@ -39,7 +39,7 @@ export async function showDisplayModes(container: HTMLElement): Promise<void> {
 
 function modeRow(mode: Mode, currentMode: Mode, isInstalled: boolean): TemplateResult {
   const { id, title } = modes[mode];
-  return html`<label class="setting" id=${id}><span><strong>${title}</strong>
+  return html`<label class="setting ${isInstalled ? '' : 'text-muted'}" id=${id}><span><strong>${title}</strong>
       ${isInstalled ? nothing : html`<span class="badge" id="firefoxNotInstalledBadge">Not installed</span>`}</span>
     <input type="radio" name="displayMode" value=${mode} ?checked=${mode === currentMode} ?disabled=${!isInstalled}
       @change=${() => changeDisplayMode(mode)}></label>`;

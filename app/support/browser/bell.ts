@@ -54,6 +54,7 @@ export function updateNotificationBadge(count: number): void {
   if (!badge || !bell) return;
   badge.textContent = count > 9 ? '9+' : String(count);
   badge.style.display = count > 0 ? 'block' : 'none';
+  bell.classList.toggle('has-news', count > 0);
   bell.ariaLabel = count > 0 ? `Notifications: ${count} new` : 'Notifications';
 }
 
