@@ -125,6 +125,9 @@ test('checks are written by keyboard, printed onto a used sheet, and numbered on
     ],
   });
   await page.locator('#ctpStartingCheck').fill('6997');
+  await page.route('**/claim-numbers', (route) => route.abort(), { times: 1 });
+  await dialog('checksToPrintModal').getByRole('button', { name: 'Print', exact: true }).click();
+  await notice('so nothing was saved');
   await dialog('checksToPrintModal').getByRole('button', { name: 'Print', exact: true }).click();
   await page.getByText('Check number 6999 of this account is in your books already.').waitFor();
   await screenshot('check-number-taken');

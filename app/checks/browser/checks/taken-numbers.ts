@@ -1,5 +1,5 @@
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
-import { request } from '../../../frame/browser/request.ts';
+import { request, UnansweredError } from '../../../frame/browser/request.ts';
 import type { UsedNumbers } from '../../common/check-numbers.ts';
 
 /** Asks before a checkbook gets a number twice: somebody may have written a check since the number was suggested. */
@@ -7,6 +7,9 @@ export async function mayUseNumbers(bankAccountId: number, numbers: readonly str
   const { taken, claimed } = await request<UsedNumbers>('POST', '/api/checks/claim-numbers', {
     bankAccountId,
     numbers,
+  }).catch((error) => {
+    // No check was sent yet, so nobody has to look whether it is there.
+    throw error instanceof UnansweredError ? error.cause : error;
   });
   const count = taken.length + claimed.length;
   if (count === 0) return true;
