@@ -1,5 +1,6 @@
 // An empty page in a browser of its own, for `browser.ts` and `component.ts`.
 import { afterEach } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
 import { chromium, type Page } from 'playwright-core';
 import { releaseAfterTests } from './release.ts';
 
@@ -61,6 +62,13 @@ export async function openPage(
     serviceWorkers: keepsCopy ? 'allow' : 'block',
     ...(hasCamera && cameraPermissions),
   });
+  const delayMs = Number(process.env.SLOW_ANSWERS_MS ?? 0);
+  if (delayMs > 0) {
+    await context.route(/\/api\//, async (route) => {
+      await delay(delayMs);
+      await route.continue().catch(() => {});
+    });
+  }
   const page = await context.newPage();
   failOnPageErrors(page);
   interceptAtOnce(page);
