@@ -1,92 +1,15 @@
-// Accepting bank lines: the one way from review into the books, for people, rules and batches. Each line has a transaction of
-// its own. It searches the books once more, posts or pays, and marks the line last, if that is still pending and unchanged;
-// otherwise nothing has happened.
-import type { ExistingEntry } from '../../../banking/common/bank-lines.ts';
-import { findExistingMatches } from '../../../banking/server/existing-entries.ts';
+// Accepting many bank lines at once. Most post a plain entry: these share transactions, and go through each step together.
 import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
-import { database, prepared, type Transaction } from '../../../frame/server/database.ts';
-import { badRequest, Question, Refusal } from '../../../frame/server/refusal.ts';
+import { database } from '../../../frame/server/database.ts';
+import { Question, Refusal } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
+import { postEntries } from '../../../ledger/server/journal/journal.ts';
 import type { ConfirmAnswer, LineRefusal } from '../../common/bank-review.ts';
-import { detectEntries, flagExisting } from '../runs/detection.ts';
-import { postLine } from './line-postings.ts';
-import {
-  handledElsewhere,
-  type LineInHand,
-  readPendingLine,
-  soughtLine,
-  takeReviewTurn,
-  unmappedSentence,
-} from './lines-in-hand.ts';
-
-export interface AcceptedLine {
-  id: number;
-  transaction_id: number;
-  reopenedYears: ReopenedYear[];
-}
-
-export interface Consent {
-  /** The user was asked about this one line, which is there twice or which the bank has taken back. */
-  acceptsDoubtful?: boolean;
-  /** Nobody was asked: a line that somebody has assigned meanwhile waits for them. */
-  isOfRule?: boolean;
-}
-
-export async function acceptLine(
-  caller: DocumentCaller,
-  lineId: number,
-  { acceptsDoubtful, isOfRule }: Consent = {},
-): Promise<AcceptedLine> {
-  const outcome = await journalTransaction(async (client): Promise<AcceptedLine | ExistingEntry> => {
-    await takeReviewTurn(client, caller.companyId);
-    const line = await readPendingLine(client, caller.companyId, lineId);
-    if (isOfRule && line.is_assigned_by_hand) throw handledElsewhere();
-    if (!acceptsDoubtful) refuseDoubtful(line);
-    const existing = await findInBooks(client, caller.companyId, line);
-    if (existing) return existing;
-    const { transactionId, reopenedYears } = await postLine(client, caller, line);
-    await markAccepted(client, caller, line, transactionId);
-    return { id: lineId, transaction_id: transactionId, reopenedYears };
-  });
-  if ('confidence' in outcome)
-    throw handledElsewhere('This bank line seems to be in your books already. Please confirm or reject that first.');
-  return outcome;
-}
-
-function refuseDoubtful(line: LineInHand): void {
-  const doubt = line.is_withdrawn
-    ? 'The bank has taken this line back.'
-    : line.match_stage === 'duplicate' && 'Another source has brought this line before.';
-  if (doubt) throw new Refusal(409, `${doubt} Accept it all the same?`, { duplicate: true });
-}
-
-/** What is found sends the line to the stage in which people confirm that; it is never posted there. */
-async function findInBooks(client: Transaction, companyId: number, line: LineInHand): Promise<ExistingEntry | null> {
-  const { bank_account_id } = line;
-  if (line.match_stage === 'matches_existing')
-    throw handledElsewhere('This bank line may be in your books already. Please confirm or reject that first.');
-  if (bank_account_id === null) throw badRequest(unmappedSentence);
-  const [existing] = await findExistingMatches(client, companyId, [soughtLine({ ...line, bank_account_id })]);
-  if (existing) await flagExisting(client, [{ ...line, existing }]);
-  return existing ?? null;
-}
-
-async function markAccepted(
-  client: Transaction,
-  { companyId, userId }: DocumentCaller,
-  line: LineInHand,
-  transactionId: number,
-): Promise<void> {
-  const values = [line.id, companyId, line.version, transactionId, userId];
-  const { rowCount } = await client.query(markStatement, values);
-  if (rowCount === 0) throw handledElsewhere();
-}
-
-const markStatement = prepared(`
-  UPDATE pending_transactions SET status = 'imported', imported_transaction_id = $4, owns_entry = TRUE,
-    confirmed_at = now(), confirmed_by = $5, updated_at = now()
-  WHERE id = $1 AND company_id = $2 AND status = 'pending' AND xmin::text = $3`);
+import { detectEntries } from '../runs/detection.ts';
+import { type AcceptedLine, acceptLine, type Consent, flagBooked, markAccepted, refuseUnready } from './accept-line.ts';
+import { plainPosting } from './line-postings.ts';
+import { handledElsewhere, type LineInHand, readLinesInHand, takeReviewTurn } from './lines-in-hand.ts';
 
 /**
  * Accepts lines one after another; those that can't be accepted stay as they are. Afterwards the others are compared with
@@ -99,11 +22,16 @@ export async function acceptLines(
 ): Promise<ConfirmAnswer> {
   const accepted: AcceptedLine[] = [];
   const errors: LineRefusal[] = [];
-  for (const id of await oldestFirst(caller.companyId, lineIds)) {
-    try {
-      accepted.push(await acceptLine(caller, id, lineIds.length === 1 ? consent : {}));
-    } catch (error) {
-      errors.push({ id, ...describeRefusal(error, lineIds.length === 1 || accepted.length === 0) });
+  for (const ids of await inPortions(caller.companyId, lineIds)) {
+    const together = ids.length > 1 ? await acceptTogether(caller, ids) : null;
+    for (const id of ids) {
+      try {
+        const outcome = together?.get(id) ?? (await acceptLine(caller, id, lineIds.length === 1 ? consent : {}));
+        if (outcome instanceof Refusal) throw outcome;
+        accepted.push(outcome);
+      } catch (error) {
+        errors.push({ id, ...describeRefusal(error, lineIds.length === 1 || accepted.length === 0) });
+      }
     }
   }
   if (errors.length > 0 && errors.length === lineIds.length && errors.every((each) => each.locked))
@@ -120,15 +48,96 @@ export async function acceptLines(
   };
 }
 
-/** Whether a closed year may be opened again is then asked before anything is posted: the oldest lines lie there. */
-async function oldestFirst(companyId: number, lineIds: readonly number[]): Promise<number[]> {
-  const { rows } = await database.query<{ id: number }>(
-    `SELECT given.id FROM unnest($2::integer[]) WITH ORDINALITY AS given (id, place)
-       LEFT JOIN pending_transactions line ON line.id = given.id AND company_id = $1
-     ORDER BY source_date, place`,
-    [companyId, [...new Set(lineIds)]],
-  );
-  return rows.map((line) => line.id);
+/**
+ * Takes each step with all lines at once. Null when more comes in between than refusals of single lines, such as a question
+ * or a lock date that was set meanwhile: nothing has happened then, and each line is tried alone.
+ */
+async function acceptTogether(
+  caller: DocumentCaller,
+  lineIds: readonly number[],
+): Promise<Map<number, AcceptedLine | Refusal> | null> {
+  const { companyId } = caller;
+  try {
+    return await journalTransaction(async (client) => {
+      await takeReviewTurn(client, companyId);
+      const lines = await readLinesInHand(client, companyId, lineIds);
+      if (!lines.every(plainAmong(lines))) throw handledElsewhere();
+      const outcomes = new Map<number, AcceptedLine | Refusal>();
+      const ready = passing(outcomes, lines, (line) => {
+        refuseUnready(line);
+        return line;
+      });
+      const booked = await flagBooked(client, companyId, ready);
+      const postings = passing(outcomes, ready, (line, place) => {
+        if (booked[place]) throw booked[place];
+        return { ...line, posting: plainPosting(caller, line) };
+      });
+      const results = await postEntries(
+        client,
+        postings.map((line) => line.posting),
+      );
+      const accepted = passing(outcomes, postings, ({ id, version }, place) => {
+        const result = results[place]!;
+        if (result instanceof Refusal) throw result;
+        return { id, version, transaction_id: result.id, reopenedYears: result.reopenedYears };
+      });
+      await markAccepted(client, caller, accepted);
+      for (const line of accepted) outcomes.set(line.id, line);
+      return outcomes;
+    });
+  } catch {
+    return null;
+  }
+}
+
+/** What a step makes of the lines that it lets pass. The others have their outcome. */
+function passing<Line extends { id: number }, Result extends object>(
+  outcomes: Map<number, AcceptedLine | Refusal>,
+  lines: readonly Line[],
+  step: (line: Line, place: number) => Result,
+): Result[] {
+  const results: Result[] = [];
+  for (const [place, line] of lines.entries()) {
+    try {
+      results.push(step(line, place));
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      outcomes.set(line.id, error);
+    }
+  }
+  return results;
+}
+
+/** Others who accept lines wait until so many are done. */
+const linesPerTransaction = 100;
+
+/**
+ * Which lines may share a transaction. The oldest come first: whether a closed year may be opened again is then asked
+ * before anything is posted.
+ */
+async function inPortions(companyId: number, lineIds: readonly number[]): Promise<number[][]> {
+  const ids = [...new Set(lineIds)];
+  const lines = await readLinesInHand(database, companyId, ids);
+  const isPlain = plainAmong(lines);
+  const portions: number[][] = [];
+  let isOpen = false;
+  for (const line of lines.sort((one, other) => one.date.localeCompare(other.date))) {
+    if (isOpen && isPlain(line) && portions.at(-1)!.length < linesPerTransaction) portions.at(-1)!.push(line.id);
+    else portions.push([line.id]);
+    isOpen = isPlain(line);
+  }
+  const known = new Set(lines.map((line) => line.id));
+  return [...portions, ...ids.filter((id) => !known.has(id)).map((id) => [id])];
+}
+
+/**
+ * Tells which of the lines can be posted beside the others: those that lock no documents, and bring nothing into the books
+ * that another of the lines may be, as a transfer does with its other side.
+ */
+function plainAmong(lines: readonly LineInHand[]): (line: LineInHand) => boolean {
+  const bankAccountIds = new Set(lines.map((line) => line.bank_account_id));
+  return ({ allocations, splits, assigned_account_id }) =>
+    allocations.length === 0 && splits.length === 0 && !bankAccountIds.has(assigned_account_id);
 }
 
 /** A question that the page can still ask ends the request; later on it only keeps its line from being accepted. */

@@ -46,6 +46,31 @@ test('accepting posts a line once, and the other side of a transfer is found', a
   assert.deepEqual(await readBalances(companyId), { Checking: 85, Sales: 125, Travel: 40 });
 });
 
+test('of many lines that are accepted at once each has its own outcome, both sides of a transfer included', async () => {
+  const { companyId, bring, assign, confirm, states } = await openReview(owner);
+  await bring('Checking', [
+    ['2027-01-04', 125, 'Shop takings'],
+    ['2027-01-05', -40, 'Unassigned'],
+    ['2027-01-06', -300, 'To savings'],
+    ['2027-01-07', -9, 'Bus'],
+  ]);
+  await bring('Savings', [['2027-01-08', 300, 'From checking']]);
+  await assign('Shop takings', 'Sales');
+  await assign('To savings', 'Savings');
+  await assign('From checking', 'Checking');
+  await assign('Bus', 'Travel');
+  const { body } = await confirm('accept', ['From checking', 'Bus', 'To savings', 'Unassigned', 'Shop takings']);
+  assert.deepEqual([body.confirmed, body.errors.map((each: any) => each.error.split(' ')[0])], [3, ['Choose', 'This']]);
+  assert.deepEqual(await states(), {
+    'Shop takings': 'imported',
+    Unassigned: 'needs_review',
+    'To savings': 'imported',
+    Bus: 'imported',
+    'From checking': 'matches_existing',
+  });
+  assert.deepEqual(await readBalances(companyId), { Checking: -184, Savings: 300, Sales: 125, Travel: 9 });
+});
+
 test('equal fees of one week are lines of their own, whichever of them are booked already', async () => {
   const { books, companyId, accounts, bring, assign, confirm, post, states } = await openReview(owner);
   const fee = (day: number, offsetAccountId?: number) => ({

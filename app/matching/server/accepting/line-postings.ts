@@ -7,7 +7,7 @@ import { centsToDecimal, formatMoney, shareCents } from '../../../frame/common/m
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
-import { postEntry } from '../../../ledger/server/journal/journal.ts';
+import { type Posting, postEntry } from '../../../ledger/server/journal/journal.ts';
 import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts';
 import { payBills } from '../../../purchases/server/payments/bill-payments.ts';
 import { receiveCustomerPayment } from '../../../receivables/server/payments/customer-payments.ts';
@@ -19,19 +19,24 @@ export interface LinePosting {
 }
 
 export async function postLine(client: Transaction, caller: DocumentCaller, line: LineInHand): Promise<LinePosting> {
-  if (line.bank_account_id === null) throw badRequest(unmappedSentence);
-  if (line.cents === 0) throw badRequest('This line moves no money. Please ignore it.');
-  if (line.allocations.length === 0) return postPlain(client, caller, line);
+  if (line.allocations.length === 0) {
+    const { id, reopenedYears } = await postEntry(client, plainPosting(caller, line));
+    return { transactionId: id, reopenedYears };
+  }
+  refuseEmpty(line);
   const posting = line.cents > 0 ? await payInvoices(client, caller, line) : await payLinkedBills(client, caller, line);
   await refuseForeign(client, line);
   return posting;
 }
 
-async function postPlain(
-  client: Transaction,
-  { companyId, userId }: DocumentCaller,
-  line: LineInHand,
-): Promise<LinePosting> {
+function refuseEmpty(line: LineInHand): void {
+  if (line.bank_account_id === null) throw badRequest(unmappedSentence);
+  if (line.cents === 0) throw badRequest('This line moves no money. Please ignore it.');
+}
+
+/** The entry of a line that pays no documents. */
+export function plainPosting({ companyId, userId }: DocumentCaller, line: LineInHand): Posting {
+  refuseEmpty(line);
   const party = partyOf(line);
   const header = {
     transaction_date: line.date,
@@ -42,8 +47,7 @@ async function postPlain(
   };
   const bankLine = { ...sided(line.bank_account_id!, line.cents), memo: line.assigned_memo, ...party };
   const lines = [bankLine, ...otherSide(line, -line.cents)];
-  const { id, reopenedYears } = await postEntry(client, { companyId, userId, header, lines });
-  return { transactionId: id, reopenedYears };
+  return { companyId, userId, header, lines };
 }
 
 function typeOf(line: LineInHand): string {

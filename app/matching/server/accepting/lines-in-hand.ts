@@ -56,14 +56,23 @@ export interface LineAllocation {
 
 /** Not locked: whoever changes the line afterwards asks for the same version. */
 export async function readLineInHand(client: Runner, companyId: number, id: number): Promise<LineInHand> {
-  const { rows } = await client.query(lineStatement, [id, companyId]);
-  if (!rows[0]) throw notFound('Transaction not found');
-  const { amount, allocations, ...line } = rows[0];
-  return {
+  const [line] = await readLinesInHand(client, companyId, [id]);
+  if (!line) throw notFound('Transaction not found');
+  return line;
+}
+
+/** Those that are there, in the order given. */
+export async function readLinesInHand(
+  client: Runner,
+  companyId: number,
+  ids: readonly number[],
+): Promise<LineInHand[]> {
+  const { rows } = await client.query(lineStatement, [ids, companyId]);
+  return rows.map(({ amount, allocations, ...line }) => ({
     ...line,
     cents: toCents(amount)!,
     allocations: allocations.map(({ amount, ...each }: { amount: string }) => ({ ...each, cents: toCents(amount)! })),
-  };
+  }));
 }
 
 const lineStatement = prepared(`
@@ -84,10 +93,11 @@ const lineStatement = prepared(`
        )
        FROM pending_transaction_allocations WHERE pending_transaction_id = line.id ORDER BY id
      ) AS allocations
-   FROM pending_transactions line
+   FROM unnest($1::integer[]) WITH ORDINALITY AS given (id, place)
+     JOIN pending_transactions line ON line.id = given.id AND line.company_id = $2
      LEFT JOIN accounts bank ON bank.id = bank_account_id
      LEFT JOIN accounts account ON account.id = assigned_account_id
-   WHERE line.id = $1 AND line.company_id = $2`);
+   ORDER BY place`);
 
 /** The same for a line that has to be pending. */
 export async function readPendingLine(client: Runner, companyId: number, id: number): Promise<LineInHand> {

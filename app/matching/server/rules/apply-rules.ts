@@ -7,7 +7,7 @@ import { Question, Refusal } from '../../../frame/server/refusal.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import type { SplitAllocation } from '../../common/bank-review.ts';
 import type { MatchingRule, TestedLine } from '../../common/matching-rules.ts';
-import { acceptLine } from '../accepting/accept-lines.ts';
+import { acceptLine } from '../accepting/accept-line.ts';
 import { detectEntries } from '../runs/detection.ts';
 import { matchLines, type RuleMatch } from './match-lines.ts';
 import { readActiveRules } from './rules.ts';
