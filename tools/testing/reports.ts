@@ -1,14 +1,16 @@
 // Reports as their handlers answer them, for tests of whatever they count.
 import assert from 'node:assert/strict';
+import { runReportHandlerInternally } from '../../app/reports/server/engine/report-runner.ts';
 import { findReportHandler } from '../../app/reports/server/routes.ts';
 
 /** Runs a report of `/api/reports/` for the company. */
-export async function runReport<Answer = any>(
+export function runReport<Answer = any>(
   companyId: number,
   name: string,
   query: Record<string, string> = {},
 ): Promise<Answer> {
-  return (await findReportHandler(`/api/reports/${name}`)({ companyId, query, body: undefined })) as Answer;
+  const call = { companyId, query: {}, body: undefined };
+  return runReportHandlerInternally<Answer>(findReportHandler(`/api/reports/${name}`), call, query);
 }
 
 interface Row {

@@ -4,7 +4,7 @@ import { Refusal } from '../../../frame/server/refusal.ts';
 import { Answer } from '../../../frame/server/routes.ts';
 import type { ReportCall } from './report-scope.ts';
 
-type ReportHandler = (call: never) => unknown;
+type ReportHandler = (call: ReportCall) => unknown;
 
 /**
  * Answers what the handler does for the same call with this query. Pass a call with an empty body where only the query may
@@ -15,9 +15,9 @@ export async function runReportHandlerInternally<Result = any>(
   call: ReportCall,
   query: Record<string, string | undefined>,
 ): Promise<Result> {
-  const derived = Object.assign(Object.create(call), { query });
+  const { companyId, body } = call;
   try {
-    const answer = await handler(derived as never);
+    const answer = await handler({ companyId, query, body });
     if (!(answer instanceof Answer)) return (answer ?? null) as Result;
     if (answer.status < 400) return answer.body as Result;
     throw new Refusal(answer.status, (answer.body as { error?: string } | null)?.error ?? '');
