@@ -1,5 +1,6 @@
 // The amount of a check in words, as it stands on its line: 'One Hundred Ten dollars and 05/100'.
 import { toCents } from '../../frame/common/money.ts';
+import type { CheckPrintSettings } from './print-settings.ts';
 
 const ones = ['', 'One', 'Two', 'Three', 'Four', 'Five', 'Six', 'Seven', 'Eight', 'Nine'];
 const teens = [
@@ -22,6 +23,10 @@ const scales = [
   [1e3, 'Thousand'],
 ] as const;
 
+/** The line ends at about the same column on every check. */
+const filledLength = 70;
+const leastFill = 3;
+
 /** Takes the amount to the cent first. What is no number counts as 0. */
 export function numberToWords(amount: number | string | null | undefined): string {
   const cents = toCents(amount) ?? 0;
@@ -29,6 +34,13 @@ export function numberToWords(amount: number | string | null | undefined): strin
   const dollars = Math.floor(size / 100);
   const words = [cents < 0 && 'Minus', dollars === 0 ? 'Zero' : wordsOf(dollars), 'dollars and'];
   return `${words.filter(Boolean).join(' ')} ${String(size % 100).padStart(2, '0')}/100`;
+}
+
+/** The words with asterisks behind them, so that nobody can write more there, unless the company wants none. */
+export function amountLine({ fill_amount_words: isFilled }: CheckPrintSettings, words: string): string {
+  if (!isFilled) return words;
+  const text = words.trim();
+  return `${text} ${'*'.repeat(Math.max(filledLength - text.length, leastFill))}`;
 }
 
 function wordsOf(dollars: number): string {

@@ -2,7 +2,7 @@
 // places, from the company's settings and what the checks say. Every screen that prints checks does it through this page.
 import { Markup, markup } from '../../frame/common/markup.ts';
 import { formatMoney, toCents } from '../../frame/common/money.ts';
-import { numberToWords } from './amount-words.ts';
+import { amountLine, numberToWords } from './amount-words.ts';
 import { paystubStyles } from './paystub.ts';
 import {
   type CheckField,
@@ -42,10 +42,6 @@ export interface StubLine {
 export type StartSlot = 0 | 1 | 2;
 
 const stubLinesAtMost = 12;
-
-/** The amount in words ends at about the same column on every check. */
-const filledLength = 70;
-const leastFill = 3;
 
 /** A complete document with a sheet for each check, or for three of them. */
 export function checkDocument(
@@ -94,7 +90,7 @@ export function checkFace(settings: CheckPrintSettings, check: PrintedCheck, top
 ${field('payee', check.payee ?? '')}
 ${field('payee_address', settings.print_payee_address ? mailingBlock(check) : '')}
 ${field('amount_numeric', formatMoney(toCents(check.amount) ?? 0, settings.show_dollar_sign ? '$' : ''))}
-${field('amount_words', fillAmountWords(settings, numberToWords(check.amount)))}
+${field('amount_words', amountLine(settings, numberToWords(check.amount)))}
 ${field('memo', check.memo ?? '')}
 ${
   signature &&
@@ -102,13 +98,6 @@ ${
     positions.signature.width ?? DEFAULT_CHECK_POSITIONS.signature.width
   }in">`
 }`;
-}
-
-/** Asterisks behind the words, so that nobody can write more there. */
-function fillAmountWords({ fill_amount_words: isFilled }: CheckPrintSettings, words: string): string {
-  if (!isFilled) return words;
-  const text = words.trim();
-  return `${text} ${'*'.repeat(Math.max(filledLength - text.length, leastFill))}`;
 }
 
 /** The name leads the address: the payee's line sits too high to show through the window of an envelope. */

@@ -3,6 +3,7 @@ import type { AreaEntry } from '../../../frame/browser/entries.ts';
 import type { StoredEntry } from '../../../ledger/browser/journal/journal-lines.ts';
 import { numberToWords } from '../../common/amount-words.ts';
 import { findBankLine } from '../../common/entry-shape.ts';
+import { applyCheckAmountFill } from '../printing/check-settings.ts';
 
 const checkForm = () => import('./check-form.ts');
 const printQueue = () => import('./print-queue.ts');
@@ -36,7 +37,7 @@ export const entry: AreaEntry = {
       load: printRouting,
     },
   ],
-  publishedAtOnce: { numberToWords },
+  publishedAtOnce: { applyCheckAmountFill, numberToWords, numberToWordsForCheck: numberToWords },
   quickActions: [
     { label: 'Check', group: 'Purchases', run: async () => (await checkForm()).openWriteCheckModal() },
     { label: 'Print checks', group: 'Purchases', run: async () => (await printQueue()).openChecksToPrintQueue() },

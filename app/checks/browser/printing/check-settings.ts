@@ -2,6 +2,7 @@
 import { publishValue } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
+import { amountLine } from '../../common/amount-words.ts';
 import type { CheckPositions, CheckPrintSettings } from '../../common/print-settings.ts';
 
 export type LoadedSettings = CheckPrintSettings & { defaults: CheckPositions };
@@ -15,6 +16,10 @@ onCompanyChanged(() => {
 
 /** As they were last read; null before the first time. */
 export const currentCheckSettings = (): LoadedSettings | null => checkPrintSettings;
+
+/** An amount in words as checks show it. Before the settings are there it stays as it is. */
+export const applyCheckAmountFill = (words: string): string =>
+  checkPrintSettings ? amountLine(checkPrintSettings, words) : words;
 
 export async function readCheckSettings(): Promise<LoadedSettings> {
   const settings = await request<LoadedSettings>('GET', '/api/check-print-settings');
