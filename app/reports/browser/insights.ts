@@ -86,7 +86,8 @@ export function dismissAllInsights(): void {
   dismiss(cards().map((card) => card.dataset.insightId!));
 }
 
-const cards = () => [...document.querySelectorAll<HTMLElement>('#aiInsightsList > [data-insight-id]')];
+/** Other screens may show the same ones. */
+const cards = () => [...document.querySelectorAll<HTMLElement>('[data-insight-id]')];
 
 function dismiss(ids: readonly string[]): void {
   const now = Date.now();
@@ -95,5 +96,5 @@ function dismiss(ids: readonly string[]): void {
     ...Object.fromEntries(ids.map((id) => [id, now])),
   });
   for (const card of cards()) if (ids.includes(card.dataset.insightId!)) card.remove();
-  if (cards().length === 0) document.getElementById('aiInsightsContainer')!.classList.add('hidden');
+  if (cards().length === 0) document.getElementById('aiInsightsContainer')?.classList.add('hidden');
 }
