@@ -22,4 +22,8 @@ export interface UsedNumbers {
   taken: string[];
   /** Somebody else is writing or printing a check with them. */
   claimed: string[];
+  /** Ids of checks that somebody else is printing. */
+  printing: number[];
+  /** Ids of checks that have left the queue since: their paper is there already. */
+  printed: number[];
 }

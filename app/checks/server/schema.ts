@@ -51,7 +51,11 @@ export const schema: SchemaSection[] = [
         claimed_by INTEGER NOT NULL,
         claimed_at TIMESTAMPTZ NOT NULL DEFAULT now(),
         PRIMARY KEY (bank_account_id, number)
-      );`,
+      );
+      -- The waiting check that is being printed with the number.
+      ALTER TABLE check_number_claims ADD COLUMN IF NOT EXISTS transaction_id INTEGER
+        REFERENCES transactions ON DELETE CASCADE;
+      CREATE INDEX IF NOT EXISTS check_number_claims_transaction ON check_number_claims (transaction_id);`,
     tables: { check_number_claims: 'not transferable' },
   },
   mileageSchema,

@@ -2,7 +2,7 @@
 import { field } from '../../../frame/browser/form.ts';
 import { request } from '../../../frame/browser/request.ts';
 import type { NextCheckNumber } from '../../common/check-numbers.ts';
-import { mayUseNumbers } from './taken-numbers.ts';
+import { claimNumbers, mayUseNumbers } from './taken-numbers.ts';
 
 interface SuggestionOptions {
   /** The id of the field that takes the number. */
@@ -36,7 +36,7 @@ export class NumberSuggestion {
     const bankAccountId = this.options.bankAccountId();
     const question = [requestKey, bankAccountId, number].join();
     if (!number || !bankAccountId || question === this.agreed) return true;
-    if (!(await mayUseNumbers(Number(bankAccountId), [number]))) {
+    if (!(await mayUseNumbers(await claimNumbers(Number(bankAccountId), [number])))) {
       await this.update();
       return false;
     }

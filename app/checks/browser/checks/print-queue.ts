@@ -14,14 +14,14 @@ import { state } from '../../../frame/browser/state.ts';
 import { markup } from '../../../frame/common/markup.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import { journalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
-import { nextCheckNumber } from '../../common/check-numbers.ts';
+import { nextCheckNumber, type UsedNumbers } from '../../common/check-numbers.ts';
 import { checkDocument, type PrintedCheck } from '../../common/check-page.ts';
 import { withPaystub } from '../../common/paystub.ts';
 import type { QueuedCheck } from '../../common/print-queue.ts';
 import { findStartSlot, openCheckPaper } from '../printing/check-print.ts';
 import { currentCheckSettings, prepareCheckSettings } from '../printing/check-settings.ts';
 import { NumberSuggestion } from './number-suggestion.ts';
-import { mayUseNumbers, releaseNumbers } from './taken-numbers.ts';
+import { claimNumbers, mayUseNumbers, releaseNumbers } from './taken-numbers.ts';
 
 const modalId = 'checksToPrintModal';
 
@@ -183,13 +183,38 @@ async function withNumbers(batch: Batch, work: (batch: Batch) => Promise<void>):
 async function mayAssign({ checks, assignments }: Batch): Promise<boolean> {
   const numbers = new Map(assignments.map(({ id, checkNumber }) => [id, checkNumber]));
   for (const [bankAccountId, drawn] of Map.groupBy(checks, (check) => check.bank_account_id)) {
-    const ofAccount = drawn.map((check) => numbers.get(check.id)!);
-    if (bankAccountId && !(await mayUseNumbers(bankAccountId, ofAccount))) {
+    if (!bankAccountId) continue;
+    const ids = drawn.map((check) => check.id);
+    const used = await claimNumbers(
+      bankAccountId,
+      ids.map((id) => numbers.get(id)!),
+      ids,
+    );
+    if (!(await mayPrint(used))) {
+      await loadChecksToPrintQueue();
+      return false;
+    }
+    if (!(await mayUseNumbers(used))) {
       await suggestion.update();
       return false;
     }
   }
   return true;
+}
+
+/** The list may be older than a colleague's print of the same checks. */
+async function mayPrint({ printed, printing }: UsedNumbers): Promise<boolean> {
+  if (printed.length > 0) {
+    showNotice(`${countOf(printed.length, 'check')} left the queue meanwhile. Look at the list again.`, 'warning');
+    return false;
+  }
+  if (printing.length === 0) return true;
+  return confirmDialog({
+    title: 'Checks being printed',
+    message: `Somebody else is just printing ${countOf(printing.length, 'check')} of these. On two papers, a check could be cashed twice.`,
+    confirmText: 'Go on anyway',
+    danger: true,
+  });
 }
 
 async function ctpPrintAndAssign(): Promise<void> {

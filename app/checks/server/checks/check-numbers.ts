@@ -95,15 +95,23 @@ async function findFreeNumber(writer: CheckWriter, bankAccountId: number, lastNu
   }
 }
 
+/** A number that somebody is about to use; of a check that waits in the queue, its id as well. */
+export interface WantedNumber {
+  number: string;
+  checkId: number | null;
+}
+
 /**
  * Keeps these numbers for the writer while the checks are saved or printed, in place of those before, and answers which are
- * used already. Nobody is refused for that: it is for asking people.
+ * used already, and which checks are on paper or soon will be. Nobody is refused for that: it is for asking people.
  */
 export async function claimNumbers(
   writer: CheckWriter,
   bankAccountId: number,
-  numbers: readonly string[],
+  wanted: readonly WantedNumber[],
 ): Promise<UsedNumbers> {
+  const numbers = wanted.map(({ number }) => number);
+  const checkIds = wanted.map(({ checkId }) => checkId);
   await query(
     `DELETE FROM check_number_claims
      WHERE claimed_at <= now() - ${claimLasts} OR (bank_account_id = $1 AND claimed_by = $2 AND number <> ALL ($3))`,
@@ -111,21 +119,49 @@ export async function claimNumbers(
   );
   // In one order for all, so that no two writers wait for each other.
   await query(
-    `INSERT INTO check_number_claims (bank_account_id, number, claimed_by)
-     SELECT account.id, number, $4 FROM accounts account, (SELECT DISTINCT unnest($3::text[]) AS number) given
-     WHERE account.id = $2 AND company_id = $1 ORDER BY number
-     ON CONFLICT (bank_account_id, number) DO UPDATE SET claimed_at = now()
+    `INSERT INTO check_number_claims (bank_account_id, number, claimed_by, transaction_id)
+     SELECT DISTINCT ON (number) account.id, number, $4::integer, waiting.id
+     FROM accounts account, unnest($3::text[], $5::integer[]) AS given (number, check_id)
+     LEFT JOIN transactions waiting ON waiting.id = check_id AND waiting.company_id = $1
+     WHERE account.id = $2 AND account.company_id = $1 ORDER BY number
+     ON CONFLICT (bank_account_id, number) DO UPDATE SET claimed_at = now(), transaction_id = excluded.transaction_id
        WHERE check_number_claims.claimed_by = excluded.claimed_by`,
-    [writer.companyId, bankAccountId, numbers, writer.writerId],
+    [writer.companyId, bankAccountId, numbers, writer.writerId, checkIds],
   );
-  return findUsedNumbers(writer, bankAccountId, numbers);
+  const ofQueue = await findPrinted(
+    writer,
+    checkIds.filter((id) => id !== null),
+  );
+  return { ...(await findUsedNumbers(writer, bankAccountId, numbers)), ...ofQueue };
+}
+
+/** A check on two papers could be cashed twice. */
+async function findPrinted(
+  { companyId, writerId }: CheckWriter,
+  checkIds: readonly number[],
+): Promise<Pick<UsedNumbers, 'printing' | 'printed'>> {
+  if (checkIds.length === 0) return { printing: [], printed: [] };
+  const { rows } = await query<{ id: number; is_waiting: boolean; is_claimed: boolean }>(
+    `SELECT given.id, waiting.id IS NOT NULL AS is_waiting, EXISTS (
+       SELECT FROM check_number_claims WHERE transaction_id = waiting.id AND claimed_by <> $3
+         AND claimed_at > now() - ${claimLasts}
+     ) AS is_claimed
+     FROM unnest($2::integer[]) AS given (id)
+     LEFT JOIN transactions waiting ON waiting.id = given.id AND company_id = $1 AND print_later AND NOT is_voided`,
+    [companyId, checkIds, writerId],
+  );
+  const idsOf = (found: typeof rows) => found.map(({ id }) => id);
+  return {
+    printing: idsOf(rows.filter((row) => row.is_claimed)),
+    printed: idsOf(rows.filter((row) => !row.is_waiting)),
+  };
 }
 
 async function findUsedNumbers(
   { companyId, writerId }: CheckWriter,
   bankAccountId: number,
   numbers: readonly string[],
-): Promise<UsedNumbers> {
+): Promise<Pick<UsedNumbers, 'taken' | 'claimed'>> {
   const { rows } = await database.query<{ number: string; is_stored: boolean }>(usedNumbers, [
     companyId,
     bankAccountId,

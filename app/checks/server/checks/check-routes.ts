@@ -17,8 +17,12 @@ export const checkRoutes: Route[] = [
     method: 'POST',
     path: '/api/checks/claim-numbers',
     handle: (call) => {
-      const { bankAccountId, numbers } = call.body;
-      const given = Array.isArray(numbers) ? numbers.map(readText).filter((number) => number !== null) : [];
+      const { bankAccountId, numbers, checkIds } = call.body;
+      const ids = Array.isArray(checkIds) ? checkIds.map(readId) : [];
+      const given = (Array.isArray(numbers) ? numbers : []).flatMap((text, index) => {
+        const number = readText(text);
+        return number === null ? [] : [{ number, checkId: ids[index] ?? null }];
+      });
       return claimNumbers(writerOf(call), readBankAccount(bankAccountId), given);
     },
   },

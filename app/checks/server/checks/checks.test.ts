@@ -6,6 +6,7 @@ import { query } from '../../../frame/server/database.ts';
 
 const server = await startTestServer();
 const owner = await server.register();
+const unprinted = { printing: [], printed: [] };
 
 interface Check {
   amount?: number;
@@ -55,7 +56,11 @@ test('each checkbook goes on with the number of its latest check', async () => {
   assert.deepEqual(await next('Savings'), { nextNumber: '56', lastNumber: '55' });
   const claim = (by: CompanySession, ...numbers: string[]) =>
     by.post('/api/checks/claim-numbers', { bankAccountId: accounts.Checking, numbers });
-  assert.deepEqual((await claim(books, '55', '7000', '900', '0099A')).body, { taken: ['7000', '0099A'], claimed: [] });
+  assert.deepEqual((await claim(books, '55', '7000', '900', '0099A')).body, {
+    ...unprinted,
+    taken: ['7000', '0099A'],
+    claimed: [],
+  });
   // The rent of April is written ahead, and the others of today go on from its number.
   await write('2025-04-01', { reference: '0100A' });
   for (const reference of ['0101A', '0102A']) {
@@ -97,14 +102,36 @@ test('two people who write checks at the same moment do not get one number', asy
   // Who prints once more isn't asked about the own numbers, until they are in the books.
   assert.deepEqual((await claim(first, '1001', '1002')).claimed, []);
   await write('2025-03-01', { reference: '1001' });
-  assert.deepEqual(await claim(second, '1001', '1002'), { taken: ['1001'], claimed: ['1002'] });
+  assert.deepEqual(await claim(second, '1001', '1002'), { ...unprinted, taken: ['1001'], claimed: ['1002'] });
   await query("UPDATE check_number_claims SET claimed_at = claimed_at - interval '1 hour'");
   assert.equal((await next()).nextNumber, '1002');
-  assert.deepEqual(await claim(second, '1002'), { taken: [], claimed: [] });
+  assert.deepEqual(await claim(second, '1002'), { ...unprinted, taken: [], claimed: [] });
 
   const stranger = await (await server.register()).createCompany();
-  assert.deepEqual(await claim(stranger, '1002'), { taken: [], claimed: [] });
+  assert.deepEqual(await claim(stranger, '1002'), { ...unprinted, taken: [], claimed: [] });
   assert.deepEqual((await claim(second, '1002')).claimed, []);
+});
+
+test('two people who print the same queue hear of each other, also once one of them is done', async () => {
+  const { books, accounts, write, mark } = await writer();
+  const colleague = await books.addMember('accountant');
+  const stranger = await (await server.register()).createCompany();
+  const [rent, travel] = [
+    await write('2025-03-01', { printLater: true }),
+    await write('2025-03-02', { printLater: true }),
+  ];
+  const begin = async (by: CompanySession, ...numbers: string[]) => {
+    const body = { bankAccountId: accounts.Checking, numbers, checkIds: [rent, travel] };
+    const { printing, printed } = (await by.post('/api/checks/claim-numbers', body)).body;
+    return { printing, printed };
+  };
+  assert.deepEqual(await begin(books, '1001', '1002'), unprinted);
+  assert.deepEqual(await begin(books, '1001', '1002'), unprinted);
+  assert.deepEqual(await begin(colleague, '1003', '1004'), { printing: [rent, travel], printed: [] });
+  await begin(colleague);
+  await mark([{ id: rent, checkNumber: '1001' }]);
+  assert.deepEqual(await begin(colleague, '1003', '1004'), { printing: [travel], printed: [rent] });
+  assert.deepEqual(await begin(stranger, '1003', '1004'), { printing: [], printed: [rent, travel] });
 });
 
 test('a waiting check has all that is printed on it, and gets its number once', async () => {
