@@ -131,7 +131,7 @@ test('checks are written by keyboard, printed onto a used sheet, and numbered on
   await dialog('checksToPrintModal').getByRole('button', { name: 'Print', exact: true }).click();
   await page.getByText('Check number 6999 of this account is in your books already.').waitFor();
   await screenshot('check-number-taken');
-  await dialog('confirmModal').getByRole('button', { name: 'Cancel' }).click();
+  await dialog('confirmModal').getByRole('button', { name: 'Take another' }).click();
   await page.locator('#ctpStartingCheck').fill('CHK0099');
   await screenshot('checks-to-print');
   const beginPrint = async () => {

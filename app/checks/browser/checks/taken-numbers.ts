@@ -29,6 +29,8 @@ export async function mayUseNumbers({ taken, claimed }: UsedNumbers): Promise<bo
     title: `${what} used before`,
     message: `${reasons.join(' ')} Use ${them} again?`,
     confirmText: `Use ${them} again`,
+    cancelText: count === 1 ? 'Take another' : 'Take others',
+    danger: true,
   });
 }
 
