@@ -1,4 +1,5 @@
 // Puts the server together: database, routes of all areas, pages, event socket, background work.
+import { finished } from 'node:stream/promises';
 import multipart from '@fastify/multipart';
 import fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest } from 'fastify';
 import { admit } from './access/access.ts';
@@ -135,13 +136,27 @@ async function createApp(areas: readonly Area[], patienceMs: number, pages?: str
 function addRoute(app: FastifyInstance, route: Route, rules: readonly CallerRules[]): void {
   const takesFiles = route.access === 'upload' || ('takesFiles' in route && route.takesFiles);
   const respond = takesFiles ? answerUpload : answer;
+  const admitted: Admit = (call) => admit(route, call, rules);
   app.route({
     method: route.method,
     url: route.path,
     bodyLimit: route.bodyLimit,
-    handler: (request, reply) =>
-      duringOpening(() => respond(route, (call) => admit(route, call, rules), request, reply)),
+    onRequest: route.bodyLimit ? (request, reply) => refuseLarge(route, admitted, request, reply) : undefined,
+    handler: (request, reply) => duringOpening(() => respond(route, admitted, request, reply)),
   });
+}
+
+/** A few bodies of the size that some routes take fill the memory, so those of strangers aren't read. Files come in parts. */
+async function refuseLarge(route: Route, admit: Admit, request: FastifyRequest, reply: FastifyReply): Promise<void> {
+  const { 'content-length': length = Number.POSITIVE_INFINITY, 'content-type': type = '' } = request.headers;
+  if (Number(length) <= bodyLimit || type.startsWith('multipart/')) return;
+  try {
+    await duringOpening(() => admit(callOf(request, reply)));
+  } catch (error) {
+    // Whoever is still sending would take an early answer for a broken connection.
+    await finished(request.raw.resume()).catch(() => {});
+    await sendFailure(reply, error, route.failure);
+  }
 }
 
 type Admit = (call: Call) => Promise<Call>;
