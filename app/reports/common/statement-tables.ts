@@ -112,6 +112,13 @@ export interface ComparisonOptions extends TableContext {
   showPercentChange?: boolean;
 }
 
+/** Sums over several sections stand below the last one of these, as in the statement of a single period. */
+const sumsBelow = new Map<string, string>([
+  ['Gross Profit', incomeSections.costOfGoodsSold.label],
+  ['Total Assets', balanceSections.otherAssets.label],
+  ['Total Liabilities', balanceSections.longTermLiabilities.label],
+]);
+
 export function comparisonTable(report: Comparison, options: ComparisonOptions): ReportTable {
   const { hideZeros = false, showAmountChange = true, showPercentChange = true } = options;
   const hasChanges = report.periods.length === 2;
@@ -134,15 +141,18 @@ export function comparisonTable(report: Comparison, options: ComparisonOptions):
       { kind: 'total', label: section.totalLabel, depth: 0, values: withChanges(section.total) },
     ];
   };
-  const summary = report.summary.map(({ label, values, emphasis }): ReportRow => {
-    return { kind: emphasis ? 'grand' : 'total', label, depth: 0, values: withChanges(values) };
-  });
+  const sumsAfter = (section?: ComparedSection): ReportRow[] =>
+    report.summary
+      .filter(({ label }) => sumsBelow.get(label) === section?.label)
+      .map(({ label, values, emphasis }) => {
+        return { kind: emphasis ? 'grand' : 'total', label, depth: 0, values: withChanges(values) };
+      });
   return {
     title: report.report === 'balance-sheet' ? 'Balance Sheet Comparison' : 'Income Statement Comparison',
     period: report.periods.map((period) => period.label).join('  |  '),
     columns,
     ...headOf(report, options),
-    rows: [...report.sections.flatMap(rowsOf), ...summary],
+    rows: [...report.sections.flatMap((section) => [...rowsOf(section), ...sumsAfter(section)]), ...sumsAfter()],
   };
 }
 

@@ -39,6 +39,7 @@ test('a comparison leaves as it stands on screen', () => {
     accountingMethod: 'cash',
     periods: ['2026', '2025'].map((label) => ({ label, dateFrom: '', dateTo: '' })),
     sections: [
+      { label: 'Cost of Goods Sold', totalLabel: 'Total Cost of Goods Sold', rows: [], total: [0, 0] },
       {
         label: 'Expenses',
         totalLabel: 'Total Expenses',
@@ -47,13 +48,17 @@ test('a comparison leaves as it stands on screen', () => {
       },
       { label: 'Other', totalLabel: 'Total Other', rows: [account(3, 'Dust', null, 0.01, 0)], total: [0.01, 0] },
     ],
-    summary: [{ label: 'Net Income', values: [-1000, 0], emphasis: true }],
+    summary: [
+      { label: 'Gross Profit', values: [0, 900.01], emphasis: false },
+      { label: 'Net Income', values: [-1000, 0], emphasis: true },
+    ],
   };
   const table = comparisonTable(report, { company: 'Acme', hideZeros: true });
   assert.equal(
     tableToCsv(table),
     [
       '\uFEFF"Account","2026","2025","$ Change","% Change"',
+      '"Gross Profit",0.00,900.01,-900.01,-100.0',
       '"Expenses",,,,',
       '"6100 - =Rent",1000.00,900.01,99.99,11.1',
       '"  Garage",0.00,100.01,-100.01,-100.0',
