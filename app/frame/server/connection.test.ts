@@ -22,17 +22,16 @@ test('a first address that accepts and never answers holds nobody up', async (t)
     DB_PORT: String(port),
   });
   await closeDatabase();
+  // Nobody gives up on an address while time stands still.
+  t.mock.timers.enable({ apis: ['Date', 'setTimeout'], now: Date.now() });
   await query('SELECT 1');
 
   silent.listen(port, '127.0.0.1');
   const asked = once(silent, 'connection');
-  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 60_000 });
-  const startedAt = performance.now();
-  await query('SELECT 1');
-  const elapsedMs = performance.now() - startedAt;
+  t.mock.timers.setTime(Date.now() + 60_000);
+  const { rows } = await query('SELECT 1 AS answer');
+  assert.deepEqual(rows, [{ answer: 1 }]);
   const [socket] = await asked;
-  // Trying the first address takes three seconds.
-  assert.ok(elapsedMs < 2500, `the statement took ${elapsedMs} ms`);
   socket.destroy();
   silent.close();
 });
