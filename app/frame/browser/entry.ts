@@ -2,6 +2,7 @@
 import { hasDesktopOperation } from './desktop-bridge.ts';
 import type { AreaEntry } from './entries.ts';
 import { showFreezeRecoverySettings } from './health/freeze-watchdog.ts';
+import { state } from './state.ts';
 
 export const entry: AreaEntry = {
   views: [
@@ -15,6 +16,13 @@ export const entry: AreaEntry = {
     },
   ],
   settings: [
+    {
+      section: 'my-preferences',
+      title: 'Start',
+      // Contractors always begin with their hours.
+      isOffered: () => state.role !== 'contractor',
+      show: async (container) => (await import('./main-app/home-screen.ts')).showHomeScreenSetting(container),
+    },
     {
       section: 'my-preferences',
       title: 'Notifications',
@@ -74,5 +82,6 @@ export const entry: AreaEntry = {
       load: () => import('./main-app/settings-view.ts'),
     },
     { names: ['showMainApp'], load: () => import('./main-app/main-app.ts') },
+    { names: ['openDefaultView'], load: () => import('./main-app/home-screen.ts') },
   ],
 };

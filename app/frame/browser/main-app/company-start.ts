@@ -19,6 +19,7 @@ import {
   reactivateCompany,
 } from './deactivated-companies.ts';
 import { showCompanyName } from './header.ts';
+import { learnHomeScreen } from './home-screen.ts';
 import { openFirstView, showMainApp } from './main-app.ts';
 import { publishMainApp } from './main-app-names.ts';
 
@@ -39,7 +40,7 @@ onServiceBack(() => {
 
 /** After a sign-in: the main application with the choice of a company, or the first company's form. */
 export async function enterMainApp(): Promise<void> {
-  const choice = await findChoice();
+  const [choice] = await Promise.all([findChoice(), learnHomeScreen()]);
   if (choice.active.length + choice.deactivated.length === 0) {
     await showOnboardingCompanyCreation();
     return;

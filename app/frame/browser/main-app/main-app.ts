@@ -2,7 +2,6 @@
 
 import { branding, onBrandLoaded } from '../branding.ts';
 import { addStyles, drawInto, html } from '../draw.ts';
-import { allViews, findView } from '../entries.ts';
 import { publishedFunction } from '../publish.ts';
 import { markUsable, showScreen } from '../screens.ts';
 import { onSignedOut, setRole, state } from '../state.ts';
@@ -10,6 +9,7 @@ import { windowStorage } from '../storage.ts';
 import { onViewShown, showContent } from '../view.ts';
 import { watchBell } from './bell-ring.ts';
 import { showCompanyName, showHeader, showRole } from './header.ts';
+import { openDefaultView } from './home-screen.ts';
 import styles from './main-app.css' with { type: 'text' };
 import { initNavBar, renderNavBar } from './nav-bar.ts';
 import { markShownView } from './nav-links.ts';
@@ -66,11 +66,8 @@ export async function openFirstView(): Promise<void> {
   void publishedFunction('startReviewNotice')?.();
 }
 
-async function openUsualView(): Promise<void> {
-  const openDefaultView = publishedFunction('openDefaultView');
-  if (state.role === 'contractor' && findView('time-tracking')) await showContent('time-tracking');
-  else if (openDefaultView) await openDefaultView();
-  else await showContent(['dashboard', 'accounts'].find(findView) ?? allViews()[0]?.view ?? 'dashboard');
+function openUsualView(): Promise<void> {
+  return state.role === 'contractor' ? showContent('time-tracking') : openDefaultView();
 }
 
 function drawOnce(): void {

@@ -88,6 +88,28 @@ test('a company is found by its name among many', async () => {
   await isOpen('Branch 12');
 });
 
+test('everybody begins with the screen of their choice, after signing in and with another company', async () => {
+  const keeper = await server.register('keeper');
+  const books = await keeper.createCompany('Harbour Books');
+  const other = await keeper.createCompany('Hill Books');
+  const guest = await books.addMember('viewer');
+  const begin = async (username: string, view: string) => {
+    await page.evaluate(() => (window as any).forceLogout());
+    await signInAs(username);
+    await page.locator('.company-item', { hasText: 'Harbour Books' }).click();
+    await page.locator(`.content-section[data-view=${view}]:not(.hidden)`).waitFor();
+  };
+  await signIn(books, '/?view=settings');
+  await page.getByLabel('Jump to').selectOption('my-preferences');
+  await page.getByLabel('Begin with').selectOption({ label: 'Invoices' });
+  await page.getByText('You begin with Invoices from now on').waitFor();
+  await begin(guest.username, 'dashboard');
+  await begin('keeper', 'invoices');
+  await page.evaluate(() => (window as any).showContent('customers'));
+  await page.evaluate((id) => (window as any).selectCompany(id, 'Hill Books'), other.companyId);
+  await page.locator('.content-section[data-view=invoices]:not(.hidden)').waitFor();
+});
+
 test('a switch of the company waits for what is not saved, and shows the role there', async () => {
   const owner = await server.register('owner');
   const first = await owner.createCompany('First Books');
