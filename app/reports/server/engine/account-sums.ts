@@ -45,8 +45,10 @@ export async function sumAccounts(client: Runner, scope: ReportScope, request: S
     ofAccount[index]! += cents;
   };
   const pieces = cutSpans(spans);
-  for (const { account_id, piece, amount } of await sumPieces(client, scope, accounts, pieces))
-    for (const index of pieces[piece - 1]!.spans) add(account_id, index, toCents(amount)!);
+  for (const { account_id, piece, debit, credit } of await sumPieces(client, scope, accounts, pieces)) {
+    const cents = toCents(debit)! - toCents(credit)!;
+    if (cents !== 0) for (const index of pieces[piece - 1]!.spans) add(account_id, index, cents);
+  }
   const types = new Set(spans.flatMap((span) => span.without ?? []));
   for (const { account_id, piece, amount, type } of await sumYearEntries(client, scope, [...types], pieces))
     for (const index of pieces[piece - 1]!.spans)
@@ -70,18 +72,43 @@ function cutSpans(spans: readonly Span[]): Piece[] {
   });
 }
 
+/** What accounts were debited and credited, in cents. */
+export interface Turnover {
+  debit: number;
+  credit: number;
+}
+
+/**
+ * For ledgers, which show all that was posted: by account id, one for each of these spans, which don't overlap. Accounts
+ * without lines are missing.
+ */
+export async function sumTurnover(
+  client: Runner,
+  scope: ReportScope,
+  spans: readonly Span[],
+): Promise<Map<number, Turnover[]>> {
+  const turnover = new Map<number, Turnover[]>();
+  for (const { account_id, piece, debit, credit } of await sumPieces(client, scope, 'all', spans)) {
+    const ofAccount = turnover.get(account_id) ?? spans.map(() => ({ debit: 0, credit: 0 }));
+    turnover.set(account_id, ofAccount);
+    ofAccount[piece - 1] = { debit: toCents(debit)!, credit: toCents(credit)! };
+  }
+  return turnover;
+}
+
 interface PieceSum {
   account_id: number;
   /** Counted from 1. */
   piece: number;
-  amount: string;
+  debit: string;
+  credit: string;
 }
 
 async function sumPieces(
   client: Runner,
   { companyId, filterFrom }: ReportScope,
   accounts: SumRequest['accounts'],
-  pieces: readonly Piece[],
+  pieces: readonly Span[],
 ): Promise<PieceSum[]> {
   const filter = filterFrom(6);
   const isIncome = accounts === 'all' ? null : accounts === 'income';
@@ -94,25 +121,26 @@ async function sumPieces(
   return rows;
 }
 
-const daysOf = (pieces: readonly Piece[]) => [
+const daysOf = (pieces: readonly Span[]) => [
   pieces.map((piece) => piece.from ?? '-infinity'),
   pieces.map((piece) => piece.to),
 ];
 
 const isAskedFor = '($5::boolean IS NULL OR (account_type = ANY ($4::text[])) = $5)';
 
+// Two sums take less time than one of differences.
 const plainStatement = `
-  SELECT account.id AS account_id, piece, line.amount
+  SELECT account.id AS account_id, piece, line.debit, line.credit
   FROM accounts account
   CROSS JOIN unnest($2::date[], $3::date[]) WITH ORDINALITY AS days (first_day, last_day, piece)
   CROSS JOIN LATERAL (
-    SELECT sum(debit - credit) AS amount FROM transaction_entries
+    SELECT sum(debit) AS debit, sum(credit) AS credit FROM transaction_entries
     WHERE account_id = account.id AND transaction_date BETWEEN first_day AND last_day
   ) line
-  WHERE account.company_id = $1 AND ${isAskedFor} AND line.amount <> 0`;
+  WHERE account.company_id = $1 AND ${isAskedFor} AND line.debit IS NOT NULL`;
 
 const filteredStatement = (filter: string) => `
-  SELECT account.id AS account_id, piece, sum(line.debit - line.credit) AS amount
+  SELECT account.id AS account_id, piece, sum(line.debit) AS debit, sum(line.credit) AS credit
   FROM accounts account
   JOIN transaction_entries line ON line.account_id = account.id
   JOIN unnest($2::date[], $3::date[]) WITH ORDINALITY AS days (first_day, last_day, piece)
@@ -120,15 +148,20 @@ const filteredStatement = (filter: string) => `
   WHERE account.company_id = $1 AND ${isAskedFor} ${filter}
   GROUP BY account.id, piece`;
 
+interface YearEntrySum extends Pick<PieceSum, 'account_id' | 'piece'> {
+  type: YearEntryType;
+  amount: string;
+}
+
 async function sumYearEntries(
   client: Runner,
   { companyId, filterFrom }: ReportScope,
   types: readonly YearEntryType[],
   pieces: readonly Piece[],
-): Promise<(PieceSum & { type: YearEntryType })[]> {
+): Promise<YearEntrySum[]> {
   if (types.length === 0) return [];
   const filter = filterFrom(6);
-  const { rows } = await client.query<PieceSum & { type: YearEntryType }>(
+  const { rows } = await client.query<YearEntrySum>(
     `SELECT line.account_id, piece, entry.transaction_type AS type, sum(line.debit - line.credit) AS amount
      FROM transactions entry
      JOIN unnest($2::date[], $3::date[]) WITH ORDINALITY AS days (first_day, last_day, piece)
@@ -154,28 +187,12 @@ async function takeOffUnpaid(
   const isMeant = (_: unknown, index: number) => !spans[index]!.isAccrual;
   const ends = [...spans.map((span) => span.to).filter(isMeant), ...before.filter(isMeant)];
   const days = [...new Set(ends)].filter((day) => day !== null).sort();
-  for (const [accountId, unpaid] of await readUnpaid(client, scope, days)) {
+  const isSinceFirst = spans.every(({ from, isAccrual }) => isAccrual || from !== null);
+  for (const [accountId, unpaid] of await readUnpaid(client, scope, days, isSinceFirst)) {
     spans.forEach(({ to, isAccrual }, index) => {
       if (isAccrual) return;
       const earlier = before[index] ? unpaid[days.indexOf(before[index])]! : 0;
       add(accountId, index, earlier - unpaid[days.indexOf(to)]!);
     });
   }
-}
-
-/** The debits of each account in these days, in cents. What is credited there follows from `sumAccounts`. */
-export async function sumDebits(
-  client: Runner,
-  { companyId, filterFrom }: ReportScope,
-  span: Span,
-): Promise<Map<number, number>> {
-  const filter = filterFrom(4);
-  const { rows } = await client.query<{ account_id: number; amount: string }>(
-    `SELECT line.account_id, sum(line.debit) AS amount
-     FROM accounts account JOIN transaction_entries line ON line.account_id = account.id
-     WHERE account.company_id = $1 AND line.transaction_date BETWEEN $2 AND $3 AND line.debit > 0 ${filter.sql}
-     GROUP BY line.account_id`,
-    [companyId, span.from ?? '-infinity', span.to, ...filter.params],
-  );
-  return new Map(rows.map((row) => [row.account_id, toCents(row.amount)!]));
 }

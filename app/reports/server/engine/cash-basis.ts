@@ -11,12 +11,14 @@ import type { ReportScope } from './report-scope.ts';
 /**
  * The unpaid part of income and expenses at the end of each of these days, which rise: by account, debits less credits
  * in cents. Payments that are dated before their document pay it on its own day, so that a past day doesn't change when
- * an invoice is written.
+ * an invoice is written. `isSinceFirst` leaves out what was unpaid on the first day, which cancels out between two days:
+ * most of what is open may be older.
  */
 export async function readUnpaid(
   client: Runner,
   scope: ReportScope,
   days: readonly string[],
+  isSinceFirst: boolean,
 ): Promise<Map<number, number[]>> {
   const { rows: accounts } = await client.query<{ id: number }>(
     'SELECT id FROM accounts WHERE company_id = $1 AND account_type = ANY ($2)',
@@ -25,16 +27,16 @@ export async function readUnpaid(
   const accountIds = accounts.map((account) => account.id);
   // The statement has many small parts, which are read before further processes of the database have begun.
   await client.query("SELECT set_config('max_parallel_workers_per_gather', '0', TRUE)");
-  const filter = scope.filterFrom(6);
+  const filter = scope.filterFrom(7);
   const { rows } = await client.query<{ account_id: number; place: number; amount: string }>(
     `WITH ${unpaidDocuments}
      SELECT line.account_id, place, sum(${unpaidPart('after')} - ${unpaidPart('before')}) AS amount
      FROM change
      JOIN transactions entry ON entry.owner_id = change.id AND entry.owner_type = change.type AND NOT entry.is_voided
      JOIN transaction_entries line ON line.transaction_id = entry.id AND line.account_id = ANY ($5)
-     WHERE entry.company_id = $1 ${filter.sql}
+     WHERE entry.company_id = $1 AND place >= $6 ${filter.sql}
      GROUP BY line.account_id, place`,
-    [scope.companyId, days, days[0], days.at(-1), accountIds, ...filter.params],
+    [scope.companyId, days, days[0], days.at(-1), accountIds, isSinceFirst ? 1 : 0, ...filter.params],
   );
   const unpaid = new Map<number, number[]>();
   for (const { account_id, place, amount } of rows) {
@@ -121,8 +123,10 @@ const unpaidParts = `
       'infinity'::date AS settled
     FROM invoices WHERE company_id = $1 AND total_amount > amount_paid AND invoice_date <= $4
     UNION ALL
-    SELECT 'invoice', invoice.id, total_amount, invoice_date, payment.amount, payment_date
-    FROM invoice_payment_rows payment JOIN invoices invoice ON invoice.id = payment.invoice_id
+    -- Looked up one by one: few have been paid since, and without OFFSET all invoices would be read for them.
+    SELECT 'invoice', payment.invoice_id, total_amount, invoice_date, payment.amount, payment_date
+    FROM invoice_payment_rows payment
+    CROSS JOIN LATERAL (SELECT total_amount, invoice_date FROM invoices WHERE id = payment.invoice_id OFFSET 0) invoice
     WHERE payment.company_id = $1 AND payment_date > $3 AND invoice_date <= $4
     UNION ALL
     SELECT 'invoice', invoice.id, total_amount, invoice_date, amount_applied, credit_date
@@ -166,14 +170,15 @@ const unpaidParts = `
 
 /**
  * What documents have unpaid changes with them and with each payment. A part is open by now, or was paid after the first
- * of the days; what was written and paid between two of them is seen at none.
+ * of the days; what was written and paid between two of them is seen at none. They are materialized so that entries are
+ * looked up only for those that are asked for.
  */
 const unpaidDocuments = `${unpaidParts}, step AS (
     SELECT type, id, total, dated, amount, settled,
       sum(amount) OVER latest AS unpaid, lead(id) OVER latest IS NULL AS is_first
     FROM part WHERE total > 0 AND ${placeOf('dated')} < ${placeOf('settled')}
     WINDOW latest AS (PARTITION BY type, id ORDER BY settled DESC ROWS UNBOUNDED PRECEDING)
-  ), change AS (
+  ), change AS MATERIALIZED (
     SELECT type, id, total, place, before, after
     FROM step CROSS JOIN LATERAL (VALUES
       (is_first, ${placeOf('dated')}, 0, unpaid),

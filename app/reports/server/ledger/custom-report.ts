@@ -5,7 +5,7 @@ import type { Runner } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import type { CustomReport, CustomReportLine } from '../../common/ledgers.ts';
-import { sumAccounts, sumDebits } from '../engine/account-sums.ts';
+import { sumTurnover } from '../engine/account-sums.ts';
 import { readReportAccounts } from '../engine/report-accounts.ts';
 import { type ReportCall, type ReportScope, readReportDate, readScope } from '../engine/report-scope.ts';
 import { reportSnapshot } from '../engine/report-snapshot.ts';
@@ -26,13 +26,11 @@ export function customReportHandler(call: ReportCall): Promise<CustomReport> {
   const scope = { ...readScope(call, 'accrual'), basis: 'accrual' as const };
   const span = { from: startDate, to: endDate ?? noEnd };
   return reportSnapshot(async (client) => {
-    const sums = await sumAccounts(client, scope, { spans: [span], accounts: 'all' });
-    const debits = await sumDebits(client, scope, span);
+    const turnover = await sumTurnover(client, scope, [span]);
     const accounts = (await readReportAccounts(client, companyId)).filter((account) => chosen.has(account.id));
     let [allDebits, allCredits] = [0, 0];
     const rows = accounts.map(({ id, accountName, accountNumber, accountType }) => {
-      const debit = debits.get(id) ?? 0;
-      const credit = debit - (sums.get(id)?.[0] ?? 0);
+      const { debit, credit } = turnover.get(id)?.[0] ?? { debit: 0, credit: 0 };
       allDebits += debit;
       allCredits += credit;
       const amounts = {

@@ -16,7 +16,7 @@ import type {
   LedgerLine,
   LedgerLinePage,
 } from '../../common/ledgers.ts';
-import { sumAccounts, sumDebits } from '../engine/account-sums.ts';
+import { sumTurnover, type Turnover } from '../engine/account-sums.ts';
 import { readCountedLines } from '../engine/cash-basis.ts';
 import { readReportAccounts } from '../engine/report-accounts.ts';
 import { cachedReport } from '../engine/report-cache.ts';
@@ -47,14 +47,13 @@ export async function readGeneralLedger(
     { from: null, to: addDays(from, -1) },
     { from, to },
   ];
-  const sums = await sumAccounts(client, scope, { spans, accounts: 'all' });
-  const debits = await sumDebits(client, scope, { from, to });
-  const totals = { debit: 0, credit: 0 };
+  const turnover = await sumTurnover(client, scope, spans);
+  const none = { debit: 0, credit: 0 };
+  const totals = { ...none };
   const accounts = (await readReportAccounts(client, scope.companyId)).flatMap((account): GeneralLedgerAccount[] => {
     const { id, accountName, accountNumber, accountType } = account;
-    const [opening, movement] = sums.get(id) ?? [0, 0];
-    const debit = debits.get(id) ?? 0;
-    const credit = debit - movement!;
+    const [before, { debit, credit }] = (turnover.get(id) ?? [none, none]) as [Turnover, Turnover];
+    const opening = before.debit - before.credit;
     if (opening === 0 && debit === 0 && credit === 0) return [];
     totals.debit += debit;
     totals.credit += credit;
@@ -62,10 +61,10 @@ export async function readGeneralLedger(
     return [
       {
         ...{ id, accountName, accountNumber, accountType },
-        openingBalance: centsToNumber(sign * opening!),
+        openingBalance: centsToNumber(sign * opening),
         debit: centsToNumber(debit),
         credit: centsToNumber(credit),
-        closingBalance: centsToNumber(sign * (opening! + movement!)),
+        closingBalance: centsToNumber(sign * (opening + debit - credit)),
       },
     ];
   });

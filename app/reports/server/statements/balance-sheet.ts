@@ -17,7 +17,7 @@ import {
   readReportDate,
   readScope,
 } from '../engine/report-scope.ts';
-import { type BalanceSheetEarnings, computeBalanceSheetEarnings, findRetainedEarnings, profitOf } from './earnings.ts';
+import { type BalanceSheetEarnings, computeBalanceSheetEarnings, findRetainedEarnings } from './earnings.ts';
 
 export function balanceSheetHandler(call: ReportCall): Promise<BalanceSheet> {
   const named = readReportDate(call, 'asOfDate');
@@ -42,7 +42,6 @@ export async function readBalanceSheets(
   const spans = dates.map((to) => ({ from: null, to }));
   const sums = await sumAccounts(client, scope, { spans, accounts: 'balance' });
   const earnings = await computeBalanceSheetEarnings(client, scope, fiscalYearEnd, dates);
-  const cashIncome = scope.basis === 'cash' ? await readCashIncome(client, scope, earnings, dates) : null;
   const accounts = await readReportAccounts(client, scope.companyId);
   return dates.map((date, index) => {
     const sheet = new SheetBuilder(scope.basis === 'cash');
@@ -50,7 +49,7 @@ export async function readBalanceSheets(
       const ofAccount = sums.get(account.id);
       if (account.isActive || ofAccount?.some((each) => each !== 0)) sheet.addAccount(account, ofAccount?.[index] ?? 0);
     }
-    const shown = sheet.addEarnings(earnings[index]!, cashIncome?.[index] ?? null, findRetainedEarnings(accounts));
+    const shown = sheet.addEarnings(earnings[index]!, findRetainedEarnings(accounts));
     return {
       asOfDate: date,
       accountingMethod: scope.basis,
@@ -59,22 +58,6 @@ export async function readBalanceSheets(
       totals: sheet.totals(),
     };
   });
-}
-
-/** The net income of each date's fiscal year on the cash basis. */
-async function readCashIncome(
-  client: Runner,
-  scope: ReportScope,
-  earnings: readonly BalanceSheetEarnings[],
-  dates: readonly string[],
-): Promise<number[]> {
-  const spans = dates.map((to, index) => ({
-    from: earnings[index]!.fiscalYearStart,
-    to,
-    without: ['Year-End Close', 'Opening Balance'] as const,
-  }));
-  const sums = await sumAccounts(client, scope, { spans, accounts: 'income' });
-  return dates.map((_, index) => profitOf(sums, index));
 }
 
 class SheetBuilder {
@@ -108,11 +91,7 @@ class SheetBuilder {
     this.add(section, account, isDebitIncreaseType(account.accountType) ? debits : 0 - debits);
   }
 
-  addEarnings(
-    earnings: BalanceSheetEarnings,
-    cashIncome: number | null,
-    retained: ReportAccount | undefined,
-  ): BalanceSheet['earnings'] {
+  addEarnings(earnings: BalanceSheetEarnings, retained: ReportAccount | undefined): BalanceSheet['earnings'] {
     const { hideNetIncome, retainedEarningsAdjustment } = earnings;
     const row = this.sections.equity.find((account) => account.id === retained?.id);
     if (row) {
@@ -121,7 +100,7 @@ class SheetBuilder {
     } else if (retainedEarningsAdjustment !== 0) {
       this.addLine('retained-earnings', 'Retained Earnings', retainedEarningsAdjustment);
     }
-    const netIncome = hideNetIncome ? null : (cashIncome ?? earnings.currentNetIncome);
+    const netIncome = hideNetIncome ? null : earnings.shownNetIncome;
     if (netIncome !== null) this.addLine('net-income', 'Net Income', netIncome);
     const difference = netIncome === null ? 0 : earnings.currentNetIncome - netIncome;
     const cashBasisAdjustment = this.isCashBasis ? difference - this.leftOut : null;

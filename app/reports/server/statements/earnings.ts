@@ -16,12 +16,14 @@ export interface BalanceSheetEarnings {
   hideNetIncome: boolean;
   /** From the start of the fiscal year, without closings and opening balances. */
   currentNetIncome: number;
+  /** The same on the basis that was asked for. */
+  shownNetIncome: number;
   /** All that income and expense accounts hold. */
   allEarnings: number;
   retainedEarningsAdjustment: number;
 }
 
-/** One answer for each date. All amounts are those of the accrual basis. */
+/** One answer for each date. The amounts are those of the accrual basis, except for `shownNetIncome`. */
 export async function computeBalanceSheetEarnings(
   client: Runner,
   scope: ReportScope,
@@ -29,11 +31,11 @@ export async function computeBalanceSheetEarnings(
   dates: readonly string[],
 ): Promise<BalanceSheetEarnings[]> {
   const years = dates.map((date) => fiscalYearContaining(date, fiscalYearEnd));
-  const spans = dates.flatMap((to, index): SummedSpan[] => [
-    { from: null, to },
-    { from: years[index]!.start, to, without: ['Year-End Close', 'Opening Balance'] },
-  ]);
-  const sums = await sumAccounts(client, { ...scope, basis: 'accrual' }, { spans, accounts: 'income' });
+  const spans = dates.flatMap((to, index): SummedSpan[] => {
+    const year: SummedSpan = { from: years[index]!.start, to, without: ['Year-End Close', 'Opening Balance'] };
+    return [{ from: null, to, isAccrual: true }, { ...year, isAccrual: true }, year];
+  });
+  const sums = await sumAccounts(client, scope, { spans, accounts: 'income' });
   const closed = await client.query<{ fiscal_year_end: string }>(
     'SELECT fiscal_year_end FROM fiscal_year_closings WHERE company_id = $1 AND fiscal_year_end = ANY ($2)',
     [scope.companyId, years.map((year) => year.end)],
@@ -42,7 +44,9 @@ export async function computeBalanceSheetEarnings(
     const { start, end, priorEnd } = years[index]!;
     const yearClosed = closed.rows.some((closing) => closing.fiscal_year_end === end);
     const hideNetIncome = yearClosed && date >= end;
-    const [allEarnings, currentNetIncome] = [profitOf(sums, 2 * index), profitOf(sums, 2 * index + 1)];
+    const [allEarnings, currentNetIncome, shownNetIncome] = [0, 1, 2].map((column) =>
+      profitOf(sums, 3 * index + column),
+    ) as [number, number, number];
     const retainedEarningsAdjustment = allEarnings - (hideNetIncome ? 0 : currentNetIncome);
     return {
       fiscalYearStart: start,
@@ -51,6 +55,7 @@ export async function computeBalanceSheetEarnings(
       yearClosed,
       hideNetIncome,
       currentNetIncome,
+      shownNetIncome,
       allEarnings,
       retainedEarningsAdjustment,
     };
