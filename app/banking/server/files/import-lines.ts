@@ -11,6 +11,7 @@ import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { type Posting, postEntries } from '../../../ledger/server/journal/journal.ts';
 import { type BankLine, statementTypes } from '../../common/bank-lines.ts';
 import type { ImportedLines } from '../../common/files/statements.ts';
+import { matchNewLines } from '../staging/new-lines.ts';
 import { stageBankLines } from '../staging/stage-lines.ts';
 import { closeBatch, openBatch } from '../staging/statements.ts';
 
@@ -21,11 +22,12 @@ interface ChosenLine extends BankLine {
 }
 
 /** A line that the books refuse is named in `errors`, and the others go on. */
-export function importBankLines(companyId: number, userId: number | null, body: unknown): Promise<ImportedLines> {
+export async function importBankLines(companyId: number, userId: number | null, body: unknown): Promise<ImportedLines> {
   const { bankAccountId, transactions, source: named, batch_name } = fieldsOf(body);
   if (!Array.isArray(transactions) || transactions.length === 0) throw badRequest('No transactions to import');
   const source = statementTypes.find((type) => type === named) ?? 'csv';
-  return journalTransaction((client) =>
+  let toMatch: number[] = [];
+  const imported = await journalTransaction((client) =>
     answerOnce(client, keyedRequest(companyId, body), async () => {
       const statement = { bank_account_id: bankAccountId, source, batch_name: readText(batch_name) };
       const { batchId, ledgerAccountId } = await openBatch(client, companyId, userId, statement);
@@ -49,7 +51,8 @@ export function importBankLines(companyId: number, userId: number | null, body: 
       ]);
       const toStage = lines.filter((line) => line.offsetAccountId === null);
       const staging = { type: source, ledgerAccountId, fileBatchId: batchId };
-      const { stagedCount, duplicateCount } = await stageBankLines(client, companyId, staging, toStage);
+      const { stagedIds, stagedCount, duplicateCount } = await stageBankLines(client, companyId, staging, toStage);
+      toMatch = stagedIds;
       return {
         imported: posted.length,
         staged: stagedCount,
@@ -60,6 +63,8 @@ export function importBankLines(companyId: number, userId: number | null, body: 
       };
     }),
   );
+  await matchNewLines(companyId, userId, toMatch);
+  return imported;
 }
 
 /** The line, or the sentence on why it can't be imported. */

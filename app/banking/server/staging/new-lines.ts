@@ -1,5 +1,5 @@
-// What happens to lines that a feed has just staged: the rules look at them first. Matching builds on this area, so it
-// says itself how that is done.
+// What happens to lines that a feed or a statement has just brought: the rules look at them first. Matching builds on this
+// area, so it says itself how that is done.
 
 /** Tries the rules on these lines and answers how many of them one of the rules assigned. */
 export type LineMatcher = (companyId: number, userId: number | null, lineIds: number[]) => Promise<MatchStats>;

@@ -3,6 +3,7 @@ import { type Transaction, transaction } from '../../../frame/server/database.ts
 import { notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import type { BankLine, LineSourceType, StagingCounts } from '../../common/bank-lines.ts';
+import { matchNewLines } from './new-lines.ts';
 import { stageBankLines } from './stage-lines.ts';
 
 export interface Statement {
@@ -19,17 +20,19 @@ export interface StatementRows extends Statement {
 }
 
 /** They are a batch, which can be taken back as a whole. Without anything new there is none. */
-export function stageStatement(
+export async function stageStatement(
   companyId: number,
   userId: number | null,
   { lines, ...statement }: StatementRows,
 ): Promise<StagingCounts & { batchId: number | null }> {
-  return transaction(async (client) => {
+  const { stagedIds, ...staged } = await transaction(async (client) => {
     const { batchId, ledgerAccountId } = await openBatch(client, companyId, userId, statement);
     const source = { type: statement.source, ledgerAccountId, fileBatchId: batchId };
-    const { stagedCount, duplicateCount } = await stageBankLines(client, companyId, source, lines);
-    return { stagedCount, duplicateCount, batchId: await closeBatch(client, batchId, { stagedCount }) };
+    const counts = await stageBankLines(client, companyId, source, lines);
+    return { ...counts, batchId: await closeBatch(client, batchId, counts) };
   });
+  await matchNewLines(companyId, userId, stagedIds);
+  return staged;
 }
 
 export async function openBatch(

@@ -56,6 +56,26 @@ test('a run finds documents, habits and transfers, and leaves alone what was ass
   assert.deepEqual([chosen.status, (await find('ZELLE HARBOUR CAFE')).linked_documents], [200, null]);
 });
 
+test('the lines of a statement have found their invoices before anybody looks at them', async () => {
+  const { books, accounts, states } = await openReview(owner);
+  const customer_id = (await books.post('/api/customers', { customer_name: 'Harbour Cafe' })).body.id;
+  for (const unit_price of [80, 90]) {
+    const items = [{ description: 'Beans', quantity: 1, unit_price, account_id: accounts.Sales }];
+    await books.post('/api/invoices', { customer_id, invoice_date: '2027-02-01', status: 'sent', items });
+  }
+  const line = { date: '2027-02-10', description: 'ZELLE HARBOUR CAFE', amount: 80 };
+  const ofPdf = { import_date: line.date, description: 'HARBOUR CAFE 2', amount: 90 };
+  const imports = await Promise.all([
+    books.post('/api/bank-import/import-transactions', { bankAccountId: accounts.Checking, transactions: [line] }),
+    books.post('/api/bank-import/stage-teller', { bank_account_id: accounts.Checking, transactions: [ofPdf] }),
+  ]);
+  assert.deepEqual(
+    imports.map(({ body }) => body.staged ?? body.stagedCount),
+    [1, 1],
+  );
+  assert.deepEqual(await states(), { 'ZELLE HARBOUR CAFE': 'auto_matched', 'HARBOUR CAFE 2': 'auto_matched' });
+});
+
 test('rules assign, split and accept; the first one wins and later ones fill what it leaves empty', async () => {
   const { books, companyId, accounts, bring, post, find, confirm, act, states } = await openReview(owner);
   const vendor_id = (await books.post('/api/vendors', { vendor_name: 'Landlord' })).body.id;

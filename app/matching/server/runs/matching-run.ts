@@ -85,7 +85,7 @@ export async function rematchLine(caller: DocumentCaller, lineId: number): Promi
   return { success: true, matched: rows[0].stage !== 'needs_review', ...rows[0] };
 }
 
-/** Lines that feeds bring are matched as they come. */
+/** Lines of feeds and statements are matched as they come. */
 export function matchFeeds(): void {
   matchNewLinesWith((companyId, userId, lineIds) => {
     const actor = currentActor() ?? { id: userId ?? 0, ip: '' };
