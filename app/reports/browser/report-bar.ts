@@ -349,6 +349,8 @@ function runOnEnter(event: KeyboardEvent): void {
   if (event.key !== 'Enter') return;
   event.preventDefault();
   isDateChanged = true;
-  // Leaving the field runs the report.
-  (event.target as HTMLElement).blur();
+  const date = event.target as HTMLElement;
+  // Leaving the field runs the report. Whoever works by keyboard keeps their place.
+  date.blur();
+  date.focus();
 }

@@ -335,6 +335,7 @@ test('one account, one customer and the other reports open from the list', async
   for (const id of ['#reportDateFrom', '#reportDateTo']) await page.fill(id, '');
   await page.keyboard.press('Enter');
   assert.match(await page.inputValue('#reportDateFrom'), /^\d{4}-01-01$/);
+  assert.equal(await page.evaluate(() => document.activeElement?.id), 'reportDateTo');
   await signIn(books, '/?view=reports');
   await page.locator('#reportList').waitFor();
   assert.equal(await page.getByText('Profit & Loss by Class').isVisible(), false);
