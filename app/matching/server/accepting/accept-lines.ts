@@ -22,15 +22,16 @@ export async function acceptLines(
 ): Promise<ConfirmAnswer> {
   const accepted: AcceptedLine[] = [];
   const errors: LineRefusal[] = [];
-  for (const ids of await inPortions(caller.companyId, lineIds)) {
+  const isOne = lineIds.length === 1;
+  for (const ids of isOne ? [lineIds] : await inPortions(caller.companyId, lineIds)) {
     const together = ids.length > 1 ? await acceptTogether(caller, ids) : null;
     for (const id of ids) {
       try {
-        const outcome = together?.get(id) ?? (await acceptLine(caller, id, lineIds.length === 1 ? consent : {}));
+        const outcome = together?.get(id) ?? (await acceptLine(caller, id, isOne ? consent : {}));
         if (outcome instanceof Refusal) throw outcome;
         accepted.push(outcome);
       } catch (error) {
-        errors.push({ id, ...describeRefusal(error, lineIds.length === 1 || accepted.length === 0) });
+        errors.push({ id, ...describeRefusal(error, isOne || accepted.length === 0) });
       }
     }
   }

@@ -16,7 +16,7 @@ const unissuedStatuses = ['draft', 'void', 'voided', 'cancelled'];
 
 /** Holds for a row of `bills` that may still be paid. */
 export const isPayableSql = (alias = 'bills'): string =>
-  `lower(${alias}.status) NOT IN ('paid', 'draft', 'void', 'voided', 'cancelled')`;
+  `lower(${alias}.status COLLATE "C") NOT IN ('paid', 'draft', 'void', 'voided', 'cancelled')`;
 
 export const isPayable = (status: string): boolean => !unissuedStatuses.includes(status.toLowerCase());
 

@@ -11,9 +11,12 @@ import { buildInvoiceJournalEntries, type PostedInvoice, type PostedLine } from 
 /** Statuses of invoices that are in nobody's books. All but drafts come from imports. */
 export const unissuedStatuses = ['draft', 'void', 'voided', 'cancelled'];
 
-/** Holds for a row of `invoices` that somebody may still owe: the condition of lists, sums and reminders alike. */
+/**
+ * Holds for a row of `invoices` that somebody may still owe: the condition of lists, sums and reminders alike. By the rules
+ * of a language `lower` would take longer than all the rest.
+ */
 export const isOwedSql = (alias = 'invoices'): string =>
-  `COALESCE(lower(${alias}.status), 'draft') NOT IN ('draft', 'void', 'voided', 'cancelled')`;
+  `COALESCE(lower(${alias}.status COLLATE "C"), 'draft') NOT IN ('draft', 'void', 'voided', 'cancelled')`;
 
 const columns: BodyColumns = {
   due_date: [readDate],
