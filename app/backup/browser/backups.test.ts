@@ -90,6 +90,7 @@ test('a company leaves as a file, and arrives as a new one', async () => {
   await notice('Company imported successfully!');
   assert.deepEqual(await customersOf(books.companyId), ['Anna']);
   await loadedAnew;
+  await otherWindow.getByText('These books were just replaced').waitFor();
   await otherWindow.close();
 
   await button('Import a file').click();

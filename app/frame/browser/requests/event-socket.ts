@@ -2,6 +2,7 @@
 // over elsewhere.
 import type { Socket } from 'socket.io-client';
 import { hideServiceOfflineBanner, showServiceOfflineBanner } from '../health/service-notices.ts';
+import { showNotice } from '../notice.ts';
 import { state } from '../state.ts';
 import { readStored } from '../storage.ts';
 
@@ -38,7 +39,7 @@ export async function whileReplacingData<Answer>(
   } catch (error) {
     isReplacing = false;
     // Only the answer was lost.
-    if (isDataReplaced) location.reload();
+    if (isDataReplaced) loadAnew();
     throw error;
   }
 }
@@ -50,6 +51,8 @@ export async function connectEvents(onTakenOver: (message?: string) => unknown):
   const token = readStored('token');
   const userId = state.user?.id;
   if (!token || !userId) return;
+  if (sessionStorage.getItem(replacedKey)) tellReplacement();
+  sessionStorage.removeItem(replacedKey);
   disconnectEvents();
   const { io } = await import('socket.io-client');
   // The session may have ended while the client was loading.
@@ -75,7 +78,22 @@ export async function connectEvents(onTakenOver: (message?: string) => unknown):
 function followReplacement(companyId: number | null | undefined): void {
   if (!isOpen(companyId)) return;
   if (isReplacing) isDataReplaced = true;
-  else location.reload();
+  else loadAnew();
+}
+
+const replacedKey = 'booksReplaced';
+
+/** Somebody may be in the middle of an entry here. The browser lets them stay then, to write down what they have typed. */
+function loadAnew(): void {
+  sessionStorage.setItem(replacedKey, 'true');
+  tellReplacement();
+  location.reload();
+}
+
+/** Stays for those who come back to their desk. */
+function tellReplacement(): void {
+  const sentence = 'These books were just replaced by a backup or a file. Look whether your latest entries are there.';
+  showNotice(sentence, 'warning', null, 10 * 60_000);
 }
 
 export function disconnectEvents(): void {
