@@ -9,6 +9,7 @@ import { request } from '../../frame/browser/request.ts';
 import { mayWrite } from '../../frame/browser/state.ts';
 import { showContent } from '../../frame/browser/view.ts';
 import type { MemorizedReport, MemorizedReportFolder } from '../common/memorized-reports.ts';
+import { findReport } from './report-kinds.ts';
 
 const path = '/api/memorized-reports';
 
@@ -104,16 +105,20 @@ export async function promptCreateMemorizedFolderFromList(): Promise<void> {
 const confirmDelete = (message: string) =>
   confirmDialog({ title: 'Delete', message, confirmText: 'Delete', danger: true });
 
-/** 'standard:income_statement' is 'Income Statement'. */
-const inWords = (key: string): string =>
-  key
-    .replace(/^standard:/, '')
-    .replaceAll('_', ' ')
-    .replace(/\b[a-z]/g, (letter) => letter.toUpperCase());
+/** 'last_year' is 'Last Year'. */
+const inWords = (key: string): string => key.replaceAll('_', ' ').replace(/\b[a-z]/g, (letter) => letter.toUpperCase());
 
-function reportTemplate({ id, name, report_type, config }: MemorizedReport): TemplateResult {
+/** As the list of reports calls it: 'standard:ar_aging' is 'Receivables Aging'. */
+function titleOf({ report_type, config }: MemorizedReport): string {
+  const type = report_type.replace(/^standard:/, '');
+  const key = type.replaceAll('_', '-');
+  return findReport(config.isDetailed ? `${key}-detail` : key)?.title ?? inWords(type);
+}
+
+function reportTemplate(report: MemorizedReport): TemplateResult {
+  const { id, name, config } = report;
   const preset = String(config.date_preset ?? config.datePreset ?? 'custom');
-  const details = [inWords(report_type), ...(preset === 'custom' ? [] : [inWords(preset)])].join(' · ');
+  const details = [titleOf(report), ...(preset === 'custom' ? [] : [inWords(preset)])].join(' · ');
   const openMenu = ({ currentTarget }: Event) =>
     openRowMenu(currentTarget as HTMLElement, [
       { text: 'Edit', icon: 'edit', run: () => openModal('memorizeReportModal', id) },

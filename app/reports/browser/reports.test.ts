@@ -199,8 +199,11 @@ test('a report that was memorized for last year runs for the year before today',
   await page.fill('#memorizeName', 'For the bank');
   await page.locator('#memorizeReportModal').getByRole('button', { name: 'Save' }).click();
   await notice('Memorized as "For the bank"');
+  const aging = { name: 'Who owes us', report_type: 'standard:ar_aging', config: { isDetailed: true } };
+  assert.equal((await books.post('/api/memorized-reports', aging)).status, 201);
   await signIn(books, '/?view=reports');
   const kept = page.locator('#memorizedReportsList');
+  await kept.getByText('Receivables Aging Detail').waitFor();
   await kept.getByText('Income Statement · Last Year').waitFor();
   await screenshot('reports-memorized');
   await kept.getByText('For the bank').click();
