@@ -20,21 +20,11 @@ export async function acceptLines(
   lineIds: readonly number[],
   consent: Consent = {},
 ): Promise<ConfirmAnswer> {
-  const accepted: AcceptedLine[] = [];
   const errors: LineRefusal[] = [];
   const isOne = lineIds.length === 1;
-  for (const ids of isOne ? [lineIds] : await inPortions(caller.companyId, lineIds)) {
-    const together = ids.length > 1 ? await acceptTogether(caller, ids) : null;
-    for (const id of ids) {
-      try {
-        const outcome = together?.get(id) ?? (await acceptLine(caller, id, isOne ? consent : {}));
-        if (outcome instanceof Refusal) throw outcome;
-        accepted.push(outcome);
-      } catch (error) {
-        errors.push({ id, ...describeRefusal(error, isOne || accepted.length === 0) });
-      }
-    }
-  }
+  const accepted = await acceptEach(caller, lineIds, isOne ? consent : {}, (id, error, isFirst) => {
+    errors.push({ id, ...describeRefusal(error, isOne || isFirst) });
+  });
   if (errors.length > 0 && errors.length === lineIds.length && errors.every((each) => each.locked))
     throw new Refusal(403, errors[0]!.error, { permissionDenied: true, locked: true });
   return {
@@ -49,6 +39,29 @@ export async function acceptLines(
   };
 }
 
+/** Passes on what keeps a line from being accepted; `isFirst` as long as none was. What that throws ends the work. */
+export async function acceptEach(
+  caller: DocumentCaller,
+  lineIds: readonly number[],
+  consent: Consent,
+  refused: (lineId: number, error: unknown, isFirst: boolean) => void,
+): Promise<AcceptedLine[]> {
+  const accepted: AcceptedLine[] = [];
+  for (const ids of lineIds.length === 1 ? [lineIds] : await inPortions(caller.companyId, lineIds)) {
+    const together = ids.length > 1 ? await acceptTogether(caller, ids, consent) : null;
+    for (const id of ids) {
+      try {
+        const outcome = together?.get(id) ?? (await acceptLine(caller, id, consent));
+        if (outcome instanceof Refusal) throw outcome;
+        accepted.push(outcome);
+      } catch (error) {
+        refused(id, error, accepted.length === 0);
+      }
+    }
+  }
+  return accepted;
+}
+
 /**
  * Takes each step with all lines at once. Null when more comes in between than refusals of single lines, such as a question
  * or a lock date that was set meanwhile: nothing has happened then, and each line is tried alone.
@@ -56,6 +69,7 @@ export async function acceptLines(
 async function acceptTogether(
   caller: DocumentCaller,
   lineIds: readonly number[],
+  consent: Consent,
 ): Promise<Map<number, AcceptedLine | Refusal> | null> {
   const { companyId } = caller;
   try {
@@ -65,7 +79,7 @@ async function acceptTogether(
       if (!lines.every(plainAmong(lines))) throw handledElsewhere();
       const outcomes = new Map<number, AcceptedLine | Refusal>();
       const ready = passing(outcomes, lines, (line) => {
-        refuseUnready(line);
+        refuseUnready(line, consent);
         return line;
       });
       const booked = await flagBooked(client, companyId, ready);

@@ -7,7 +7,7 @@ import { Question, Refusal } from '../../../frame/server/refusal.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import type { SplitAllocation } from '../../common/bank-review.ts';
 import type { MatchingRule, TestedLine } from '../../common/matching-rules.ts';
-import { acceptLine } from '../accepting/accept-line.ts';
+import { acceptEach } from '../accepting/accept-lines.ts';
 import { detectEntries } from '../runs/detection.ts';
 import { matchLines, type RuleMatch } from './match-lines.ts';
 import { readActiveRules } from './rules.ts';
@@ -140,18 +140,15 @@ async function storeMatches(
 
 /** What can't be accepted waits for a person, and so does whatever would open a closed year again. */
 async function acceptCertain(caller: DocumentCaller, lineIds: readonly number[]): Promise<number[]> {
-  const accepted = new Map<number, number>();
-  for (const id of lineIds) {
-    try {
-      const { transaction_id } = await actAs({ ...caller.actor, agreed: [] }, () =>
-        acceptLine(caller, id, { isOfRule: true }),
-      );
-      accepted.set(id, transaction_id);
-    } catch (error) {
+  const accepted = await actAs({ ...caller.actor, agreed: [] }, () =>
+    acceptEach(caller, lineIds, { isOfRule: true }, (_, error) => {
       if (!(error instanceof Refusal || error instanceof Question))
         console.error('A bank line could not be accepted by its rule:', error);
-    }
-  }
-  await detectEntries(caller.companyId, [...accepted.values()]);
-  return [...accepted.keys()];
+    }),
+  );
+  await detectEntries(
+    caller.companyId,
+    accepted.map((line) => line.transaction_id),
+  );
+  return accepted.map((line) => line.id);
 }
