@@ -181,3 +181,11 @@ test('what is no request is refused with a sentence', async () => {
   assert.deepEqual(signIn, [400, 'A value in the request is not valid.']);
   assert.deepEqual(await post('{}', undefined, '/api/nothing'), [404, 'There is nothing at this address.']);
 });
+
+test('a large body is read only of callers who may send it', async () => {
+  const headers = { 'Content-Type': 'application/json' };
+  // Whoever reads it finds that it is no JSON.
+  const body = 'x'.repeat(6_000_000);
+  const answer = await fetch(`${server.url}/api/companies/1/backup/import-data`, { method: 'POST', headers, body });
+  assert.deepEqual([answer.status, await answer.json()], [401, { error: 'Please sign in.' }]);
+});

@@ -18,7 +18,6 @@ const routes: Route[] = [
     access: 'public',
     handle: ({ body }) => delay(3 * patienceMs, body),
   },
-  { method: 'POST', path: '/test/large', bodyLimit: 100 * 1024 ** 2, handle: () => ({}) },
 ];
 
 await useTestDatabase();
@@ -48,12 +47,6 @@ test('a request that has stopped on its way is dropped, one that moves and a slo
   assert.ok(answer.startsWith('HTTP/1.1 200') && answer.endsWith('{"a":123456}'), answer);
   moving.destroy();
   await ended;
-});
-
-test('a large body is read of nobody who has not signed in', async () => {
-  const headers = { 'Content-Type': 'application/json' };
-  const answer = await fetch(`${server.url}/test/large`, { method: 'POST', headers, body: 'x'.repeat(2e7) });
-  assert.deepEqual([answer.status, await answer.json()], [401, { error: 'Please sign in.' }]);
 });
 
 test('an address that cannot be read is refused without ending the session', async () => {
