@@ -10,6 +10,7 @@ import { isModalOpen, mountModal, openModal } from '../../../frame/browser/modal
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
+import { journalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import {
   type ContractDetail,
   type ListedObligation,
@@ -145,6 +146,7 @@ async function reopenMilestone({ id, milestone_name: name }: Milestone): Promise
   if (!agrees) return;
   await request('DELETE', `${revenuePath}/milestones/${id}/complete`);
   showNotice('Milestone is open again', 'success');
+  journalChanged();
   await contractChanged();
 }
 

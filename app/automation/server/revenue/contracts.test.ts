@@ -170,7 +170,6 @@ test('a milestone that was completed by mistake gives its revenue back and can b
   assert.deepEqual(await state(), ['completed', '1000.00']);
 
   await success(books.delete(build!));
-  await post();
   assert.deepEqual(await state(), ['active', '500.00', ['Build', null, '500.00']]);
   assert.deepEqual(await readBalances(books.companyId), { Sales: 500, Deferred: -500 });
   const march = await success(books.get('/api/reports/income-statement?dateFrom=2026-03-01&dateTo=2026-03-31'));

@@ -12,6 +12,7 @@ import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { insertRow } from '../../../frame/server/rows.ts';
+import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import {
   type ContractDetail,
   type ContractMethod,
@@ -34,6 +35,7 @@ import {
   planContract,
   reopenContract,
 } from './planning.ts';
+import { postHeldContract } from './posting.ts';
 
 const contractColumns = `contract.*, customer_name,
   deferred.account_name AS deferred_account_name, revenue.account_name AS revenue_account_name`;
@@ -283,8 +285,9 @@ export async function completeMilestone(companyId: number, id: number, completed
 }
 
 /** For one that was completed by mistake. Its revenue is taken back from the days that got it, and waits for it again. */
-export async function reopenMilestone({ companyId, actor }: DocumentCaller, id: number): Promise<void> {
-  await transaction(async (client) => {
+export async function reopenMilestone(caller: DocumentCaller, id: number): Promise<void> {
+  const { companyId, actor } = caller;
+  await journalTransaction(async (client) => {
     const { contract, milestone } = await holdMilestone(client, companyId, id);
     const name = milestone.milestone_name;
     if (!milestone.is_completed) throw badRequest(`"${name}" is not completed`);
@@ -303,20 +306,22 @@ export async function reopenMilestone({ companyId, actor }: DocumentCaller, id: 
        WHERE entry.obligation_id = reopened.obligation_id AND notes = milestone_name AND status = 'pending'`,
       [id],
     );
-    await takeBackMilestone(client, contract, milestone);
+    if (await takeBackMilestone(client, contract, milestone))
+      await postHeldContract(client, caller, contract.id, todayLocal());
     const summary = `Milestone of ${contract.contract_name} opened again: ${name}`;
     auditChange(client, companyId, actor, 'revenue_contract', contract.id, 'update', summary);
   });
 }
 
-async function takeBackMilestone(client: Transaction, contract: ContractRow, milestone: Milestone): Promise<void> {
+/** False where it has brought none. */
+async function takeBackMilestone(client: Transaction, contract: ContractRow, milestone: Milestone): Promise<boolean> {
   const { obligation_id, milestone_name: name } = milestone;
   const { rows } = await client.query<{ name: string }>(
     `SELECT DISTINCT notes AS name FROM revenue_recognition_entries
      WHERE obligation_id = $1 AND status = 'recognized' AND is_planned AND notes IS NOT NULL`,
     [obligation_id],
   );
-  if (!rows.some((recognized) => recognized.name === name)) return;
+  if (!rows.some((recognized) => recognized.name === name)) return false;
   const hadEnded = await hasEnded(client, contract.id);
   if (contract.status !== 'active' && !hadEnded)
     throw badRequest(`The contract is ${contract.status}, so no revenue can be taken back. Set it to active first.`);
@@ -345,6 +350,7 @@ async function takeBackMilestone(client: Transaction, contract: ContractRow, mil
   );
   await numberEntries(client, contract.id);
   if (hadEnded) await reopenContract(client, contract.id);
+  return true;
 }
 
 /** With its contract, whose entries nobody else changes or posts meanwhile. */
