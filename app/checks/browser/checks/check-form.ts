@@ -210,7 +210,8 @@ async function saveAndPrint(): Promise<void> {
     );
     return;
   }
-  if (!checkAmounts(modal) || !modal.querySelector('form')!.reportValidity() || !isComplete()) return;
+  if (!checkAmounts(modal) || !modal.querySelector('form')!.reportValidity()) return;
+  if (!isComplete() || !suitsPayee()) return;
   await saveAndPrintCheck(async () => {
     const check = readPrintedCheck();
     return (await saveCheck()) ? check : null;
@@ -333,12 +334,18 @@ function isComplete(): boolean {
   if (complete.length === 0)
     return complainAtPicker(lines.fieldsOf(lines.lines()[0]!).account, 'Choose what the check is for');
   const total = readCheckTax(lines)?.total ?? complete.reduce((sum, line) => sum + line.cents, 0);
-  if (total !== cents)
-    return complainAbout(
+  return (
+    total === cents ||
+    complainAbout(
       amount,
       `Distribution total ($${centsToDecimal(total)}) must equal check amount ($${centsToDecimal(cents)})`,
-    );
-  const unnamed = complete.find(({ accountId }) => needsOtherName(accountId));
+    )
+  );
+}
+
+/** False after telling the user that an account needs another kind of payee. It asks who is on file. */
+function suitsPayee(): boolean {
+  const unnamed = lines.completeLines().find(({ accountId }) => needsOtherName(accountId));
   return !unnamed || complainAbout(field('checkPayeeName'), nameRequirement(unnamed.accountId)!);
 }
 
@@ -349,8 +356,10 @@ function needsOtherName(accountId: number): boolean {
 }
 
 async function save(requestKey: string): Promise<boolean> {
-  await loadNames();
+  // Enter in a field leads to what is still missing, and whoever types on must not have to wait for names there.
   if (!isComplete()) return false;
+  await loadNames();
+  if (!suitsPayee()) return false;
   if (keeper) return saveTemplate(keeper);
   const taxLines = await resolveTax();
   if (!taxLines) return false;
