@@ -98,6 +98,7 @@ test('an accountant connects the accounts, reads a worksheet that balances, and 
   assert.equal(file.suggestedFilename(), `Lovelace-Bakery-tax-package-${year}.pdf`);
   await page.getByText('Complete! Download should start automatically.').waitFor();
   await page.click('#sendTaxPkgBtn');
+  await page.locator('#taxPackageSendModal:not([aria-busy])').waitFor();
   await page.getByLabel("Accountant's name").fill('Erika');
   await page.getByLabel("Accountant's e-mail").fill('erika@books.example');
   await page.getByRole('button', { name: 'Preview the email' }).click();

@@ -37,7 +37,7 @@ test('a receipt is dropped in, reviewed, and becomes a bill or an expense', asyn
 
   // The vendor isn't on file yet: the name is proposed as the document has it.
   await page.getByLabel('Vendor').last().click();
-  await page.getByText('+ Add New Vendor...').last().click();
+  await page.locator('.cs-list').getByText('+ Add New Vendor...').click();
   await page.locator('#appPromptInput').press('Enter');
   await notice('Vendor "Oak Supply" created');
   await page.getByLabel('Account').last().click();
