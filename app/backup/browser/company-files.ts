@@ -9,7 +9,7 @@ import { formatMoment } from '../../frame/browser/local-dates.ts';
 import { openModal } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice, showProgress } from '../../frame/browser/notice.ts';
 import { request, requestFile } from '../../frame/browser/request.ts';
-import { state } from '../../frame/browser/state.ts';
+import { companyIsKnown, state } from '../../frame/browser/state.ts';
 import { importCompany, tellWhatIsLeft } from './import-company.ts';
 import { loadPageAnew, withReason } from './refused-work.ts';
 
@@ -31,6 +31,7 @@ const copiedMs = 2000;
 
 /** Draws the block of the settings. */
 export async function showCompanyFiles(container: HTMLElement): Promise<void> {
+  await companyIsKnown();
   if (state.role !== 'admin')
     return draw(
       container,

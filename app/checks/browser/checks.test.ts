@@ -190,6 +190,7 @@ test('a taxed check opens again as it was posted, and changes without being taxe
   const { body: code } = await books.post('/api/tax-codes', { code: 'HST', name: 'HST', components });
   assert.ok(code.id, JSON.stringify(code));
   await signIn(books, '/?view=transactions');
+  await page.getByRole('button', { name: 'New', exact: true }).waitFor();
   await page.evaluate(() => (window as any).openWriteCheckModal());
   await keyboard.type('Lee');
   await page.getByRole('combobox', { name: 'Paid from' }).fill('Checking');

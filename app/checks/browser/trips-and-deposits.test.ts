@@ -90,6 +90,7 @@ test('a deposit of mixed money keeps what nobody has edited', async () => {
   const { accounts } = await openBooks(other.companyId);
   const { id: customer_id } = (await other.post('/api/customers', { customer_name: 'Harbour Hotel' })).body;
   await signIn(other, '/?view=transactions');
+  await page.getByRole('button', { name: 'New', exact: true }).waitFor();
   // Stands in for what keeps templates.
   await page.evaluate(() => {
     const names = window as any;

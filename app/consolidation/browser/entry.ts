@@ -1,5 +1,6 @@
 // What consolidated books offer to the page.
 import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { companyIsKnown } from '../../frame/browser/state.ts';
 
 const consolidation = () => import('./consolidation.ts');
 const transferForm = () => import('./transfers/transfer-form.ts');
@@ -19,7 +20,8 @@ export const entry: AreaEntry = {
       contentId: 'consolidatedReportsContent',
       title: 'Consolidated Reports',
       icon: 'report',
-      load: () => import('./reports/report-screen.ts'),
+      // Its periods follow the fiscal year.
+      load: () => companyIsKnown().then(() => import('./reports/report-screen.ts')),
     },
   ],
   modals: [

@@ -53,6 +53,7 @@ export function isManager(): boolean {
 
 const companyListeners = new Set<() => void>();
 const signOutListeners = new Set<() => void>();
+const awaitsRecord = new Set<() => void>();
 let booksOpened = 0;
 
 export function setUser(user: User | null): void {
@@ -73,6 +74,17 @@ export function setCompany(company: Company | null): void {
   current.company = company;
   current.companyId = companyId;
   if (isOther) announceCompanyChanged();
+  if (!company) return;
+  callEach(awaitsRecord);
+  awaitsRecord.clear();
+}
+
+/**
+ * Resolves once the open company's record is there, for screens that need its name or its fiscal year: at the page's start
+ * only the id is known.
+ */
+export function companyIsKnown(): Promise<void> {
+  return current.company ? Promise.resolve() : new Promise((resolve) => awaitsRecord.add(resolve));
 }
 
 /** For when only the id is known yet: at the page's start, and from outside. */

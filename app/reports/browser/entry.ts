@@ -1,5 +1,6 @@
 // What the reports offer to the page.
 import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { companyIsKnown } from '../../frame/browser/state.ts';
 
 export const entry: AreaEntry = {
   views: [
@@ -17,7 +18,8 @@ export const entry: AreaEntry = {
       title: 'Reports',
       icon: 'report',
       group: 'Accounting',
-      load: () => import('./report-view.ts'),
+      // Its periods follow the fiscal year.
+      load: () => companyIsKnown().then(() => import('./report-view.ts')),
     },
   ],
   modals: [

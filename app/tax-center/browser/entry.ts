@@ -1,5 +1,6 @@
 // What the page offers of the tax center.
 import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { companyIsKnown } from '../../frame/browser/state.ts';
 
 export const entry: AreaEntry = {
   views: [
@@ -9,7 +10,8 @@ export const entry: AreaEntry = {
       title: 'Tax Center',
       icon: 'tax',
       group: 'Accounting',
-      load: () => import('./returns/tax-center.ts'),
+      // It warns of other fiscal years than the calendar's.
+      load: () => companyIsKnown().then(() => import('./returns/tax-center.ts')),
     },
     {
       view: '1099-center',

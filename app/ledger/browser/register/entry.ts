@@ -1,5 +1,6 @@
 // What the account register offers to the page.
 import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { companyIsKnown } from '../../../frame/browser/state.ts';
 
 export const entry: AreaEntry = {
   views: [
@@ -8,7 +9,8 @@ export const entry: AreaEntry = {
       contentId: 'registerContent',
       title: 'Account Register',
       icon: 'journal',
-      load: () => import('./register.ts'),
+      // Its dates follow the fiscal year.
+      load: () => companyIsKnown().then(() => import('./register.ts')),
     },
   ],
   published: [
