@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
 import { openBooks } from '../../../tools/testing/books.ts';
 import { openBrowser } from '../../../tools/testing/browser.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
@@ -33,6 +34,11 @@ test('F5 and Back lead to the page of the list and to the account that were on s
   await openRegister(accounts.Travel);
   await page.getByLabel('Search this register').fill('train');
   await page.waitForURL(/search=train/);
+  // Whoever goes back doesn't wait for the register to be complete.
+  await page.route(/\/api\/(accounts\/|register-)/, async (route) => {
+    await delay(300);
+    await route.continue();
+  });
   await page.reload();
   await register.getByText('Travel').waitFor();
   assert.equal(await page.getByLabel('Search this register').inputValue(), 'train');
@@ -40,4 +46,5 @@ test('F5 and Back lead to the page of the list and to the account that were on s
   await register.getByText('Rent').waitFor();
   await page.goBack();
   await place.getByText('101–111 of 111').waitFor();
+  await page.unrouteAll({ behavior: 'ignoreErrors' });
 });

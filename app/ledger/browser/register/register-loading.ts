@@ -54,6 +54,11 @@ export async function loadRegisterTransactions(
   showSavedEntries(savedRows.map((row) => row.dataset.savedId!));
 }
 
+/** What is still on its way belongs to a register that is being left. */
+export function dropAnswers(): void {
+  latestRequest += 1;
+}
+
 /** Names the account and what is shown of it in the page's address. */
 export function noteRegister(): void {
   const { account, filters, directOnly, page } = register;

@@ -39,6 +39,7 @@ import {
 } from './register-filters.ts';
 import {
   displayRegisterTransactions,
+  dropAnswers,
   getOffsetAccountName,
   loadRegisterTransactions,
   noteRegister,
@@ -86,6 +87,8 @@ publish({
 
 /** Where the chart of accounts stood when the register was opened from it. */
 let accountsScrollPosition = 0;
+/** Rises with each register that opens: a slower one before it must not come back on screen, nor into the address. */
+let latestOpening = 0;
 
 const section = mountView('register', {
   parent: 'accounts',
@@ -157,7 +160,13 @@ export async function openAccountRegister(
     return;
   }
   if (currentView() === 'accounts') accountsScrollPosition = contentArea().scrollTop;
+  latestOpening += 1;
+  const opening = latestOpening;
+  dropAnswers();
+  const view = currentView();
   const account = accountList.current().find((candidate) => candidate.id === id) ?? (await readAccount(id));
+  // The user has gone on meanwhile.
+  if (opening !== latestOpening || view !== currentView()) return;
   dropTypedRows();
   registerBody().replaceChildren();
   Object.assign(register, {
@@ -176,14 +185,17 @@ export async function openAccountRegister(
   });
   showHeadings();
   applyRegisterTaxColumnVisibility();
-  // The lines are on their way while the view comes on screen.
+  // The lines are on their way while the view comes on screen, and so are the names that the entry row completes.
   const isLoaded = loadRegisterTransactions(id, register.filters);
+  const areNamesKnown = Promise.allSettled([customerList, vendorList, accountList].map((list) => list.load()));
   await Promise.all([isLoaded, showContent('register', { isLoading: true })]);
+  if (opening !== latestOpening) return;
   noteRegister();
   scrollToNewest();
-  if (mayWrite()) addExcelStyleRegisterRow();
-  // The pickers of that row need them as soon as something is typed.
-  for (const list of [customerList, vendorList, accountList]) void list.load();
+  if (!mayWrite()) return;
+  await areNamesKnown;
+  const hasBegun = registerBody().querySelector('.excel-register-edit-row') !== null;
+  if (opening === latestOpening && !hasBegun) addExcelStyleRegisterRow();
 }
 
 /** Closes the register and shows the chart of accounts where it was left. */
