@@ -3,6 +3,7 @@ import { viewAddress } from '../../../frame/browser/address.ts';
 import { addStyles, draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { navigateView } from '../../../frame/browser/main-app/navigation.ts';
+import { once } from '../../../frame/browser/records/table-rows.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
 import { formatTaskDate } from '../../common/task-words.ts';
@@ -61,5 +62,5 @@ export function updateDashboardTasksWidget({ tasks, counts }: DueTasks): void {
 function taskTemplate({ id, task_name: name, due_date, due_status }: DueTask): TemplateResult {
   return html`<li><span>${name}<small class=${looks[due_status] ?? nothing}>${formatTaskDate(due_date)}</small></span>
     <button type="button" class="row-button writes" title="Complete" aria-label="Complete ${name}"
-      @click=${() => completeScheduledTask(id)}>${icon('done')}</button></li>`;
+      @click=${once(() => completeScheduledTask(id))}>${icon('done')}</button></li>`;
 }

@@ -88,7 +88,7 @@ test('recurring work is planned, done and left to the server', async () => {
   // What is left to the server.
   const job = (name: string) => page.locator('#automatedJobs li', { hasText: name });
   await job('Monthly Report PDFs').getByRole('button', { name: 'Configure' }).click();
-  await page.getByLabel('Schedule Time:').fill('05:30');
+  await page.locator('#automatedJobConfigModal:not([aria-busy])').getByLabel('Schedule Time:').fill('05:30');
   await screenshot('jobs-form');
   await press('Save');
   await job('Monthly Report PDFs').getByRole('checkbox').check();
@@ -112,8 +112,12 @@ test('recurring work is planned, done and left to the server', async () => {
   await screenshot('tasks-dashboard');
   await tile.getByRole('button', { name: 'Complete Reconcile' }).dblclick({ delay: 150 });
   await tile.getByText('1 Overdue').waitFor({ state: 'detached' });
-  const { rows: completed } = await query("SELECT FROM task_completions WHERE completion_type = 'manual'");
-  assert.equal(completed.length, 2, 'the second click, where the next task stands by then, completes nothing');
+  const completions = async () =>
+    (await query("SELECT FROM task_completions WHERE completion_type = 'manual'")).rows.length;
+  assert.equal(await completions(), 2, 'the second click, where the next task stands by then, completes nothing');
+  await tile.getByRole('button', { name: /^Complete Look who owes/ }).dblclick();
+  await tile.getByText('1 Due Today').waitFor({ state: 'detached' });
+  assert.equal(await completions(), 3, 'nor does one that comes before the answer');
 
   await page.emulateMedia({ colorScheme: 'dark' });
   await screenshot('tasks-dashboard-dark');
