@@ -73,7 +73,7 @@ test('classes are listed where they are tracked; one that entries name is deacti
   await page.getByLabel('Track classes').uncheck();
   await notice('Tracking settings saved');
   await page.locator('#classesManagementSection').waitFor({ state: 'hidden' });
-  assert.equal(await page.getByLabel('Class in use').isChecked(), false);
+  await page.getByRole('checkbox', { name: 'Class in use', checked: false }).waitFor();
 });
 
 test('a company defines dimensions of its own, with values on three levels', async () => {
