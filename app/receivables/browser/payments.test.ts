@@ -70,6 +70,9 @@ test('a check for two invoices, a card for the rest, a deposit and a refund leav
   await signIn(books, `/?view=customer&id=${customer}`);
   await button('Receive payment').click();
   await opened('customerPaymentModal');
+  await page.locator('#custPayAmount').fill('330.40');
+  // The other one is older, but nobody pays it in part with exactly this amount.
+  assert.equal(await page.locator(`#custPayApply${second}`).inputValue(), '330.40');
   await page.locator('#custPayAmount').fill('1,250,250');
   assert.deepEqual(
     [await text('custPayAppliedAmount'), await text('custPayUnappliedAmount')],

@@ -106,6 +106,15 @@ export class OpenInvoices {
     return this.applied().reduce((sum, invoice) => sum + this.costOf(invoice, invoice.amountToApply), 0);
   }
 
+  /** Puts a payment where it most likely belongs: on the invoice that asks for exactly this much, if there is one. */
+  suggest(cents: number): void {
+    const exact = this.unpaidInvoicesData.find((invoice) => this.costOf(invoice, invoice.openCents) === cents);
+    if (exact) {
+      for (const invoice of this.unpaidInvoicesData) invoice.amountToApply = invoice === exact ? invoice.openCents : 0;
+      this.draw();
+    } else this.spread(cents);
+  }
+
   /** Puts a payment on the invoices, the longest due first. */
   spread(cents: number): void {
     let rest = cents;

@@ -120,7 +120,7 @@ let isViewOnly = false;
 let owed: PayableInvoice[] = [];
 /** Somebody has said how much came in. Until then the amount follows the invoices. */
 let isAmountGiven = false;
-/** Somebody has chosen the invoices. Until then the amount pays the oldest ones. */
+/** Somebody has chosen the invoices. Until then the amount pays the one that it fits, or the oldest ones. */
 let areInvoicesChosen = false;
 /** Of several customers chosen quickly, the invoices of the last one are shown. */
 let latestCustomer = 0;
@@ -300,14 +300,14 @@ function showInvoices(invoiceId?: number | null): void {
   const emptyText = customer.value ? nothing : noCustomer;
   invoices.fill(offered, { currency: code, emptyText, isLocked: isViewOnly });
   if (!isAmountGiven) writeAmountField(amount, invoices.appliedCents() || null);
-  else if (!areInvoicesChosen) invoices.spread(readAmountField(amount) ?? 0);
+  else if (!areInvoicesChosen) invoices.suggest(readAmountField(amount) ?? 0);
   updatePaymentSummary();
 }
 
 function followAmount(): void {
   const cents = readAmountField(amount);
   isAmountGiven = amount.value.trim() !== '';
-  if (!areInvoicesChosen && cents !== null) invoices.spread(cents);
+  if (!areInvoicesChosen && cents !== null) invoices.suggest(cents);
   updatePaymentSummary();
 }
 
