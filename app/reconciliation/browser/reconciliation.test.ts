@@ -211,4 +211,11 @@ test('a statement is taken back and done again', async () => {
   await notice('Last reconciliation rolled back successfully. 41 transactions unreconciled.');
   await page.locator('#lastReconciliationInfo').waitFor({ state: 'hidden' });
   await account('Checking').getByText('Never').waitFor();
+
+  const ofColleague = { accountId: accounts.Checking, statementDate: '2026-12-31', statementBalance: '5' };
+  assert.ok((await books.post('/api/reconciliation/start', ofColleague)).body.sessionId);
+  await page.locator('#statementBalanceInput').fill('6');
+  await keyboard.press('Enter');
+  await page.getByText('Somebody has begun to reconcile this account meanwhile.').waitFor();
+  await agree('Cancel');
 });

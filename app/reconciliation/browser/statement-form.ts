@@ -7,7 +7,7 @@ import { activateHelpTips } from '../../frame/browser/inputs/help-tips.ts';
 import { LastUsedAccounts } from '../../frame/browser/inputs/last-used-accounts.ts';
 import { accountList } from '../../frame/browser/lists.ts';
 import { formatDate, todayLocal } from '../../frame/browser/local-dates.ts';
-import { mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
+import { confirmDialog, mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { accountPicker } from '../../frame/browser/picker.ts';
 import { RequestError, request } from '../../frame/browser/request.ts';
@@ -16,7 +16,13 @@ import { centsToDecimal, formatMoney, toCents } from '../../frame/common/money.t
 import { type AdjustmentType, adjustmentTypes } from '../common/adjustment-types.ts';
 import type { SessionRow, StartedSession } from '../common/sessions.ts';
 import { chooseUsualAccount, isOffsetAccount, postAdjustment } from './adjustments.ts';
-import { formatReconBalance, reconciling, reconIsLiability, reconSign } from './session-state.ts';
+import {
+  checkIncompleteReconciliation,
+  formatReconBalance,
+  reconciling,
+  reconIsLiability,
+  reconSign,
+} from './session-state.ts';
 import { forgetStatement, statementDrop } from './statement-reading.ts';
 
 const modalId = 'statementEntryModal';
@@ -189,10 +195,25 @@ async function saveStatement(): Promise<boolean> {
   return true;
 }
 
+/** Whose answer may have been lost: the session in progress is its own then. */
+let sentKey = '';
+
+/** Beginning anew takes the ticks of a session away that a colleague has begun since the accounts were read. */
+async function mayBegin(accountId: number, requestKey: string): Promise<boolean> {
+  if (sentKey === requestKey || !(await checkIncompleteReconciliation(accountId))) return true;
+  return confirmDialog({
+    title: 'Already in progress',
+    message: 'Somebody has begun to reconcile this account meanwhile. If you begin anew, their ticks are lost.',
+    confirmText: 'Begin anew',
+    danger: true,
+  });
+}
+
 async function startSession(requestKey: string): Promise<boolean> {
   const statement = readStatement();
   const { account } = reconciling;
-  if (!statement || !account) return false;
+  if (!statement || !account || !(await mayBegin(account.id, requestKey))) return false;
+  sentKey = requestKey;
   const body = {
     accountId: account.id,
     ...statement,
