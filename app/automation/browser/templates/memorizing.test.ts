@@ -30,6 +30,7 @@ test('a retainer, a bill, the rent and a recurring entry become templates', asyn
     items: [{ description: 'Retainer', quantity: 2, unit_price: 250, account_id: accounts.Sales }],
   });
   await signIn(books, '/?view=invoices');
+  await page.getByText('Harbour Hotel').first().waitFor();
   await page.evaluate((id) => (window as any).openInvoiceDetailModal(id), invoice.body.id);
   await page.getByRole('button', { name: 'Memorize' }).click();
   await opened('memorizeTransactionModal');

@@ -118,6 +118,7 @@ test('the chosen view is there again after a reload, except for the one with box
   assert.equal(await page.getByLabel('Category').isVisible(), false);
   await page.reload();
   await page.getByRole('button', { name: 'Quick list', pressed: true }).waitFor();
+  await page.locator('#accountTreeContainer tr', { hasText: 'Travel' }).waitFor();
   assert.equal((await rowsFrom('Expenses')).length, 7, 'the filter is gone');
 });
 
@@ -185,6 +186,7 @@ test('an account moves among its siblings only, and keeps its place and its tick
   await stored;
   await page.reload();
   await view('Multi-select');
+  await rowWithBox('Garage').waitFor();
   assert.deepEqual(await names(), ['Rent', 'Office', 'Garage', 'Parking', 'Archive', 'Travel']);
 
   await page.route('**/reorder', (route) => route.abort());
