@@ -146,6 +146,7 @@ test('whoever loses the company is led to another one, or can bring it back', as
   await signIn(closed);
   await page.getByText('Please select a company to continue', { exact: true }).waitFor();
   assert.equal(await subtitle.innerText(), 'You must select a company to continue');
+  await page.locator('.company-name').first().waitFor();
   assert.deepEqual(await page.locator('.company-name').allInnerTexts(), ['Open Shop']);
 
   await setActive(open.companyId, false);
