@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
-import { setTimeout } from 'node:timers/promises';
 import { openBooks } from '../../../tools/testing/books.ts';
 import { openBrowser } from '../../../tools/testing/browser.ts';
 import { readPdf } from '../../../tools/testing/pdf.ts';
@@ -215,14 +214,8 @@ test('a report that was memorized for last year runs for the year before today',
 test('the year of a report is that of the company, however late the page hears of it', async () => {
   const firm = await owner.createCompany('June');
   await query("UPDATE companies SET fiscal_year_end = '06-30' WHERE id = $1", [firm.companyId]);
-  await page.route(
-    '**/api/companies/current',
-    async (route) => {
-      await setTimeout(500);
-      await route.continue();
-    },
-    { times: 1 },
-  );
+  // It asks again once the server answers.
+  await page.route('**/api/companies/current', (route) => route.abort(), { times: 1 });
   await signIn(firm, '/?view=reports&report=income-statement&preset=this_year');
   await area.getByText('to June 30').waitFor();
 });

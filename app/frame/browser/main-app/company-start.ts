@@ -2,7 +2,7 @@
 // of them were deactivated.
 import { branding } from '../branding.ts';
 import { draw, html } from '../draw.ts';
-import { onServiceBack } from '../health/service-notices.ts';
+import { isServiceUnreachableError, onServiceBack, showServiceOfflineBanner } from '../health/service-notices.ts';
 import { dropModal, mountModal, openModal } from '../modal.ts';
 import { showNotice } from '../notice.ts';
 import { isAborted, RequestError, request } from '../request.ts';
@@ -73,6 +73,8 @@ export async function checkCurrentCompany(): Promise<boolean> {
     if (isAborted(error)) return state.companyId !== null;
     if (error instanceof RequestError) await showCompanySelector(true);
     else console.error('The open company could not be checked:', error);
+    // It asks until the service is back. Some screens wait for the company's record.
+    if (isServiceUnreachableError(error)) showServiceOfflineBanner();
     return false;
   }
 }
