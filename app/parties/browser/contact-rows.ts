@@ -115,6 +115,8 @@ export class ContactRows {
         ? await request<{ contact: Contact }>('PUT', `${this.path}/${contactId}`, body)
         : await request<{ contact: Contact }>('POST', this.path, { ...body, request_key: row.dataset.requestKey });
       row.replaceWith(this.rowOf(contact));
+      // Saving the form at once must not empty the address that the record has just taken over.
+      if (contact.is_primary) this.onPrimary(contact.email ?? '');
       showNotice('Contact saved', 'success');
       await this.followPrimary();
       return true;

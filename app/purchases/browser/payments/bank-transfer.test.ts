@@ -22,6 +22,7 @@ test('a bill is paid by Zelle, and is open again when the money comes back', asy
     .body;
 
   await signIn(books, '/?view=bills');
+  await page.getByRole('button', { name: 'New', exact: true }).waitFor();
   await page.evaluate(([bill, vendor]) => (window as any).selectBillForPayment(bill, vendor), [id, vendor_id]);
   await page.locator('#bankTransferSection.ready').waitFor();
   await screenshot('payment-form');
