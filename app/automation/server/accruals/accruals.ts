@@ -62,7 +62,7 @@ export async function passCountedPeriods(companyId: number): Promise<void> {
 
 type StoredAccrual = AccrualSchedule & Pick<ListedAccrual, 'last_transaction_id'>;
 
-export async function listSchedules(companyId: number): Promise<ListedAccrual[]> {
+export async function listSchedules(companyId: number, id: number | null = null): Promise<ListedAccrual[]> {
   await passCountedPeriods(companyId);
   const { rows } = await database.query<ListedAccrual>(
     `SELECT schedule.*, source.account_name AS source_account_name, source.account_number AS source_account_number,
@@ -75,8 +75,9 @@ export async function listSchedules(companyId: number): Promise<ListedAccrual[]>
          FROM accrual_postings posting JOIN transactions entry ON entry.id = transaction_id
          WHERE accrual_schedule_id = schedule.id AND ${isLiveSql}
        ) posted
-     WHERE schedule.company_id = $1 ORDER BY schedule.is_active DESC, next_accrual_date, schedule.id`,
-    [companyId],
+     WHERE schedule.company_id = $1 AND ($2::integer IS NULL OR schedule.id = $2)
+     ORDER BY schedule.is_active DESC, next_accrual_date, schedule.id`,
+    [companyId, id],
   );
   return rows;
 }
@@ -159,7 +160,7 @@ export async function changeSchedule(companyId: number, id: number, body: unknow
      WHERE id = $1 AND company_id = $2`,
     [id, companyId, readText(name), text, flag(autoPost), flag(isActive)],
   );
-  const changed = rowCount > 0 && (await listSchedules(companyId)).find((schedule) => schedule.id === id);
+  const [changed] = rowCount > 0 ? await listSchedules(companyId, id) : [];
   if (!changed) throw notFound(missingSchedule);
   return changed;
 }

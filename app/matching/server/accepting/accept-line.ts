@@ -11,6 +11,7 @@ import { postLine } from './line-postings.ts';
 import {
   handledElsewhere,
   type LineInHand,
+  type ReadyLine,
   readLineInHand,
   soughtLine,
   takeReviewTurn,
@@ -45,8 +46,6 @@ export async function acceptLine(caller: DocumentCaller, lineId: number, consent
   if (outcome instanceof Refusal) throw outcome;
   return outcome;
 }
-
-export type ReadyLine = LineInHand & { bank_account_id: number };
 
 /** What speaks against accepting the line, whatever the books say. */
 export function refuseUnready(

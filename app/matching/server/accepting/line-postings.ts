@@ -11,14 +11,14 @@ import { type Posting, postEntry } from '../../../ledger/server/journal/journal.
 import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts';
 import { payBills } from '../../../purchases/server/payments/bill-payments.ts';
 import { receiveCustomerPayment } from '../../../receivables/server/payments/customer-payments.ts';
-import { type LineInHand, unmappedSentence } from './lines-in-hand.ts';
+import type { LineInHand, ReadyLine } from './lines-in-hand.ts';
 
 export interface LinePosting {
   transactionId: number;
   reopenedYears: ReopenedYear[];
 }
 
-export async function postLine(client: Transaction, caller: DocumentCaller, line: LineInHand): Promise<LinePosting> {
+export async function postLine(client: Transaction, caller: DocumentCaller, line: ReadyLine): Promise<LinePosting> {
   if (line.allocations.length === 0) {
     const { id, reopenedYears } = await postEntry(client, plainPosting(caller, line));
     return { transactionId: id, reopenedYears };
@@ -29,13 +29,12 @@ export async function postLine(client: Transaction, caller: DocumentCaller, line
   return posting;
 }
 
-function refuseEmpty(line: LineInHand): void {
-  if (line.bank_account_id === null) throw badRequest(unmappedSentence);
+function refuseEmpty(line: ReadyLine): void {
   if (line.cents === 0) throw badRequest('This line moves no money. Please ignore it.');
 }
 
 /** The entry of a line that pays no documents. */
-export function plainPosting({ companyId, userId }: DocumentCaller, line: LineInHand): Posting {
+export function plainPosting({ companyId, userId }: DocumentCaller, line: ReadyLine): Posting {
   refuseEmpty(line);
   const party = partyOf(line);
   const header = {
@@ -45,7 +44,7 @@ export function plainPosting({ companyId, userId }: DocumentCaller, line: LineIn
     transaction_type: typeOf(line),
     ...party,
   };
-  const bankLine = { ...sided(line.bank_account_id!, line.cents), memo: line.assigned_memo, ...party };
+  const bankLine = { ...sided(line.bank_account_id, line.cents), memo: line.assigned_memo, ...party };
   const lines = [bankLine, ...otherSide(line, -line.cents)];
   return { companyId, userId, header, lines };
 }
@@ -85,7 +84,7 @@ const sided = (account_id: number, cents: number): EntryLine => ({
 });
 
 /** A deposit for invoices of one customer, which have to use all of it. */
-async function payInvoices(client: Transaction, caller: DocumentCaller, line: LineInHand): Promise<LinePosting> {
+async function payInvoices(client: Transaction, caller: DocumentCaller, line: ReadyLine): Promise<LinePosting> {
   const customers = new Set(line.allocations.map((each) => each.party_id));
   const [customerId] = customers;
   if (customers.size > 1 || !customerId) throw badRequest('Cannot link across multiple customers');
@@ -105,7 +104,7 @@ async function payInvoices(client: Transaction, caller: DocumentCaller, line: Li
 }
 
 /** What the bills leave over goes to the line's account, if it has one; else it waits as the vendor's. */
-async function payLinkedBills(client: Transaction, caller: DocumentCaller, line: LineInHand): Promise<LinePosting> {
+async function payLinkedBills(client: Transaction, caller: DocumentCaller, line: ReadyLine): Promise<LinePosting> {
   const vendors = [...new Set(line.allocations.map((each) => each.party_id))];
   const rest = -line.cents - allocatedCents(line);
   if (rest < 0)
@@ -114,7 +113,7 @@ async function payLinkedBills(client: Transaction, caller: DocumentCaller, line:
   const hasAccount = line.assigned_account_id !== null || line.splits.length > 0;
   return payBills(client, caller, {
     payment_date: line.date,
-    payment_account_id: line.bank_account_id!,
+    payment_account_id: line.bank_account_id,
     payment_method: null,
     reference_number: checkNumberOf(line) ?? line.reference?.slice(0, 100) ?? null,
     notes: line.assigned_memo,

@@ -46,6 +46,9 @@ export interface LineInHand {
   allocations: LineAllocation[];
 }
 
+/** One whose bank account belongs to a ledger account. */
+export type ReadyLine = LineInHand & { bank_account_id: number };
+
 export interface LineAllocation {
   invoice_id: number | null;
   bill_id: number | null;
@@ -112,7 +115,7 @@ export const handledElsewhere = (sentence = 'This bank line was already handled 
 
 export const unmappedSentence = 'Choose first which ledger account this bank account belongs to';
 
-export function soughtLine(line: LineInHand & { bank_account_id: number }): SoughtLine {
+export function soughtLine(line: ReadyLine): SoughtLine {
   const { bank_account_id: ledgerAccountId, date, cents, description, reference, rejectedIds } = line;
   const { fileBatchId, sourceType } = line;
   return { ledgerAccountId, date, cents, description, reference, rejectedIds, fileBatchId, sourceType };
