@@ -187,7 +187,8 @@ test('a statement is taken back and done again', async () => {
   await screenshot('reconcile-workspace-phone');
   await page.setViewportSize({ width: 1280, height: 900 });
   for (const side of ['Payments', 'Deposits']) {
-    await page.getByRole('region', { name: side }).getByRole('checkbox').first().check();
+    // Not `check`: until all lines are ticked, the answer for the other side draws this box empty again.
+    await page.getByRole('region', { name: side }).getByRole('checkbox').first().click();
     await agree('OK');
   }
   await difference('$0.00');
