@@ -62,10 +62,11 @@ export async function openPage(
     serviceWorkers: keepsCopy ? 'allow' : 'block',
     ...(hasCamera && cameraPermissions),
   });
-  const delayMs = Number(process.env.SLOW_ANSWERS_MS ?? 0);
-  if (delayMs > 0) {
+  // "250": every answer is that late; "0-600": each by another time, so that they also overtake each other.
+  const [least = 0, most = least] = (process.env.SLOW_ANSWERS_MS ?? '').split('-').map(Number);
+  if (most > 0) {
     await context.route(/\/api\//, async (route) => {
-      await delay(delayMs);
+      await delay(least + Math.random() * (most - least));
       await route.continue().catch(() => {});
     });
   }
