@@ -62,32 +62,45 @@ export function fuzzyVendorMatch(
   description: string | null | undefined,
   vendorName: string | null | undefined,
 ): number {
-  if (!description || !vendorName) return 0;
-  const [text, name] = [normalize(description), normalize(vendorName)];
-  if (name === '') return 0;
-  if (text.includes(name)) return 1;
-  const words = wordsOf(name, 3);
-  if (words.length === 0) return 0;
-  const textWords = wordsOf(text, 1);
-  const share = words.filter((word) => isPartOfAny(word, textWords)).length / words.length;
-  if (share >= 0.7) return share * 0.9;
-  const initials = words.map((word) => word[0]).join('');
-  if (initials.length >= 2 && text.includes(initials)) return initialsScore;
-  const compact = text.replace(/\s/g, '');
-  const isKnown = aliases.some(
-    (alias) => alias.isNameOf(name) && alias.inTexts.some((known) => text.includes(known) || compact.includes(known)),
-  );
-  return isKnown ? 0.85 : 0;
+  return description && vendorName ? findName(readDescription(description), readVendorName(vendorName)) : 0;
 }
 
 /** What `fuzzyVendorMatch` answers where only the initials of a name are found: often that is chance. */
 export const initialsScore = 0.7;
 
-/** Whether banks may call this vendor by a name that has no word in common with its own. */
-export const hasAliases = (vendorName: string): boolean => {
+/** The same for names and descriptions that are compared with many others, and so are taken apart only once. */
+export function findName(
+  { text, textWords, compact }: ReturnType<typeof readDescription>,
+  { name, words, initials, knownAs }: VendorName,
+): number {
+  if (name === '') return 0;
+  if (text.includes(name)) return 1;
+  if (words.length === 0) return 0;
+  const share = words.filter((word) => isPartOfAny(word, textWords)).length / words.length;
+  if (share >= 0.7) return share * 0.9;
+  if (initials.length >= 2 && text.includes(initials)) return initialsScore;
+  return knownAs.some((known) => text.includes(known) || compact.includes(known)) ? 0.85 : 0;
+}
+
+export function readDescription(description: string) {
+  const text = normalize(description);
+  return { text, textWords: wordsOf(text, 1), compact: text.replace(/\s/g, '') };
+}
+
+export interface VendorName {
+  name: string;
+  words: string[];
+  initials: string;
+  /** What banks may call this vendor without a word of its name. */
+  knownAs: string[];
+}
+
+export function readVendorName(vendorName: string): VendorName {
   const name = normalize(vendorName);
-  return aliases.some((alias) => alias.isNameOf(name));
-};
+  const words = wordsOf(name, 3);
+  const knownAs = aliases.flatMap((alias) => (alias.isNameOf(name) ? alias.inTexts : []));
+  return { name, words, initials: words.map((word) => word[0]).join(''), knownAs };
+}
 
 const aliases = [
   ['walmart', 'wal-mart', 'wm supercenter', 'wm superc'],
@@ -122,9 +135,6 @@ const wordsOf = (text: string, least: number) => text.split(/\s+/).filter((word)
 
 const isPartOfAny = (word: string, others: readonly string[]) =>
   others.some((other) => other.includes(word) || word.includes(other));
-
-/** The words by which texts are looked up before they are compared in full. */
-export const searchWords = (text: string): string[] => wordsOf(normalize(text), 3);
 
 /** The number of a check, as banks put it into the reference or the description; null for other lines. */
 export function checkNumberOf(line: { reference?: string | null; description: string }): string | null {

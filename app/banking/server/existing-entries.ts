@@ -3,6 +3,7 @@
 // be read for each of them.
 import { centsToDecimal } from '../../frame/common/money.ts';
 import { prepared, type Runner } from '../../frame/server/database.ts';
+import { givingWay } from '../../frame/server/giving-way.ts';
 import { calculateStringSimilarity, checkNumberOf } from '../common/bank-descriptions.ts';
 import type { ExistingEntry } from '../common/bank-lines.ts';
 
@@ -115,7 +116,11 @@ const search = `
   ORDER BY free.id`;
 
 /** A check's number comes first, then the closest day, and on each day whoever names the same party. */
-function pairUp(lines: readonly SoughtLine[], candidates: readonly Candidate[]): (ExistingEntry | null)[] {
+async function pairUp(
+  lines: readonly SoughtLine[],
+  candidates: readonly Candidate[],
+): Promise<(ExistingEntry | null)[]> {
+  const giveWay = givingWay();
   const matches: (ExistingEntry | null)[] = lines.map(() => null);
   const open = new Map<string, Map<number, Candidate[]>>();
   for (const [key, entries] of Map.groupBy(candidates, (entry) => keyOf(entry.account_id, entry.amount)))
@@ -127,11 +132,14 @@ function pairUp(lines: readonly SoughtLine[], candidates: readonly Candidate[]):
     const days = open.get(keyOf(line.ledgerAccountId, centsToDecimal(line.cents)));
     return days ? [{ line, place, days, day: dayOf(line.date), number: checkNumberOf(line) }] : [];
   });
-  for (const { line, place, days, number } of waiting.filter((each) => each.number))
+  for (const { line, place, days, number } of waiting.filter((each) => each.number)) {
+    await giveWay();
     for (const entries of days.values())
       matches[place] ??= take(entries, 0.99, (entry) => writtenNumber(entry) === number && mayBe(line, entry));
+  }
   for (const { apart, hasSameWords, confidence } of grades)
-    for (const { line, place, days, day, number } of waiting)
+    for (const { line, place, days, day, number } of waiting) {
+      await giveWay();
       for (const entries of [days.get(day - apart), days.get(day + apart)])
         matches[place] ??= take(
           entries,
@@ -141,6 +149,7 @@ function pairUp(lines: readonly SoughtLine[], candidates: readonly Candidate[]):
             mayBe(line, entry) &&
             (!hasSameWords || (index < mostCompared && namesSameParty(line, entry))),
         );
+    }
   return matches;
 }
 

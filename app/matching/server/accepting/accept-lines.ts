@@ -100,7 +100,10 @@ async function acceptTogether(
       for (const line of accepted) outcomes.set(line.id, line);
       return outcomes;
     });
-  } catch {
+  } catch (error) {
+    // A refusal comes back for its line; nobody would hear of anything else, since the lines may well pass alone.
+    if (!(error instanceof Refusal || error instanceof Question))
+      console.warn(`${lineIds.length} bank lines could not be accepted together:`, error);
     return null;
   }
 }

@@ -22,7 +22,7 @@ export async function previewBillMatches(companyId: number): Promise<BillMatch[]
   );
   const bills = await readOpenDocuments(database, companyId, 'bill');
   const charges = rows.map((line) => ({ ...line, cents: toCents(line.source_amount)! }));
-  return pairWithDocuments(charges, 'bill', bills).map(({ line, document, confidence }) => ({
+  return (await pairWithDocuments(charges, 'bill', bills)).map(({ line, document, confidence }) => ({
     pending_transaction_id: line.id,
     source_date: line.source_date,
     source_description: line.source_description,

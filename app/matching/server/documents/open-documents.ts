@@ -1,6 +1,7 @@
 // Which open invoices or bills a bank line may pay: the amount, the party's name and the document's number tell.
 import { toCents } from '../../../frame/common/money.ts';
 import { database, type Runner } from '../../../frame/server/database.ts';
+import { givingWay } from '../../../frame/server/giving-way.ts';
 import { isPayableSql } from '../../../purchases/server/bills/bill-kind.ts';
 import { isOwedSql } from '../../../sales/server/invoices/invoice-kind.ts';
 import { type PartyFinder, partyFinder } from './party-finder.ts';
@@ -121,22 +122,24 @@ export interface DocumentPair<Line> {
  * Pairs lines with documents that owe exactly their amount, each document once. Where only the amount speaks for a pair, no
  * other open document may have the same.
  */
-export function pairWithDocuments<Line extends PayingLine>(
+export async function pairWithDocuments<Line extends PayingLine>(
   lines: readonly Line[],
   type: DocumentType,
   documents: readonly OpenDocument[],
-): DocumentPair<Line>[] {
+): Promise<DocumentPair<Line>[]> {
   const rate = documentRating(type, documents);
   const byAmount = Map.groupBy(documents, (document) => document.openCents);
-  const candidates = lines
-    .flatMap((line) => {
-      const sameAmount = byAmount.get(Math.abs(line.cents)) ?? [];
-      return sameAmount.map((document) => {
-        return { line, document, confidence: rate(line, document), isAlone: sameAmount.length === 1 };
-      });
-    })
-    .filter(({ confidence, isAlone }) => confidence > amountAlone || isAlone)
-    .sort((one, other) => other.confidence - one.confidence);
+  const candidates: DocumentPair<Line>[] = [];
+  const giveWay = givingWay();
+  for (const line of lines) {
+    await giveWay();
+    const sameAmount = byAmount.get(Math.abs(line.cents)) ?? [];
+    for (const document of sameAmount) {
+      const confidence = rate(line, document);
+      if (confidence > amountAlone || sameAmount.length === 1) candidates.push({ line, document, confidence });
+    }
+  }
+  candidates.sort((one, other) => other.confidence - one.confidence);
   const paired = new Set<unknown>();
   return candidates.flatMap(({ line, document, confidence }) => {
     if (paired.has(line) || paired.has(document)) return [];

@@ -1,6 +1,12 @@
 // Finds the customers or vendors whose names stand in a bank's description. Comparing each name with each description would
 // take minutes: names are looked up by their words first.
-import { fuzzyVendorMatch, hasAliases, initialsScore, searchWords } from '../../../banking/common/bank-descriptions.ts';
+import {
+  findName,
+  initialsScore,
+  readDescription,
+  readVendorName,
+  type VendorName,
+} from '../../../banking/common/bank-descriptions.ts';
 
 export interface Party {
   id: number;
@@ -11,26 +17,41 @@ export interface Party {
 export type PartyFinder = (description: string) => ReadonlyMap<number, number>;
 
 export function partyFinder(parties: Iterable<Party>): PartyFinder {
-  const byWord = new Map<string, Party[]>();
-  const aliased: Party[] = [];
-  for (const party of new Map([...parties].map((each) => [each.id, each])).values()) {
-    for (const word of searchWords(party.name)) byWord.set(word, [...(byWord.get(word) ?? []), party]);
-    if (hasAliases(party.name)) aliased.push(party);
+  const byWord = new Map<string, SoughtParty[]>();
+  const aliased: SoughtParty[] = [];
+  for (const { id, name } of new Map([...parties].map((each) => [each.id, each])).values()) {
+    const party = { id, name: readVendorName(name) };
+    for (const word of party.name.words) {
+      const others = byWord.get(word);
+      if (others) others.push(party);
+      else byWord.set(word, [party]);
+    }
+    if (party.name.knownAs.length > 0) aliased.push(party);
   }
-  const known = new Map<string, ReadonlyMap<number, number>>();
+  // A line is compared with many documents, one after the other. To keep all answers would take too much memory.
+  let last: { description: string; found: ReadonlyMap<number, number> } | undefined;
   return (description) => {
-    const found = known.get(description) ?? findParties(description, byWord, aliased);
-    known.set(description, found);
-    return found;
+    if (last?.description !== description) last = { description, found: findParties(description, byWord, aliased) };
+    return last.found;
   };
+}
+
+interface SoughtParty {
+  id: number;
+  name: VendorName;
 }
 
 function findParties(
   description: string,
-  byWord: ReadonlyMap<string, Party[]>,
-  aliased: readonly Party[],
+  byWord: ReadonlyMap<string, SoughtParty[]>,
+  aliased: readonly SoughtParty[],
 ): ReadonlyMap<number, number> {
-  const candidates = new Set([...searchWords(description).flatMap((word) => byWord.get(word) ?? []), ...aliased]);
-  const scores = [...candidates].map(({ id, name }) => [id, fuzzyVendorMatch(description, name)] as const);
-  return new Map(scores.filter(([, score]) => score > initialsScore));
+  const read = readDescription(description);
+  const found = new Map<number, number>();
+  for (const candidates of [...[...new Set(read.textWords)].map((word) => byWord.get(word) ?? []), aliased])
+    for (const { id, name } of candidates) {
+      const score = found.has(id) ? 0 : findName(read, name);
+      if (score > initialsScore) found.set(id, score);
+    }
+  return found;
 }

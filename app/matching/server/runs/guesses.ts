@@ -4,6 +4,7 @@ import { mostDaysApart } from '../../../banking/server/existing-entries.ts';
 import { addDays } from '../../../frame/common/dates.ts';
 import { toCents } from '../../../frame/common/money.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
+import { givingWay } from '../../../frame/server/giving-way.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import type { MatchType } from '../../common/bank-review.ts';
 import { storeLinks } from '../documents/line-links.ts';
@@ -77,14 +78,14 @@ function pairTransfers(lines: readonly OpenLine[]): Map<OpenLine, OpenLine> {
   for (const line of lines) {
     if (line.bank_account_id === null || line.cents === 0) continue;
     const earliest = addDays(line.date, -mostDaysApart);
-    const opposite = (waiting.get(-line.cents) ?? []).filter((other) => other.date >= earliest);
-    const other = opposite.find((each) => each.bank_account_id !== line.bank_account_id);
-    waiting.set(
-      -line.cents,
-      opposite.filter((each) => each !== other),
-    );
+    const opposite = waiting.get(-line.cents) ?? [];
+    while (opposite[0] && opposite[0].date < earliest) opposite.shift();
+    const place = opposite.findIndex((each) => each.bank_account_id !== line.bank_account_id);
+    const [other] = place < 0 ? [] : opposite.splice(place, 1);
+    const equal = waiting.get(line.cents);
     if (other) pairs.set(line, other).set(other, line);
-    else waiting.set(line.cents, [...(waiting.get(line.cents) ?? []), line]);
+    else if (equal) equal.push(line);
+    else waiting.set(line.cents, [line]);
   }
   return pairs;
 }
@@ -98,7 +99,7 @@ async function linkDocuments(
 ): Promise<OpenLine[]> {
   if (lines.length === 0) return [];
   const documents = await readUnlinkedDocuments(companyId, type);
-  const pairs = pairWithDocuments(lines, type, documents).filter(
+  const pairs = (await pairWithDocuments(lines, type, documents)).filter(
     ({ line, confidence }) => confidence > amountAlone || !transfers.has(line),
   );
   if (pairs.length === 0) return [];
@@ -117,16 +118,23 @@ async function guessByHabit(companyId: number, lines: readonly OpenLine[]): Prom
   if (lines.length === 0) return [];
   const habits = await readHabits(database, companyId);
   const { vendors, customers, expenseAccounts } = await readParties(companyId);
-  return lines.flatMap((line): Guess[] => {
+  const guesses: Guess[] = [];
+  const giveWay = givingWay();
+  for (const line of lines) {
+    await giveWay();
     const isMoneyIn = line.cents > 0;
     const habit = habits.get(habitKey({ source_description: line.description }, isMoneyIn));
-    if (habit && habit.account_id !== line.bank_account_id) return [{ line, ...guessOf(habit) }];
+    if (habit && habit.account_id !== line.bank_account_id) {
+      guesses.push({ line, ...guessOf(habit) });
+      continue;
+    }
     const partyId = bestParty(isMoneyIn ? customers : vendors, line.description);
-    if (partyId === null) return [];
-    if (isMoneyIn) return [{ line, type: 'similar', confidence: 0.6, account_id: null, customer_id: partyId }];
-    const account_id = expenseAccounts.get(partyId) ?? null;
-    return [{ line, type: 'similar', confidence: account_id ? 0.75 : 0.6, account_id, vendor_id: partyId }];
-  });
+    if (partyId === null) continue;
+    const account_id = isMoneyIn ? null : (expenseAccounts.get(partyId) ?? null);
+    const party = isMoneyIn ? { customer_id: partyId } : { vendor_id: partyId };
+    guesses.push({ line, type: 'similar', confidence: account_id ? 0.75 : 0.6, account_id, ...party });
+  }
+  return guesses;
 }
 
 const guessOf = (habit: Habit): Omit<Guess, 'line'> => ({
