@@ -37,6 +37,8 @@ export interface ListedBackup {
   /** In bytes. */
   size: number;
   created: Date;
+  /** When the file came into its folder: a copy may be younger than the backup. */
+  stored: Date;
   metadata: BackupMetadata | null;
   location: 'primary' | 'default' | 'legacy-app' | 'secondary';
 }
@@ -68,7 +70,10 @@ export async function listBackups(): Promise<ListedBackup[]> {
     const second = Promise.race([resolveSecondaryFullBackupsDir(), delay(patienceMs, null, { ref: false })]);
     for (const backup of await scanKnownFolders(await second))
       if (!byName.has(backup.filename)) byName.set(backup.filename, backup);
-    return [...byName.values()].sort((left, right) => right.created.getTime() - left.created.getTime());
+    return [...byName.values()].sort(
+      (left, right) =>
+        right.created.getTime() - left.created.getTime() || right.stored.getTime() - left.stored.getTime(),
+    );
   } catch (error) {
     console.error('Error listing backups:', error);
     return [];
@@ -114,11 +119,19 @@ async function scanBackupDirectory(dir: string, location: ListedBackup['location
     .filter((name) => backupName.test(name))
     .map(async (filename) => {
       const path = join(dir, filename);
-      const { size, mtime: created } = await stat(path);
-      return { filename, path, size, created, metadata: await readMetadata(path), location };
+      const { size, mtime: stored } = await stat(path);
+      const created = readMoment(filename) ?? stored;
+      return { filename, path, size, created, stored, metadata: await readMetadata(path), location };
     });
   // What was deleted meanwhile is no backup any more.
   return (await Promise.allSettled(backups)).flatMap((result) => (result.status === 'fulfilled' ? [result.value] : []));
+}
+
+/** What `generateBackupFilename` has written into the name. */
+function readMoment(filename: string): Date | null {
+  const [, day, time] = /_(\d{4}-\d\d-\d\d)T(\d\d-\d\d-\d\d)\b/.exec(filename) ?? [];
+  const moment = new Date(`${day}T${time?.replaceAll('-', ':')}Z`);
+  return Number.isNaN(moment.getTime()) ? null : moment;
 }
 
 async function readMetadata(backupPath: string): Promise<BackupMetadata | null> {
@@ -139,9 +152,9 @@ export async function cleanupOldBackups(retentionDays = RETENTION_DAYS): Promise
       const passing = (await scanBackupDirectory(folder, 'primary')).filter(({ filename }) =>
         passingName.test(filename),
       );
-      passing.sort((left, right) => right.created.getTime() - left.created.getTime());
-      for (const { path, filename, created } of passing.slice(keptCount)) {
-        if (created.getTime() >= Date.now() - retentionDays * dayMs) continue;
+      passing.sort((left, right) => right.stored.getTime() - left.stored.getTime());
+      for (const { path, filename, stored } of passing.slice(keptCount)) {
+        if (stored.getTime() >= Date.now() - retentionDays * dayMs) continue;
         await removeBackup(path);
         console.log(`Old backup deleted: ${filename}`);
       }

@@ -94,6 +94,19 @@ test('old backups go, those before an update and the last ones stay', async () =
   assert.ok(existsSync(join(usual, 'mine.backup')));
 });
 
+test('backups that were copied from another computer are listed by when they were made', async () => {
+  const made = ['2026-03-02T10-00-00', '2026-03-05T02-00-00', '2026-03-04T02-00-00'];
+  const names = ['pre_update_v1.0.0', 'daily', 'daily'].map((kind, index) =>
+    basename(plant(usual, `corvanta_${kind}_${made[index]}.backup.gz`)),
+  );
+  const { backups } = (await owner.get('/api/backups')).body;
+  const listed = backups.filter(({ filename }: { filename: string }) => names.includes(filename));
+  assert.deepEqual(
+    listed.map(({ created }: { created: string }) => created),
+    ['2026-03-05T02:00:00.000Z', '2026-03-04T02:00:00.000Z', '2026-03-02T10:00:00.000Z'],
+  );
+});
+
 test('a night that the computer slept through is made up for, once', async () => {
   assert.deepEqual(lastBackupTime(new Date(2027, 0, 5, 1, 59)), new Date(2027, 0, 4, 2));
   assert.deepEqual(lastBackupTime(new Date(2027, 0, 5, 2, 0)), new Date(2027, 0, 5, 2));
