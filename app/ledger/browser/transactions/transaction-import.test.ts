@@ -10,8 +10,11 @@ const { page, signIn, screenshot } = await openBrowser();
 
 const dialog = page.locator('#importTransactionsModal');
 const line = (text: string) => dialog.locator('tbody tr', { hasText: text }).innerText();
-const choose = (name: string, content: string | Buffer) =>
-  dialog.getByLabel('CSV file').setInputFiles({ name, mimeType: 'text/csv', buffer: Buffer.from(content as string) });
+const choose = async (name: string, content: string | Buffer) => {
+  await dialog.waitFor();
+  const file = { name, mimeType: 'text/csv', buffer: Buffer.from(content as string) };
+  await dialog.getByLabel('CSV file').setInputFiles(file);
+};
 
 test('the good lines of a file are posted once, the others are named with what is wrong', async () => {
   const books = await owner.createCompany();

@@ -78,6 +78,8 @@ export function importTransactions(): Promise<boolean> {
 async function readFile(): Promise<void> {
   const file = field('importFile').files?.[0];
   const text = file ? decodeText(await file.arrayBuffer()) : '';
+  // Without them no line would find its accounts.
+  await accountList.load();
   takeRows(Papa.parse<string[]>(text, { transform: (cell) => cell.trim() }).data);
 }
 
