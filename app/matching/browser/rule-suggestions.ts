@@ -11,10 +11,16 @@ import { tryTo } from './refused.ts';
 const path = '/api/suggested-rules';
 const part = (id: string) => document.getElementById(id)!;
 
+/** Rises with each request: an answer that was overtaken doesn't know the latest suggestions. */
+let latestRequest = 0;
+
 /** The list of lines is there without them: a failure says nothing. */
 export async function loadSuggestedRules(): Promise<void> {
+  latestRequest += 1;
+  const ownRequest = latestRequest;
   try {
     const { suggestions } = await request<{ suggestions: SuggestedRule[] }>('GET', path);
+    if (ownRequest !== latestRequest) return;
     part('suggestedRulesCount').textContent = String(suggestions.length);
     if (suggestions.length > 0) part('suggestedRulesPanel').classList.remove('hidden');
     renderSuggestedRules(suggestions);
