@@ -58,6 +58,7 @@ test('pages, filters and the search show what they say', async () => {
   await openHub();
   const place = view.locator('.table-foot > [role="status"]');
   assert.equal(await place.innerText(), '1–100 of 121');
+  await rows.nth(99).waitFor();
   assert.equal(await rows.count(), 100);
 
   await button('Last page').click();
@@ -84,6 +85,7 @@ test('pages, filters and the search show what they say', async () => {
   await button('Clear the filters').click();
   await page.getByText('1–100 of 121').waitFor();
 
+  await view.locator('option', { hasText: 'Rail & Co' }).waitFor({ state: 'attached' });
   for (const [list, typed] of [
     ['Account', 'trav'],
     ['Customer or vendor', 'rail'],
@@ -180,6 +182,7 @@ test('a transaction is opened, marked and deleted from its row, unless the books
 test('viewers read and export, and are offered nothing to write', async () => {
   await post('Office rent', 'Rent', 800);
   await signIn(await books.addMember('viewer'), '/?view=transactions');
+  await page.locator('#roleBadgeHeader').getByText('Viewer').waitFor();
   await rows.getByRole('checkbox').check();
   const aroundRows = view.locator('.content-header, .filters, .bulk-bar').getByRole('button');
   assert.deepEqual(await aroundRows.allInnerTexts(), [
