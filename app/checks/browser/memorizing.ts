@@ -10,6 +10,8 @@ import type { EntryLine } from '../../ledger/browser/journal/journal-lines.ts';
 export interface MemorizedEntry {
   transaction_type: 'Check' | 'Deposit';
   description: string;
+  /** What its paper says, where something was typed. The description only tells one check from the others. */
+  check_memo?: string;
   reference: string | null;
   /** Of a check. Those of a deposit stand in its lines. */
   entity_type?: string | null;

@@ -93,6 +93,26 @@ test('a retainer, a bill, the rent and a recurring entry become templates', asyn
   assert.equal(checks.length, 1);
   assert.deepEqual(checks[0]!.template_data.party, { entity_type: 'vendor', entity_id: vendor_id });
 
+  // A check that was never posted: the next ones say the same on their paper.
+  await page.evaluate(() => (window as any).openWriteCheckModal());
+  await opened('writeCheckModal');
+  await page.locator('#checkPayeeName').fill('Lee');
+  await dialog('writeCheckModal').getByRole('combobox', { name: 'Paid from' }).fill('Checking');
+  await keyboard.press('Enter');
+  await page.locator('#checkAmount').fill('80');
+  await page.locator('#checkMemo').fill('Window cleaning');
+  await page.locator('.check-split-row').first().getByRole('combobox').fill('Travel');
+  await keyboard.press('Enter');
+  await press('Memorize', 'writeCheckModal');
+  await opened('memorizeTransactionModal');
+  assert.match(await page.locator('#memorizeTemplateName').inputValue(), /^Check - Check.* - Lee$/);
+  await press('Memorize', 'memorizeTransactionModal');
+  await dialog('memorizeTransactionModal').waitFor({ state: 'hidden' });
+  const descriptions = (await templates()).map(({ template_data: { description } }) => description);
+  assert.ok(descriptions.includes('Window cleaning'), descriptions.join());
+  await press('Save', 'writeCheckModal');
+  await dialog('writeCheckModal').waitFor({ state: 'hidden' });
+
   await page.evaluate(() => (window as any).openRecurringJournalEntryModal());
   await opened('recurringJournalEntryModal');
   await page.locator('#rjeTemplateName').fill('Depreciation');

@@ -110,8 +110,7 @@ export async function memorizeGeneralTransaction(): Promise<boolean> {
   if (!entry) return complain('No transaction loaded');
   const template_data = contentOfEntry(entry);
   if (template_data.entries!.length < 2) return complain('This transaction has no account lines to memorize');
-  const { original_type: type, description } = template_data;
-  const name = [type, description].filter(Boolean).join(' - ').slice(0, 80);
+  const name = [template_data.original_type, entry.description].filter(Boolean).join(' - ').slice(0, 80);
   return openMemorizeDialog(
     { transaction_type: 'transaction', entity_type: 'none', entity_id: 0, template_data },
     name,
@@ -121,10 +120,10 @@ export async function memorizeGeneralTransaction(): Promise<boolean> {
 
 /** What a template keeps of an entry: one that is stored, or a check or deposit as its form hands it over. */
 export function contentOfEntry(entry: Fields): TemplateData {
-  const { transaction_type, description, payee_address, entity_type, entity_id } = entry;
+  const { transaction_type, description, check_memo, payee_address, entity_type, entity_id } = entry;
   return {
     original_type: transaction_type || 'General Journal',
-    description: description ?? '',
+    description: check_memo ?? description ?? '',
     reference: entry.reference_number ?? entry.reference ?? null,
     payee_address: payee_address || undefined,
     party: entity_id ? { entity_type, entity_id } : undefined,

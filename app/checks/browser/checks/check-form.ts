@@ -394,7 +394,7 @@ async function save(requestKey: string): Promise<boolean> {
 
 async function saveTemplate({ save: keep }: TemplateKeeper): Promise<boolean> {
   const check = readMemorizedCheck(lines);
-  return check !== null && keep({ ...check, description: field('checkMemo').value.trim() || check.description });
+  return check !== null && keep(check);
 }
 
 function readLines(payee: CheckPayee): EntryLine[] {

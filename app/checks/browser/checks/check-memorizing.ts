@@ -31,11 +31,13 @@ export function readMemorizedCheck(lines: CheckLines): MemorizedEntry | null {
   }
   const number = field('checkNumber').value.trim();
   const name = number ? `Check #${number}` : 'Check';
-  const text = field('checkMemo').value.trim() || name;
+  const memo = field('checkMemo').value.trim();
+  const text = memo || name;
   const payee = readCheckPayee();
   return {
     transaction_type: 'Check',
     description: `${name} - ${field('checkPayeeName').value.trim() || 'Unknown'}`,
+    ...(memo && { check_memo: memo }),
     reference: number || null,
     ...(payee.entityId && { entity_type: payee.entityType, entity_id: payee.entityId }),
     payee_address: field('checkPayeeAddress').value.trim() || null,
