@@ -54,9 +54,11 @@ test('a row of every table arrives, and no reference leads back to the company t
   // Links to banks stay with the company that has made them.
   for (const { name, facts } of catalog.tables.values())
     if (facts.reaches) await query(`DELETE FROM ${name} WHERE company_id = $1`, [id]);
-  const { file_path } = await exportCompanyData(id, null, join(folder, 'all.json'));
+  const { file_path, records_exported } = await exportCompanyData(id, null, join(folder, 'all.json'));
   const copy = await owner.createCompany();
-  await importCompanyData(file_path, { targetCompanyId: copy.companyId, actor, overwriteExisting: true });
+  const bring = (targetCompanyId: number) =>
+    importCompanyData(file_path, { targetCompanyId, actor, overwriteExisting: true });
+  assert.equal((await bring(copy.companyId)).records_imported, records_exported);
 
   const { accounting_audit_log: events, ...copied } = await countRows(copy.companyId);
   const { accounting_audit_log: _, ...planted } = await countRows(id);
@@ -72,6 +74,7 @@ test('a row of every table arrives, and no reference leads back to the company t
     if (rowCount > 0) leading.push(`${table.name}.${column.name}`);
   }
   assert.deepEqual(leading, []);
+  assert.equal((await bring(id)).records_imported, records_exported, 'The log of its own company stays, and counts.');
 });
 
 test('values of every type arrive as they were', async () => {

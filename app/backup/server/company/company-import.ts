@@ -30,6 +30,7 @@ export interface ImportOptions {
 
 export interface ImportResult {
   company_name: string;
+  /** Of the file's rows, those that the company has got by it: all that an export has counted, where nothing stayed behind. */
   records_imported: number;
   /** Rows that the company had already, or that are part of one: its own were kept. */
   records_known: number;
@@ -111,7 +112,7 @@ export async function importCompanyCore(
   await leaveStrangeLinksOut(client, incoming, companyId);
   const emptied_fields = await emptySecrets(client, incoming);
   await encryptPlainValues(client, incoming);
-  if (isOwnFile) incoming.tables.delete(auditLog);
+  const keptEvents = isOwnFile ? await leaveLogOut(client, incoming) : 0;
   const paused = isOwnFile ? [] : await calmCopy(client, incoming);
   await refuseUnbalanced(client, incoming);
   let records_known = 0;
@@ -124,9 +125,9 @@ export async function importCompanyCore(
     records_known = await recognizeRecords(client, catalog, incoming, destination);
   }
   await renumberJson(client, catalog, incoming);
-  const records_imported = await insertRows(client, catalog, incoming, destination);
+  let records_imported = await insertRows(client, catalog, incoming, destination);
   if (overwriteExisting && isOwnFile) await takeLinksUp(client, catalog, companyId);
-  if (overwriteExisting) await takeSettings(client, catalog, incoming, destination);
+  if (overwriteExisting) records_imported += keptEvents + (await takeSettings(client, catalog, incoming, destination));
   await client.query('SET CONSTRAINTS ALL IMMEDIATE');
   const { rows } = await client.query<{ name: string }>(
     'UPDATE companies SET name = COALESCE($2, name), closings_made = closings_made + 1 WHERE id = $1 RETURNING name',
@@ -152,6 +153,13 @@ async function holdCompany(client: Runner, companyId: number, { metadata }: Inco
   );
   if (!rows[0]) throw notFound(`Target company (ID: ${companyId}) does not exist`);
   return metadata.company_id === companyId && metadata.company_created_at === rows[0].created_at;
+}
+
+/** The company still has all that its own file knows of what was done. Answers how many rows that is. */
+async function leaveLogOut(client: Runner, { tables }: Incoming): Promise<number> {
+  if (!tables.delete(auditLog)) return 0;
+  const { rows } = await client.query<{ count: number }>(`SELECT count(*)::integer FROM ${incomingName(auditLog)}`);
+  return rows[0]!.count;
 }
 
 /** Such as the personal reports of somebody who isn't here: nobody else may see them. */
@@ -246,21 +254,22 @@ async function calmCopy(client: Runner, { tables }: Incoming): Promise<string[]>
 /** What the company is to this installation, whatever the file says. */
 const notSettings = ['id', 'name', 'created_by', 'created_at', 'is_active', 'is_demo', 'data_version', 'closings_made'];
 
-/** Fiscal year, lock date, tax number and the like. */
+/** Fiscal year, lock date, tax number and the like. Answers how many rows say them: one, or none. */
 async function takeSettings(
   client: Runner,
   catalog: Catalog,
   incoming: Incoming,
   destination: Destination,
-): Promise<void> {
+): Promise<number> {
   const table = incoming.tables.get('companies');
-  if (!table) return;
+  if (!table) return 0;
   const { columns, source, params } = await translate(client, catalog, incoming, table, destination);
   const names = storedColumns(table).map((column) => column.name);
   const settings = names.filter((name) => !notSettings.includes(name));
-  await client.query(
+  const { rowCount } = await client.query(
     `UPDATE companies SET ${settings.map((name) => `${name} = theirs.${name}`).join(', ')}
      FROM (SELECT ${columns} FROM ${source} LIMIT 1) theirs WHERE companies.id = $${params.length + 1}`,
     [...params, destination.companyId],
   );
+  return rowCount;
 }
