@@ -29,7 +29,7 @@ test('the staff is put on file, found and kept up to date', async () => {
   await page.locator('#employeeModal [name="department"]').fill('Bakehouse');
   await page.locator('#employeeModal [name="employment_type"]').selectOption('full-time');
   await page.locator('[name="pay_type"]').selectOption('salary');
-  await page.locator('[name="pay_rate"]').fill('52,000');
+  await page.locator('#empPayRate').fill('52,000');
   await page.getByRole('tab', { name: 'Emergency contact' }).click();
   await page.locator('[name="contact_name"]').fill('Ernest');
   await button('Save').click();
@@ -50,11 +50,11 @@ test('the staff is put on file, found and kept up to date', async () => {
   await page.getByText('✓ Primary').waitFor();
   await button('Record pay change').click();
   await opened('payChangeModal');
-  await page.locator('#pcPayRate').fill('54000');
+  await page.locator('#pcPayRate').fill('54,000.125');
   await page.locator('#pcReason').fill('Two more years');
   await button('Save').click();
   await notice('Pay change recorded');
-  await page.getByText('Two more years').waitFor();
+  await page.locator('#payHistoryTableBody').getByText('$54,000.125').waitFor();
   await page.locator('#empDocFileInput').setInputFiles({
     name: 'contract.txt',
     mimeType: 'text/plain',
@@ -64,7 +64,7 @@ test('the staff is put on file, found and kept up to date', async () => {
   await screenshot('employee');
   const { employees } = (await books.get('/api/employees')).body;
   const employee = employees.find((each: { last_name: string }) => each.last_name.startsWith('Feather'));
-  assert.deepEqual([employee.pay_rate, employee.ssn], ['54000.00', '***-**-6789']);
+  assert.deepEqual([employee.pay_rate, employee.ssn], ['54000.125', '***-**-6789']);
 });
 
 test('a paycheck is written, and the next one begins with its amounts', async () => {

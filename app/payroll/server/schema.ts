@@ -17,7 +17,7 @@ export const schema: SchemaSection[] = [
         department TEXT,
         employment_type TEXT, -- 'full-time', 'part-time' or 'contractor'
         pay_type TEXT, -- 'hourly' or 'salary'
-        pay_rate DECIMAL(15,2), -- for an hour, or for a year
+        pay_rate NUMERIC, -- for an hour, or for a year; 17.355 an hour has to stay that
         pay_frequency TEXT,
         hire_date DATE,
         termination_date DATE,
@@ -28,6 +28,7 @@ export const schema: SchemaSection[] = [
         created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
         updated_at TIMESTAMPTZ NOT NULL DEFAULT now()
       );
+      ALTER TABLE employees ALTER COLUMN pay_rate TYPE NUMERIC;
       CREATE INDEX IF NOT EXISTS employees_by_name ON employees (company_id, last_name, first_name);
       CREATE INDEX IF NOT EXISTS employees_by_user ON employees (user_id) WHERE user_id IS NOT NULL;`,
     tables: { employees: { encrypted: ['ssn'] } },
@@ -52,11 +53,12 @@ export const schema: SchemaSection[] = [
         employee_id INTEGER NOT NULL REFERENCES employees ON DELETE CASCADE,
         effective_date DATE NOT NULL,
         pay_type TEXT NOT NULL,
-        pay_rate DECIMAL(15,2) NOT NULL,
+        pay_rate NUMERIC NOT NULL,
         reason TEXT,
         created_by INTEGER REFERENCES users ON DELETE SET NULL,
         created_at TIMESTAMPTZ NOT NULL DEFAULT now()
       );
+      ALTER TABLE employee_pay_history ALTER COLUMN pay_rate TYPE NUMERIC;
       CREATE INDEX IF NOT EXISTS employee_pay_history_by_employee ON employee_pay_history (employee_id);
       CREATE INDEX IF NOT EXISTS employee_pay_history_by_creator ON employee_pay_history (created_by)
         WHERE created_by IS NOT NULL;

@@ -9,7 +9,7 @@ import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
 import type { EmergencyContact, Employee, EmployeeDetail } from '../../common/employees.ts';
-import { employeesChanged, employmentTypeNames, payTypeNames } from './employee-record.ts';
+import { employeesChanged, employmentTypeNames, payRateField, payTypeNames, typedPayRate } from './employee-record.ts';
 
 const modalId = 'employeeModal';
 const tabs = { personal: 'Personal', job: 'Job and pay', contact: 'Emergency contact', timeclock: 'Time clock' };
@@ -47,8 +47,7 @@ const modal = mountModal({
       ${textField('job_title', 'Job title')}${textField('department', 'Department')}
       ${choiceField('employment_type', 'Employment type', employmentTypeNames)}
       ${choiceField('pay_type', 'Pay type', payTypeNames)}
-      <label class="field"><span>Pay rate, for an hour or a year</span>
-        <input class="form-input amount amount-field" name="pay_rate" inputmode="decimal" autocomplete="off"></label>
+      ${payRateField('empPayRate')}
       <label class="field"><span>Paid</span><input class="form-input" name="pay_frequency" list="payFrequencies"
         autocomplete="off"><datalist id="payFrequencies">${[
           'Weekly',
@@ -153,6 +152,7 @@ async function fill(detail?: EmployeeDetail): Promise<void> {
     contact_relationship: primaryContact?.relationship,
     contact_phone: primaryContact?.phone,
   });
+  field('empPayRate').value = edited?.pay_rate ?? '';
   switchEmployeeModalTab();
   showTimeClock();
   await populateEmpLinkedUsers(edited?.user_id ?? null);
@@ -172,7 +172,8 @@ async function save(requestKey: string): Promise<boolean> {
     switchEmployeeModalTab('contact');
     throw new Error('The emergency contact needs a name');
   }
-  const body = { ...record, request_key: requestKey, updated_at: edited?.updated_at };
+  const pay_rate = typedPayRate(field('empPayRate'));
+  const body = { ...record, pay_rate, request_key: requestKey, updated_at: edited?.updated_at };
   const saved = edited
     ? await sendUnlessChanged(body, (sent) => request('PUT', `/api/employees/${edited!.id}`, sent))
     : await request('POST', '/api/employees', body);

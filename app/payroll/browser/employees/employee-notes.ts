@@ -1,14 +1,12 @@
 // The two short forms beside an employee's record: somebody to call, and a change of pay with the day from which it holds.
 import { html } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
-import { readAmountField } from '../../../frame/browser/inputs/amount-field.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { centsToDecimal } from '../../../frame/common/money.ts';
 import type { Employee } from '../../common/employees.ts';
-import { employeesChanged, payTypeNames } from './employee-record.ts';
+import { employeesChanged, payRateField, payTypeNames, typedPayRate } from './employee-record.ts';
 
 const contactModal = 'emergencyContactModal';
 const payModal = 'payChangeModal';
@@ -48,8 +46,7 @@ mountModal({
       <input class="form-input" type="date" id="pcEffectiveDate" required></label>
     <label class="field"><span>Pay type</span><select class="form-select" id="pcPayType">
       ${Object.entries(payTypeNames).map(([type, name]) => html`<option value=${type}>${name}</option>`)}</select></label>
-    <label class="field"><span>Pay rate, for an hour or a year</span>
-      <input class="form-input amount amount-field" id="pcPayRate" inputmode="decimal" required autocomplete="off"></label>
+    ${payRateField('pcPayRate', true)}
     <label class="field"><span>Reason</span><input class="form-input" id="pcReason" autocomplete="off"></label>`,
   onOpen(employee: Employee) {
     employeeId = employee.id;
@@ -61,7 +58,7 @@ mountModal({
     await request('POST', `/api/employees/${employeeId}/pay-change`, {
       effective_date: field('pcEffectiveDate').value,
       pay_type: field('pcPayType').value,
-      pay_rate: centsToDecimal(readAmountField(field('pcPayRate')) ?? 0),
+      pay_rate: typedPayRate(field('pcPayRate')),
       reason: textOf('pcReason'),
       request_key: requestKey,
     });

@@ -1,5 +1,6 @@
 // An employee as the screens name and describe them, and who hears when a record has changed.
-import { addStyles } from '../../../frame/browser/draw.ts';
+import { priceText, settleFigure } from '../../../documents/browser/line-fields.ts';
+import { addStyles, html } from '../../../frame/browser/draw.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
@@ -25,8 +26,25 @@ export function formatEmploymentType(type: string | null | undefined): string {
 
 /** '$52,000.00/yr' */
 export function payText({ pay_rate: rate, pay_type: type }: Partial<Employee>): string {
-  const cents = toCents(rate);
-  return cents === null ? '-' : `${formatMoney(cents)}${type === 'salary' ? '/yr' : '/hr'}`;
+  return rate ? `${payRateText(rate)}${type === 'salary' ? '/yr' : '/hr'}` : '-';
+}
+
+/** '$17.355': a wage is never shown rounded. */
+export function payRateText(rate: string): string {
+  const [, cents, further] = /^(\d+(?:\.\d\d?)?)(\d*)$/.exec(rate)!;
+  return formatMoney(toCents(cents)!) + further;
+}
+
+/** Unlike other amounts, a wage may have parts of a cent. */
+export function payRateField(id: string, isRequired = false) {
+  return html`<label class="field"><span>Pay rate, for an hour or a year</span>
+    <input class="form-input amount figure-field price-field" id=${id} inputmode="decimal" autocomplete="off"
+      ?required=${isRequired} @blur=${({ target }: Event) => settleFigure(target as HTMLInputElement)}></label>`;
+}
+
+/** What can't be read is sent as it was typed, and refused. */
+export function typedPayRate({ value }: HTMLInputElement): string {
+  return priceText(value) || value.trim();
 }
 
 /** Whether the user sees what people earn in the open company. */

@@ -14,7 +14,7 @@ import { rowButton } from '../../../frame/browser/records/row-button.ts';
 import { request, requestFile } from '../../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
 import { currentView, mountView, nameRecord, registerView, showContent } from '../../../frame/browser/view.ts';
-import { centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
+import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import type {
   EmergencyContact,
@@ -30,6 +30,7 @@ import {
   formatEmploymentType,
   hidePay,
   onEmployeesChanged,
+  payRateText,
   payText,
   payTypeNames,
   requestStaff,
@@ -230,7 +231,7 @@ function drawRows(id: string, rows: readonly Content[], none: string): void {
 
 function payChangeTemplate(change: PayChange): Content {
   return html`<tr><td>${formatDateDisplay(change.effective_date) || '-'}</td>
-    <td>${payTypeNames[change.pay_type] ?? change.pay_type}</td><td>${formatMoney(toCents(change.pay_rate) ?? 0)}</td>
+    <td>${payTypeNames[change.pay_type] ?? change.pay_type}</td><td>${payRateText(change.pay_rate)}</td>
     <td class="clip">${change.reason ?? '-'}</td><td>${dayOf(change.created_at)}</td></tr>`;
 }
 

@@ -120,13 +120,16 @@ test('there is one primary contact, whoever names another one at the same time',
 test('new pay counts at once and stays in the history', async () => {
   const raise = { effective_date: '2030-01-01', pay_type: 'salary', pay_rate: 52_000, reason: 'Head baker' };
   assert.equal((await books.post(`${record}/pay-change`, raise)).body.message, 'Pay change recorded');
-  await expectRefusal(books.post(`${record}/pay-change`, { ...raise, pay_rate: -1 }), 400, /pay rate/);
+  for (const pay_rate of [-1, 17.35555])
+    await expectRefusal(books.post(`${record}/pay-change`, { ...raise, pay_rate }), 400, /pay rate/);
   const { employee, pay_history: history } = (await books.get(record)).body;
   assert.deepEqual([employee.pay_type, employee.pay_rate, employee.job_title], ['salary', '52000.00', 'Baker']);
   assert.deepEqual(
     history.map((each: any) => [each.effective_date, each.reason, each.created_by]),
     [['2030-01-01', 'Head baker', owner.userId]],
   );
+  await books.put(record, { pay_type: 'hourly', pay_rate: 17.355 });
+  assert.equal((await books.get(record)).body.employee.pay_rate, '17.355');
 });
 
 test('papers come back as files of their name, and only within their record', async () => {

@@ -217,11 +217,14 @@ export function readPayType(value: unknown): string | null {
   return oneOf(payTypes, 'The pay type')(value);
 }
 
+/** With two decimals at least, and up to four: some wages are agreed on in parts of a cent. */
 export function readPayRate(value: unknown): string | null {
   if (isEmptyField(value)) return null;
-  const rate = readDecimal(value);
-  if (rate === null || Number(rate) < 0) throw badRequest('The pay rate must be an amount of 0 or more');
-  return rate;
+  const rate = readDecimal(value, { digits: 15, decimals: 4 });
+  if (rate === null || Number(rate) < 0)
+    throw badRequest('The pay rate must be an amount of 0 or more, with at most four decimals');
+  const [whole, decimals = ''] = rate.split('.');
+  return `${whole}.${decimals.padEnd(2, '0')}`;
 }
 
 function readDay(value: unknown): string | null {
