@@ -2,6 +2,7 @@
 import { confirmDialog, promptUser } from '../../../frame/browser/dialogs.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { parseFigure } from '../../../frame/common/money.ts';
 import type { ActiveTimer } from '../../common/time-entries.ts';
 import { showElapsed } from '../elapsed.ts';
 import { timeTrackingData } from './time-tracking-data.ts';
@@ -50,7 +51,7 @@ export async function stopActiveTimer(): Promise<void> {
   if (!activeTimer) return;
   const usual = activeTimer.hourly_rate === null ? '' : String(Number(activeTimer.hourly_rate));
   const typed = await promptUser('Enter hourly rate (optional):', usual, { title: 'Stop Timer', okLabel: 'Stop' });
-  const rate = Number.parseFloat(typed ?? '');
+  const rate = (parseFigure(typed ?? '') ?? 0) / 10_000;
   await end(
     `/api/time-entries/timer/${activeTimer.id}/stop`,
     { hourly_rate: rate > 0 ? rate : undefined },
