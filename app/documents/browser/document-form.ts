@@ -11,6 +11,7 @@ import { closeModal, isModalOpen, mountModal, openModal } from '../../frame/brow
 import { showNotice } from '../../frame/browser/notice.ts';
 import { publish } from '../../frame/browser/publish.ts';
 import { request } from '../../frame/browser/request.ts';
+import { companyIsKnown } from '../../frame/browser/state.ts';
 import { toCents } from '../../frame/common/money.ts';
 import { fillTrackingFields, readTrackingFields } from '../../ledger/browser/dimensions/dimension-pickers.ts';
 import { saveByCtrlEnter } from '../../ledger/browser/journal/journal-line-entry.ts';
@@ -130,6 +131,8 @@ export class DocumentForm<
   }
 
   private async fill(content: Content): Promise<void> {
+    // Its settings decide what the form offers.
+    await companyIsKnown();
     const { options, lines } = this;
     const { prefix, type, totals, party } = options;
     const { stored, copied } = content;

@@ -87,6 +87,14 @@ export function companyIsKnown(): Promise<void> {
   return current.company ? Promise.resolve() : new Promise((resolve) => awaitsRecord.add(resolve));
 }
 
+/**
+ * Resolves once the user's role in the open company is there. Only a window that has never shown these books has to ask for
+ * it; others remember the last one.
+ */
+export function roleIsKnown(): Promise<void> {
+  return current.role !== null || current.companyId === null ? Promise.resolve() : companyIsKnown();
+}
+
 /** For when only the id is known yet: at the page's start, and from outside. */
 export function setCompanyId(companyId: number | null): void {
   if (companyId === current.companyId) return;

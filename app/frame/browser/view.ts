@@ -5,7 +5,7 @@ import { allViews, findView, loadModule, type ViewEntry } from './entries.ts';
 import { onServiceBack } from './health/service-notices.ts';
 import { icon } from './icons.ts';
 import { showFailure } from './notice.ts';
-import { onCompanyChanged, openBooks, state } from './state.ts';
+import { onCompanyChanged, openBooks, roleIsKnown, state } from './state.ts';
 
 export interface ViewBehaviour {
   /**
@@ -99,6 +99,7 @@ export async function showContent(view: string, options?: unknown, place?: Place
   const area = contentArea();
   area.ariaBusy = 'true';
   try {
+    await roleIsKnown();
     await loadModule(entry.load);
     if (call === latestCall) await show(entry, options, place);
   } catch (error) {

@@ -226,10 +226,7 @@ test('a wrong paycheck is taken back, a register imported, and the taxes of both
 });
 
 test('whoever does not run the payroll finds names and jobs, and no pay', async () => {
-  await signIn(await books.addMember('viewer'));
-  // Only the first page of a browser begins without knowing the role.
-  await page.locator('#roleBadgeHeader').getByText('Viewer').waitFor();
-  await page.evaluate(() => (window as any).showContent('employees'));
+  await signIn(await books.addMember('viewer'), '/?view=employees');
   await page.getByText('Master baker').waitFor();
   await screenshot('employees-viewer');
   assert.deepEqual(await page.locator('#employees th:visible').allInnerTexts(), [

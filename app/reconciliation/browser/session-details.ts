@@ -5,7 +5,7 @@ import { closeModal, mountModal, openModal } from '../../frame/browser/modal.ts'
 import { showNotice } from '../../frame/browser/notice.ts';
 import { openPaper, printPage } from '../../frame/browser/paper.ts';
 import { request } from '../../frame/browser/request.ts';
-import { state } from '../../frame/browser/state.ts';
+import { companyIsKnown, state } from '../../frame/browser/state.ts';
 import { formatMoney, toCents } from '../../frame/common/money.ts';
 import { nameOf } from '../common/line-order.ts';
 import { reconciliationReport, type SessionReport } from '../common/session-report.ts';
@@ -62,11 +62,11 @@ export function displayReconciliationSessionDetails(session: SessionReport): voi
 export async function printReconciliationReport(session: Pick<SessionRow, 'id'>): Promise<void> {
   const paper = openPaper();
   if (!paper) return;
-  const company = state.company?.name ?? '';
-  await printPage(
-    paper,
-    readSession(session.id).then((report) => reconciliationReport(report, company, formatReportDate)),
-  );
+  const read = async () => {
+    const [report] = await Promise.all([readSession(session.id), companyIsKnown()]);
+    return reconciliationReport(report, state.company!.name, formatReportDate);
+  };
+  await printPage(paper, read());
 }
 
 /** MM/DD/YYYY of a calendar date as it stands, and of a moment in the user's own time. */

@@ -27,7 +27,10 @@ export const entry: AreaEntry = {
     { id: 'memorizeReportModal', load: () => import('./memorize-form.ts') },
   ],
   published: [
-    { names: ['loadInventoryReportsView'], load: () => import('./inventory-reports.ts') },
+    {
+      names: ['loadInventoryReportsView'],
+      load: () => companyIsKnown().then(() => import('./inventory-reports.ts')),
+    },
     {
       names: [
         'closeMemorizeReportModal',

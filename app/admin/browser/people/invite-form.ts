@@ -6,7 +6,7 @@ import { SmartAutocomplete } from '../../../frame/browser/inputs/smart-autocompl
 import { dropModal, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { RequestError, request } from '../../../frame/browser/request.ts';
-import { state } from '../../../frame/browser/state.ts';
+import { companyIsKnown, state } from '../../../frame/browser/state.ts';
 import { refreshUserListsAfterUserMutation } from './people-changes.ts';
 import { offerRoles, roleField } from './roles.ts';
 
@@ -40,7 +40,7 @@ const inviteModal = mountModal({
     <p class="text-muted text-small">No e-mail is sent: tell the user this name and password yourself. At the first sign-in
       they choose a password of their own.</p>`,
   async onOpen(company?: TargetCompany) {
-    aim(inviteModal, company);
+    await aim(inviteModal, company);
     fillForm(inviteModal.querySelector('form')!);
     await offerRoles('inviteRole');
   },
@@ -72,7 +72,7 @@ const existingModal = mountModal({
     ${roleField('existingUserRole')}
     <p class="text-muted text-small" id="inactiveUsersHint"></p>`,
   async onOpen(company?: TargetCompany, known: { name?: string; roleId?: number } = {}) {
-    aim(existingModal, company);
+    await aim(existingModal, company);
     const { users, inactiveCount } = await readAvailable();
     const input = field('existingUser');
     input.value = known.name ?? '';
@@ -104,7 +104,9 @@ export function showAddExistingUserModal(company?: TargetCompany): Promise<boole
   return openModal('addExistingUserModal', company);
 }
 
-function aim(modal: HTMLElement, company: TargetCompany | null = state.company): void {
+async function aim(modal: HTMLElement, chosen?: TargetCompany): Promise<void> {
+  if (!chosen && state.companyId !== null) await companyIsKnown();
+  const company = chosen ?? state.company;
   if (!company) throw new Error('Please select a company before inviting users.');
   target = { id: company.id, name: company.name };
   modal.querySelector('.modal-subtitle')!.textContent = target.name;

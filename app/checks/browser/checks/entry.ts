@@ -1,12 +1,14 @@
 // What writing and printing checks offers to the page.
 import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { companyIsKnown } from '../../../frame/browser/state.ts';
 import type { StoredEntry } from '../../../ledger/browser/journal/journal-lines.ts';
 import { numberToWords } from '../../common/amount-words.ts';
 import { findBankLine } from '../../common/entry-shape.ts';
 import { applyCheckAmountFill } from '../printing/check-settings.ts';
 
 const checkForm = () => import('./check-form.ts');
-const printQueue = () => import('./print-queue.ts');
+// Its papers name the company.
+const printQueue = () => companyIsKnown().then(() => import('./print-queue.ts'));
 const otherPayees = () => import('./other-payees.ts');
 const printSettings = () => import('../printing/print-settings.ts');
 const printRouting = () => import('../printing/print-routing.ts');

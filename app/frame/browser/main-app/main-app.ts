@@ -24,7 +24,8 @@ let isDrawn = false;
 
 /** Shows the main application to the signed-in user. */
 export function showMainApp(): void {
-  setRole(state.role ?? windowStorage.read('currentCompanyRole') ?? 'admin');
+  // Without a company there is nothing that a role would keep from the user.
+  setRole(state.role ?? windowStorage.read('currentCompanyRole') ?? (state.companyId === null ? 'admin' : null));
   showScreen('mainApp');
   showHeader();
   if (!isDrawn) drawOnce();

@@ -18,7 +18,7 @@ import { closeModal, mountModal, openModal, saveModal } from '../../../frame/bro
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { once } from '../../../frame/browser/records/table-rows.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { state } from '../../../frame/browser/state.ts';
+import { companyIsKnown, state } from '../../../frame/browser/state.ts';
 import { centsToDecimal, centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { NewPaycheck, PaycheckLine, PaycheckSetup, SavedPaycheck } from '../../common/paychecks.ts';
@@ -276,7 +276,8 @@ async function saveAndPrint(): Promise<void> {
     return;
   }
   if (!checkAmounts(modal) || !modal.querySelector('form')!.reportValidity() || !isComplete()) return;
-  await saveAndPrintCheck(async () =>
-    (await submitPaycheck()) && saved?.check ? withPaystub(saved.check, state.company?.name ?? '') : null,
-  );
+  await saveAndPrintCheck(async () => {
+    await companyIsKnown();
+    return (await submitPaycheck()) && saved?.check ? withPaystub(saved.check, state.company!.name) : null;
+  });
 }

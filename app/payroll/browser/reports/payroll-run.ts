@@ -10,7 +10,7 @@ import { closeModal, mountModal, openModal } from '../../../frame/browser/modal.
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { once } from '../../../frame/browser/records/table-rows.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { state } from '../../../frame/browser/state.ts';
+import { companyIsKnown, state } from '../../../frame/browser/state.ts';
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import { confirmReconciledEdit } from '../../../ledger/browser/reconciliation/reconciled-guard.ts';
@@ -81,7 +81,10 @@ async function voidRun(): Promise<void> {
 }
 
 function printAgain(): Promise<void> {
-  return saveAndPrintCheck(async () => shown!.check && withPaystub(shown!.check, state.company?.name ?? ''));
+  return saveAndPrintCheck(async () => {
+    await companyIsKnown();
+    return shown!.check && withPaystub(shown!.check, state.company!.name);
+  });
 }
 
 function bodyTemplate({ run, employees }: PayrollRunDetail): Content {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
+import type { Route } from 'playwright-core';
 import { openBooks, readBalances } from '../../../../tools/testing/books.ts';
 import { openBrowser } from '../../../../tools/testing/browser.ts';
 import { type CompanySession, startTestServer } from '../../../../tools/testing/server.ts';
@@ -145,6 +146,23 @@ test('an invoice with a group, a subtotal and a discount comes to the same cent 
   await page.locator('#confirmModal').getByRole('button', { name: 'Delete' }).click();
   await page.getByText('No invoices yet').waitFor();
   assert.deepEqual(await readBalances(books.companyId), {});
+});
+
+test('a form that opens before the page knows the company still offers what the company wants', async () => {
+  await query("UPDATE companies SET default_invoice_status = 'sent' WHERE id = $1", [books.companyId]);
+  const opening = Promise.withResolvers<void>();
+  const answerLate = async (route: Route) => {
+    await opening.promise;
+    await route.continue();
+  };
+  await page.route('**/api/companies/current', answerLate, { times: 1 });
+  await signIn(books);
+  await button('New').click();
+  await button('Invoice').click();
+  await page.locator('#newInvoiceModal[aria-busy]').waitFor();
+  opening.resolve();
+  await opened('newInvoiceModal');
+  assert.equal(await page.locator('#invoiceSaveButtons [type="submit"]').innerText(), 'Save and finalize');
 });
 
 test('the price in the currency of the invoice counts, and no rate is ever taken for granted', async () => {
