@@ -65,10 +65,15 @@ test('checks are written by keyboard, printed onto a used sheet, and numbered on
   await books.put('/api/check-print-settings', { checks_per_page: 3, top_margin: 0.25, print_payee_address: true });
   await signIn(books);
 
+  // Whoever types at once is ahead of the names.
+  const names = Promise.withResolvers<void>();
+  await page.route('**/api/vendors?*', (route) => names.promise.then(() => route.continue()), { times: 1 });
   await press('New');
   await page.locator('#quickActionMenu').getByText('Check', { exact: true }).click();
   await opened('writeCheckModal');
   await keyboard.type('harb');
+  names.resolve();
+  await page.getByRole('option', { name: 'Harbour Supply' }).waitFor();
   await keyboard.press('Enter');
   assert.match(await page.locator('#checkPayeeAddress').inputValue(), /^18 Commercial Wharf\nPortland$/);
   await page.getByRole('combobox', { name: 'Paid from' }).fill('Checking');
@@ -166,7 +171,8 @@ test('checks are written by keyboard, printed onto a used sheet, and numbered on
   }
 
   const finish = async (sheet: Page, answer: 'OK' | 'Cancel') => {
-    await sheet.evaluate(() => void dispatchEvent(new Event('afterprint')));
+    // The window closes at once.
+    await sheet.evaluate(() => void setTimeout(() => dispatchEvent(new Event('afterprint'))));
     await dialog('confirmModal').getByText('Did your 6 checks print correctly?').waitFor();
     await dialog('confirmModal').getByRole('button', { name: answer }).click();
   };

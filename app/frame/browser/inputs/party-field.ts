@@ -30,6 +30,10 @@ interface PartyFieldOptions {
   addNew(typedName: string): void;
 }
 
+// Whoever types at once is ahead of the names.
+for (const list of [customerList, vendorList])
+  list.onChange(() => SmartAutocomplete.redrawOpenList(document.activeElement));
+
 const names = new Intl.Collator();
 let known: { customers: readonly Customer[]; vendors: readonly Vendor[]; parties: readonly Party[] } | null = null;
 

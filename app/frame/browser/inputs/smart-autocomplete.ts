@@ -56,6 +56,11 @@ export const SmartAutocomplete = {
     attached.set(input, suggestions);
     return suggestions;
   },
+
+  /** For items that arrive while somebody is typing into a field already. */
+  redrawOpenList(input: Element | null): void {
+    attached.get(input as HTMLInputElement)?.redrawOpenList();
+  },
 };
 
 /** One field with its list. */
@@ -69,6 +74,7 @@ export class Suggestions<Item> {
   private selectedIndex = -1;
   /** What the user really typed, without the completion. */
   private typed = '';
+  private completes = false;
   private leftByTab = false;
 
   constructor(input: HTMLInputElement, dropdown: Dropdown, options: SuggestionOptions<Item>) {
@@ -105,6 +111,11 @@ export class Suggestions<Item> {
     this.dropdown.style.display = 'none';
     this.selectedIndex = -1;
     this.input.setAttribute('aria-expanded', 'false');
+  }
+
+  redrawOpenList(): void {
+    const isBeingUsed = this.selectedIndex >= 0 || this.state.interacting;
+    if (this.isOpen() && !isBeingUsed) this.suggest(this.typed, { completes: this.completes });
   }
 
   private listenToField(): void {
@@ -167,6 +178,7 @@ export class Suggestions<Item> {
 
   private suggest(typed: string, { completes }: { completes: boolean }): void {
     this.typed = typed;
+    this.completes = completes;
     this.selectedIndex = -1;
     this.items = this.findItems(typed);
     if (this.items.length === 0 && !this.options.addNew) {
