@@ -56,7 +56,13 @@ import {
 } from './check-amount.ts';
 import { type CheckLine, CheckLines, checkLineSheet, isUnusualAccount } from './check-lines.ts';
 import { readMemorizedCheck } from './check-memorizing.ts';
-import { mayUseCheckNumber, suggestNextCheckNumber, toggleCheckPrintLater, writeCheckNumber } from './check-number.ts';
+import {
+  checkNumberIsKnown,
+  mayUseCheckNumber,
+  suggestNextCheckNumber,
+  toggleCheckPrintLater,
+  writeCheckNumber,
+} from './check-number.ts';
 import { type CheckPayee, readCheckPayee, readPayeeAddress, watchCheckPayee, writeCheckPayee } from './check-payee.ts';
 import styles from './checks.css' with { type: 'text' };
 
@@ -213,6 +219,7 @@ async function saveAndPrint(): Promise<void> {
   if (!checkAmounts(modal) || !modal.querySelector('form')!.reportValidity()) return;
   if (!isComplete() || !suitsPayee()) return;
   await saveAndPrintCheck(async () => {
+    await checkNumberIsKnown();
     const check = readPrintedCheck();
     return (await saveCheck()) ? check : null;
   });
@@ -358,7 +365,7 @@ function needsOtherName(accountId: number): boolean {
 async function save(requestKey: string): Promise<boolean> {
   // Enter in a field leads to what is still missing, and whoever types on must not have to wait for names there.
   if (!isComplete()) return false;
-  await loadNames();
+  await Promise.all([loadNames(), checkNumberIsKnown()]);
   if (!suitsPayee()) return false;
   if (keeper) return saveTemplate(keeper);
   const taxLines = await resolveTax();

@@ -9,6 +9,7 @@ const suggestion = new NumberSuggestion({
 });
 
 export const suggestNextCheckNumber = (): Promise<void> => suggestion.update();
+export const checkNumberIsKnown = (): Promise<void> => suggestion.known();
 export const mayUseCheckNumber = (requestKey: string): Promise<boolean> => suggestion.mayUse(requestKey);
 
 /** Puts a stored number into the form, or none. */

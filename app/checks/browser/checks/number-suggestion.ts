@@ -17,6 +17,8 @@ export class NumberSuggestion {
   private suggested = '';
   /** After a lost answer the number may be taken by the very check that is sent again. */
   private agreed = '';
+  /** The number that is being asked for. */
+  private asked: Promise<void> = Promise.resolve();
 
   constructor(options: SuggestionOptions) {
     this.options = options;
@@ -44,8 +46,18 @@ export class NumberSuggestion {
     return true;
   }
 
+  /** Resolves once the number that was asked for stands in the field: who saves at once wants it too. */
+  known(): Promise<void> {
+    return this.asked;
+  }
+
   /** Follows another account. Never fails: a number can be typed by hand. */
-  async update(): Promise<void> {
+  update(): Promise<void> {
+    this.asked = this.ask();
+    return this.asked;
+  }
+
+  private async ask(): Promise<void> {
     const number = field(this.options.numberId);
     // It belongs to the checkbook that was chosen before.
     if (this.suggested && number.value === this.suggested) number.value = '';
