@@ -2,7 +2,7 @@
 // gives them.
 import { viewAddress } from '../address.ts';
 import { confirmDialog } from '../dialogs.ts';
-import { draw, drawInto, html, nothing, type TemplateResult } from '../draw.ts';
+import { drawInPlace, drawInto, html, nothing, repeat, type TemplateResult } from '../draw.ts';
 import type { ViewEntry } from '../entries.ts';
 import { icon } from '../icons.ts';
 import { showNotice } from '../notice.ts';
@@ -54,17 +54,21 @@ export async function resetNavPreferences(): Promise<void> {
   showNotice('Navigation reset to defaults', 'success');
 }
 
+/** The fonts may arrive while somebody presses an item: those that stay in sight are not drawn anew. */
 export function renderNavBar(): void {
   const limit = calculateVisibleNavCount();
   const items = navItems.filter(maySee);
-  draw(
-    element('navVisibleItems'),
-    items.slice(0, limit).map((item) => itemTemplate(item, 'nav-item')),
-  );
-  draw(
-    element('navMoreItems'),
-    items.slice(limit).map((item) => itemTemplate(item, 'nav-more-item')),
-  );
+  const drawItems = (id: string, shown: ViewEntry[], className: string) =>
+    drawInPlace(
+      element(id),
+      repeat(
+        shown,
+        ({ view }) => view,
+        (item) => itemTemplate(item, className),
+      ),
+    );
+  drawItems('navVisibleItems', items.slice(0, limit), 'nav-item');
+  drawItems('navMoreItems', items.slice(limit), 'nav-more-item');
   element('navMoreDropdown').style.display = items.length > limit ? '' : 'none';
   element('navBar').classList.toggle('nav-customize-mode', isCustomizing);
   markShownView();
@@ -193,7 +197,7 @@ function moveItem(item: ViewEntry, position: number): void {
 }
 
 function finishOutside({ target }: MouseEvent): void {
-  // An item that was moved has been drawn anew, and the one that was pressed is gone.
+  // An item that was moved into the menu has been drawn anew, and the one that was pressed is gone.
   const pressed = target as Element;
   if (pressed.isConnected && !pressed.closest('.nav-bar, .modal')) toggleNavCustomizeMode();
 }

@@ -1,6 +1,6 @@
 // The list of all views at the left, by groups that fold. What is folded survives a reload.
 import { viewAddress } from '../address.ts';
-import { draw, html, nothing, type TemplateResult } from '../draw.ts';
+import { drawInPlace, html, nothing, repeat, type TemplateResult } from '../draw.ts';
 import type { ViewEntry } from '../entries.ts';
 import { icon } from '../icons.ts';
 import { readStored, storage, writeStored } from '../storage.ts';
@@ -10,12 +10,16 @@ import { navigateView } from './navigation.ts';
 const foldedKey = 'sidebarCollapsed';
 const sectionsKey = 'sidebarSectionStates';
 
-/** Draws the sidebar for the signed-in user. */
+/** Draws the sidebar for the signed-in user. What stands there already stays: it may be under a pointer, or have the focus. */
 export function showSidebar(): void {
   const groups = Map.groupBy(listedViews().filter(maySee), (view) => view.group!);
-  draw(
+  drawInPlace(
     sidebar(),
-    html`<div class="sidebar-sections">${[...groups].map(([title, entries]) => sectionTemplate(title, entries))}</div>
+    html`<div class="sidebar-sections">${repeat(
+      groups,
+      ([title]) => title,
+      ([title, entries]) => sectionTemplate(title, entries),
+    )}</div>
       <button type="button" class="sidebar-fold" @click=${toggleSidebar}>${icon('first')}Hide the sidebar</button>`,
   );
   restoreSidebarState();
@@ -47,7 +51,7 @@ export function restoreSidebarSectionStates(): void {
 function sectionTemplate(title: string, views: readonly ViewEntry[]): TemplateResult {
   return html`<section class="sidebar-section">
     ${title ? html`<button type="button" class="sidebar-header" aria-expanded="true" @click=${toggleSection}>${title}</button>` : nothing}
-    <div class="sidebar-items">${views.map(itemTemplate)}</div>
+    <div class="sidebar-items">${repeat(views, ({ view }) => view, itemTemplate)}</div>
   </section>`;
 }
 
