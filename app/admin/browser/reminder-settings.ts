@@ -1,6 +1,6 @@
 // The block of the settings that says whether and when customers are reminded of what they owe.
 import { draw, html } from '../../frame/browser/draw.ts';
-import { field } from '../../frame/browser/form.ts';
+import { field, lockWhile } from '../../frame/browser/form.ts';
 import { request } from '../../frame/browser/request.ts';
 import { mayWrite, state } from '../../frame/browser/state.ts';
 
@@ -37,7 +37,7 @@ export async function showReminderSettings(container: HTMLElement): Promise<void
       </div>
     </fieldset>`,
   );
-  await loadReminderSettings();
+  await lockWhile(container, loadReminderSettings());
 }
 
 export async function loadReminderSettings(): Promise<void> {

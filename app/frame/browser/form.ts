@@ -61,3 +61,13 @@ function fieldsOf(form: Element): Field[] {
   const fields = [...form.querySelectorAll<Field>('input[name], select[name], textarea[name]')];
   return form.matches('.sheet *') ? fields : fields.filter((field) => !field.matches('.sheet *'));
 }
+
+/** For fields that stand there before their values do: what is changed until then would be overwritten, or save the rest empty. */
+export async function lockWhile(container: HTMLElement, filling: Promise<unknown>): Promise<void> {
+  Object.assign(container, { inert: true, ariaDisabled: 'true' });
+  try {
+    await filling;
+  } finally {
+    Object.assign(container, { inert: false, ariaDisabled: null });
+  }
+}

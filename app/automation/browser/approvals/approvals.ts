@@ -46,17 +46,18 @@ async function loadMainPanel(): Promise<void> {
   await Promise.all([loadPendingApprovals(), loadApprovalHistory()]);
 }
 
+/** The settings take changes once they are known. */
 export function approvalPanel(panel: Panel): TemplateResult {
   const id = (name: string) => idIn(panel, name);
   return html`<form class="card approval-settings hidden" id=${id('approvalSettingsPanel')} @submit=${saveApprovalSettings}>
       <label class="setting"><span><strong>Journal entries wait for approval</strong>
           <p>Checks, deposits and transfers don't, nor do entries of people who may approve.</p></span>
-        <input type="checkbox" class="switch" id=${id('requireJEApproval')}></label>
+        <input type="checkbox" class="switch" id=${id('requireJEApproval')} disabled></label>
       <label class="setting"><span><strong>Who may approve</strong><p>This role and those above it, who also change these settings.</p></span>
-        <select class="form-select" id=${id('jeApprovalMinRole')}>${rankedRoles.map(
+        <select class="form-select" id=${id('jeApprovalMinRole')} disabled>${rankedRoles.map(
           (role) => html`<option value=${role} ?selected=${role === 'manager'}>${nameOfRole(role)}</option>`,
         )}</select></label>
-      <div class="toolbar writes"><span class="spacer"></span><button type="submit" class="btn">Save</button></div>
+      <div class="toolbar writes hidden"><span class="spacer"></span><button type="submit" class="btn">Save</button></div>
     </form>
     <div id=${id(pendingId)}></div>
     <section class="stack"><h2 class="card-title">Decided</h2><div id=${id(historyId)}></div></section>`;

@@ -3,7 +3,7 @@
 import type { PrintAnswer, Printer, PrintJob } from '../../../../desktop/bridge.ts';
 import { askDesktop, callDesktop, hasDesktopOperation } from '../../../frame/browser/desktop-bridge.ts';
 import { draw, html } from '../../../frame/browser/draw.ts';
-import { field } from '../../../frame/browser/form.ts';
+import { field, lockWhile } from '../../../frame/browser/form.ts';
 import { capitalize } from '../../../frame/browser/format.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -55,7 +55,7 @@ export async function showPrintRouting(container: HTMLElement): Promise<void> {
     })}
     <div class="save-bar writes"><button type="button" class="btn" @click=${savePrintRoutingSettings}>Save printers</button></div></div>`,
   ]);
-  await loadPrintRoutingSettings();
+  await lockWhile(container, loadPrintRoutingSettings());
 }
 
 export async function loadPrintRoutingSettings(): Promise<void> {

@@ -1,6 +1,6 @@
 // The blocks of the settings with the texts of e-mails to customers, and what stands below all of them.
 import { draw, html } from '../../../frame/browser/draw.ts';
-import { field } from '../../../frame/browser/form.ts';
+import { field, lockWhile } from '../../../frame/browser/form.ts';
 import { switchRow } from '../../../frame/browser/main-app/setting-row.ts';
 import { confirmDialog } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
@@ -36,7 +36,7 @@ export async function showEmailTemplates(container: HTMLElement): Promise<void> 
   lockUnlessManager(container);
   // Whoever may not change a text can still choose which one to read.
   field('emailTemplateType').disabled = false;
-  await loadEmailTemplates();
+  await lockWhile(container, loadEmailTemplates());
 }
 
 export async function showEmailSignature(container: HTMLElement): Promise<void> {

@@ -1,6 +1,6 @@
 // The block of the settings with the details for customers who pay by Zelle, by check or by bank transfer.
 import { draw, html } from '../../../frame/browser/draw.ts';
-import { field } from '../../../frame/browser/form.ts';
+import { field, lockWhile } from '../../../frame/browser/form.ts';
 import { switchRow } from '../../../frame/browser/main-app/setting-row.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -47,7 +47,7 @@ export async function showPaymentBlock(container: HTMLElement): Promise<void> {
       <button type="button" class="btn" @click=${saveInvoicePaymentBlock}>Save ways to pay</button></div>`,
   ]);
   lockUnlessManager(container);
-  await loadInvoicePaymentBlock();
+  await lockWhile(container, loadInvoicePaymentBlock());
 }
 
 export async function loadInvoicePaymentBlock(): Promise<void> {

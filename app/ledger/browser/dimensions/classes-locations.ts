@@ -1,6 +1,6 @@
 // The block of the settings where a company says whether it tracks classes and locations, and keeps the two lists.
 import { draw, drawInPlace, html, nothing } from '../../../frame/browser/draw.ts';
-import { complainAbout, field } from '../../../frame/browser/form.ts';
+import { complainAbout, field, lockWhile } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
@@ -57,7 +57,7 @@ export async function showClassesAndLocations(container: HTMLElement): Promise<v
   );
   renderClassesList();
   renderLocationsList();
-  await loadTrackingSettings();
+  await lockWhile(container, loadTrackingSettings());
   await Promise.all(trackedKinds().map(loadList));
 }
 
