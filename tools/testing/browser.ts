@@ -22,6 +22,7 @@ export async function openBrowser(options?: BrowserOptions): Promise<TestPage> {
   const { url } = await startTestServer();
   const page = await openPage(url, options);
   await page.addInitScript(keepMissedNotices);
+  await page.addInitScript(disableBusyForms);
   return {
     page,
     async signIn({ token, companyId }, address = companyId ? '/?view=accounts' : '/') {
@@ -42,7 +43,7 @@ export async function openBrowser(options?: BrowserOptions): Promise<TestPage> {
       await page.goto(address);
     },
     notice(text) {
-      const missed = page.locator(`html[data-missed-notices*=${JSON.stringify(text)} i]`);
+      const missed = page.locator(`html[data-missed-notices*=${JSON.stringify(text.replace(/\s+/g, ' '))} i]`);
       const shown = page.locator('.notice-text', { hasText: text });
       return missed.or(shown).first().waitFor();
     },
@@ -55,10 +56,11 @@ export async function openBrowser(options?: BrowserOptions): Promise<TestPage> {
 }
 
 /**
- * Runs in the page. A notice goes by itself after seconds, and on a busy machine the test may look for it later than that: what
- * came since the last click or key is kept in mind.
+ * Runs in the page. A notice goes by itself after seconds, or with a page that loads anew, and on a busy machine the test may
+ * look for it later than that: what came since the last click or key is kept in mind.
  */
 function keepMissedNotices(): void {
+  const textOf = (notice: Element) => notice.textContent!.replace(/\s+/g, ' ');
   const forget = () => {
     delete document.documentElement.dataset.missedNotices;
     for (const notice of document.querySelectorAll<HTMLElement>('.notice')) notice.dataset.isFormer = '';
@@ -68,7 +70,32 @@ function keepMissedNotices(): void {
     for (const notice of changes.flatMap(({ removedNodes }) => [...removedNodes])) {
       if (!(notice instanceof HTMLElement && notice.matches('.notice:not([data-is-former])'))) continue;
       const { dataset } = document.documentElement;
-      dataset.missedNotices = `${dataset.missedNotices ?? ''} ${notice.textContent!.replace(/\s+/g, ' ')}`;
+      dataset.missedNotices = `${dataset.missedNotices ?? ''} ${textOf(notice)}`;
     }
   }).observe(document, { childList: true, subtree: true });
+
+  if (window !== top || !location.protocol.startsWith('http')) return;
+  const key = 'missedNotices';
+  addEventListener('pagehide', () => {
+    const shown = [...document.querySelectorAll('.notice:not([data-is-former])')].map(textOf);
+    sessionStorage.setItem(key, [document.documentElement.dataset.missedNotices, ...shown].join(' '));
+  });
+  addEventListener('DOMContentLoaded', () => {
+    const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
+    if (navigation?.type === 'reload')
+      document.documentElement.dataset.missedNotices = sessionStorage.getItem(key) ?? '';
+  });
+}
+
+/**
+ * Runs in the page. Users see by its look that a form is still being filled or saved. Playwright sees only that its fields are
+ * enabled, and would write into them what is lost then.
+ */
+function disableBusyForms(): void {
+  new MutationObserver((changes) => {
+    for (const { target } of changes) {
+      const body = target instanceof HTMLElement && target.matches('.modal') && target.querySelector('.modal-body');
+      if (body) body.ariaDisabled = target.ariaBusy;
+    }
+  }).observe(document, { subtree: true, attributeFilter: ['aria-busy'] });
 }

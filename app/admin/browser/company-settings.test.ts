@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
+import type { Request } from 'playwright-core';
 import { openBooks } from '../../../tools/testing/books.ts';
 import { openBrowser } from '../../../tools/testing/browser.ts';
 import { type CompanySession, startTestServer } from '../../../tools/testing/server.ts';
 import { query } from '../../frame/server/database.ts';
 
 const owner = await (await startTestServer()).register('Ada');
-const { page, signIn, screenshot } = await openBrowser();
+const { page, signIn, notice, screenshot } = await openBrowser();
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 
@@ -31,8 +33,12 @@ test('reminders are usual until somebody changes them, and only who may can save
   );
   await page.getByLabel('Days before the due date').fill('0');
   for (const days of ['7', '14', '30']) await page.getByLabel(days, { exact: true }).uncheck();
+  // It is seen for a moment only.
+  const isTold = page.waitForFunction(
+    () => document.getElementById('reminderSaveMessage')!.textContent === 'Reminder settings saved',
+  );
   await button('Save').click();
-  await message.getByText('Reminder settings saved').waitFor();
+  await isTold;
   assert.deepEqual(await stored(), { enabled: true, days_before_due: 3, days_after_due: [] });
 
   await openSettings(await books.addMember('accountant'), 'reminders');
@@ -74,7 +80,7 @@ test("a company's record is edited in all of its sections at once, and only what
   // Somebody else is at the same record meanwhile.
   await books.put(path, { city: 'Portland' });
   await page.keyboard.press('Enter');
-  await page.getByText('Saved', { exact: true }).waitFor();
+  await notice('Saved');
   assert.equal(await page.locator('#currentCompanyName').textContent(), 'Lovelace & Daughters');
   const saved = (await books.get(`${path}/info`)).body;
   const expected = {
@@ -169,8 +175,12 @@ test('viewers can use whatever the chart of accounts and the settings offer them
   await books.post('/api/custom-fields/definitions', { entityType: 'bill', fieldName: 'Lot', fieldType: 'text' });
   await books.put('/api/settings/lock-date', { lock_date: '2020-12-31' });
   const writes: string[] = [];
+  const unanswered = new Set<Request>();
+  page.on('requestfinished', (request) => void unanswered.delete(request));
+  page.on('requestfailed', (request) => void unanswered.delete(request));
   page.on('request', (request) => {
     const { pathname } = new URL(request.url());
+    if (pathname.startsWith('/api/')) unanswered.add(request);
     // What somebody sets for themselves is no part of the books.
     if (request.method() !== 'GET' && /^\/api\/(?!user-app-settings)/.test(pathname)) writes.push(pathname);
   });
@@ -183,7 +193,11 @@ test('viewers can use whatever the chart of accounts and the settings offer them
       `[data-view="${view}"] :is(button:not([data-action="register"], [data-section="bug-reporting"] *),
         input[type="checkbox"]):enabled`,
     );
-    for (const control of await controls.all()) if (await control.isVisible()) await control.click();
+    for (const control of await controls.all()) {
+      // What the last click has asked for may draw other controls.
+      while (unanswered.size > 0) await setTimeout(5);
+      if (await control.isVisible()) await control.click();
+    }
     assert.equal(await page.locator('.modal:visible').count(), 0);
   }
   assert.deepEqual(writes, []);

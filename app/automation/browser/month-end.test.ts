@@ -20,7 +20,7 @@ test('a journal entry waits until a reviewer has seen it', async () => {
   const owner = await (await server.register()).createCompany();
   const { accounts } = await openBooks(owner.companyId);
   await signIn(owner, '/?view=je-approvals');
-  await page.getByRole('button', { name: 'Settings', exact: true }).last().click();
+  await page.locator('[data-view="je-approvals"]').getByRole('button', { name: 'Settings' }).click();
   await page.getByLabel('Journal entries wait for approval').check();
   await page.getByRole('button', { name: 'Save', exact: true }).click();
   await notice('Approval settings saved');

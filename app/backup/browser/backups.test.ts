@@ -68,8 +68,12 @@ test('a company leaves as a file, and arrives as a new one', async () => {
   await page.getByRole('button', { name: 'Export', exact: true }).click();
   const path = await page.getByLabel('Path of the file').inputValue();
   assert.ok(path.startsWith(join(home, 'Documents')) && readdirSync(join(path, '..')).length === 1);
+  // It is seen for a moment only.
+  const isTold = page.waitForFunction(() =>
+    [...document.querySelectorAll('button')].some(({ textContent }) => textContent === 'Copied'),
+  );
   await button('Copy Path').click();
-  await button('Copied').waitFor();
+  await isTold;
   await screenshot('company-exported');
   const [download] = await Promise.all([
     page.waitForEvent('download'),

@@ -43,7 +43,7 @@ test('what a company chooses for its papers is what its printed invoice shows', 
   await setting('Print these details on invoices').check();
   await page.getByLabel('Checks payable to').fill('Lovelace Bakery');
   await page.getByRole('button', { name: 'Save ways to pay' }).click();
-  await page.getByText('Saved.', { exact: true }).waitFor();
+  await notice('Payment block settings saved');
 
   await page.getByRole('button', { name: 'Add field' }).click();
   await page.getByLabel('Label', { exact: true }).fill('Booking #');
@@ -96,6 +96,7 @@ test('what a company chooses for its papers is what its printed invoice shows', 
     items: [{ description: 'Buffet', quantity: 2, unit_price: 50 }],
   });
   await page.goto('/?view=invoices');
+  await page.getByText('Harbour Hotel').first().waitFor();
   await page.evaluate((id) => (window as any).printInvoice(id), invoice.body.id);
   await notice('Please open the invoice first');
   await page.evaluate((id) => (window as any).openInvoiceDetailModal(id), invoice.body.id);

@@ -117,7 +117,9 @@ test('several refused requests end the session once, and a late one leaves the n
     await Promise.all([1, 2, 3].map(() => page.request('POST', '/api/invoices').catch(page.showFailure)));
   });
   assert.deepEqual(await notices(), ['Your session has expired. Please log in again.']);
-  assert.equal(sent.filter(({ path }) => path === '/api/logout').length, 1);
+  const signOuts = () => sent.filter(({ path }) => path === '/api/logout').length;
+  while (signOuts() === 0) await new Promise((resolve) => setTimeout(resolve, 5));
+  assert.equal(signOuts(), 1);
   await page.evaluate(() => (window as any).storeSession('token-2', { id: 7, username: 'ada' }));
   for (const route of held) await refuse(401, { error: 'Your session has ended' })(route);
   await page.evaluate(() => (window as any).late);

@@ -7,7 +7,7 @@ import { openBrowser } from '../../../tools/testing/browser.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
 
 const owner = await (await startTestServer()).register();
-const { page, signIn } = await openBrowser();
+const { page, signIn, notice } = await openBrowser();
 const ada = bookkeeperAt(page);
 
 const chart: [name: string, type: string, number: string, parent?: string][] = [
@@ -129,7 +129,6 @@ const incomeStatement = {
 };
 const netIncome = '3,287.40';
 
-const notice = (text: string) => page.locator('.notice-text', { hasText: text }).last().waitFor();
 const press = (name: string) => page.getByRole('button', { name, exact: true }).press('Enter');
 const answer = (name: string) => page.getByRole('dialog').getByRole('button', { name, exact: true }).press('Enter');
 const registerLine = page.locator('.register-line');

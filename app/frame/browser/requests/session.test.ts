@@ -8,7 +8,7 @@ import type { CompanySession } from '../../../../tools/testing/session.ts';
 import { connectedClients } from '../../server/events.ts';
 
 const server = await startTestServer();
-const { page, signIn } = await openBrowser();
+const { page, signIn, notice } = await openBrowser();
 await page.clock.install();
 
 const signInScreen = page.locator('#loginScreen');
@@ -75,6 +75,6 @@ test('a session that ended on the server ends in the page at the next check, a s
 
   await books.post('/api/logout');
   await page.clock.fastForward(fiveMinutesMs);
-  await page.getByText('Your session has expired. Please log in again.').waitFor();
+  await notice('Your session has expired. Please log in again.');
   await signInScreen.waitFor();
 });

@@ -6,12 +6,11 @@ import { query } from '../../server/database.ts';
 import { configureMail } from '../../server/mail.ts';
 
 const server = await startTestServer();
-const { page, signIn } = await openBrowser();
+const { page, signIn, notice } = await openBrowser();
 
 const company = page.locator('#currentCompanyName');
 const selector = page.locator('#companyModal');
 const subtitle = selector.locator('.modal-subtitle');
-const notices = page.locator('.notice-text');
 const isOpen = async (name: string) => {
   await page.getByRole('button', { name: 'Switch company' }).filter({ hasText: name }).waitFor();
   await selector.waitFor({ state: 'hidden' });
@@ -44,7 +43,7 @@ test('the first user registers, creates a company and finds it again after signi
 
   await page.getByText('To get started, please create your first company below.').waitFor();
   await page.keyboard.press('Escape');
-  await page.getByText('You must create a company to continue').waitFor();
+  await notice('You must create a company to continue');
   await page.keyboard.type('Quill');
   assert.equal(await page.locator('#newCompanyName').inputValue(), 'Quill');
   // On a new computer the companies may be in a backup.
@@ -67,7 +66,7 @@ test('the first user registers, creates a company and finds it again after signi
   await page.locator('.company-item:focus').waitFor();
   assert.equal(await company.innerText(), 'Select Business');
   await page.keyboard.press('Escape');
-  await page.getByText('You must select or create a company to continue').waitFor();
+  await notice('You must select or create a company to continue');
   await page.keyboard.press('Enter');
   await isOpen("Quill <b>& Daughter's</b>");
   await page.reload();
@@ -102,7 +101,7 @@ test('everybody begins with the screen of their choice, after signing in and wit
   await signIn(books, '/?view=settings');
   await page.getByLabel('Jump to').selectOption('my-preferences');
   await page.getByLabel('Begin with').selectOption({ label: 'Invoices' });
-  await page.getByText('You begin with Invoices from now on').waitFor();
+  await notice('You begin with Invoices from now on');
   await begin(guest.username, 'dashboard');
   await begin('keeper', 'invoices');
   await page.evaluate(() => (window as any).showContent('customers'));
@@ -144,7 +143,7 @@ test('whoever loses the company is led to another one, or can bring it back', as
     query('UPDATE companies SET is_active = $2 WHERE id = $1', [id, isActive]);
   await setActive(closed.companyId, false);
   await signIn(closed);
-  await page.getByText('Please select a company to continue', { exact: true }).waitFor();
+  await notice('Please select a company to continue');
   assert.equal(await subtitle.innerText(), 'You must select a company to continue');
   await page.locator('.company-name').first().waitFor();
   assert.deepEqual(await page.locator('.company-name').allInnerTexts(), ['Open Shop']);
@@ -177,7 +176,7 @@ test('a user whose password was set by somebody else must choose a new one first
   assert.equal(await message.innerText(), 'Current password is incorrect');
   await page.locator('#screenChangeCurrentPassword').fill('correct horse');
   await page.keyboard.press('Enter');
-  await page.getByText('Password changed successfully! Please select a company to continue.').waitFor();
+  await notice('Password changed successfully! Please select a company to continue.');
   await page.locator('.company-item', { hasText: 'Harbour Books' }).click();
   await isOpen('Harbour Books');
 });
@@ -212,7 +211,7 @@ test('a forgotten password is reset with the code, whose faults are named one at
   assert.equal(await submit(), 'Passwords do not match');
   await page.locator('#confirmPasswordReset').fill('123456');
   await page.keyboard.press('Enter');
-  await notices.getByText('Password reset successful! Please log in with your new password.').waitFor();
+  await notice('Password reset successful! Please log in with your new password.');
   await signInAs('forgetful', '123456');
   await page.getByText('To get started, please create your first company below.').waitFor();
 });

@@ -133,6 +133,7 @@ test('a sub-account is added to the account that was selected, by keys too', asy
   await page.keyboard.press('ArrowDown');
   await add.press('Enter');
   const form = page.locator('#newAccountModal:not([aria-busy])');
+  await form.waitFor();
   assert.equal(await form.getByLabel('Parent account').inputValue(), 'Garage');
   assert.equal(await form.locator('#accountType').inputValue(), 'Expense');
 });
@@ -180,10 +181,10 @@ test('an account moves among its siblings only, and keeps its place and its tick
   assert.deepEqual(await names(), ['Rent', 'Office', 'Garage', 'Parking', 'Travel']);
   assert.equal(await page.getByLabel('Garage', { exact: true }).isChecked(), true);
   assert.equal(await page.getByLabel('Office', { exact: true }).isChecked(), false);
+  await stored;
   assert.deepEqual(sent, [{ orderedIds: [accounts.Office, accounts.Garage] }], 'the ends of the group are no moves');
 
   await books.post('/api/accounts', { accountName: 'Archive', accountType: 'Expense', parentAccountId: accounts.Rent });
-  await stored;
   await page.reload();
   await view('Multi-select');
   await rowWithBox('Garage').waitFor();

@@ -68,6 +68,7 @@ test('classes are listed where they are tracked; one that entries name is deacti
   await page.locator('#confirmModal').getByRole('button', button('Deactivate')).click();
   await notice('Class deactivated');
   await value('inactive').waitFor();
+  await classRow('Inactive').waitFor();
   assert.match(await classRow('Repairs').innerText(), /^Repairs\s+Shop\s+Inactive/);
 
   await page.getByLabel('Track classes').uncheck();

@@ -153,6 +153,6 @@ test('whoever signs in again is not asked about the forms of the session before'
   await page.locator('#loginPassword').fill('correct horse');
   await keyboard.press('Enter');
   await page.locator(`#companyModal [data-company-id="${books.companyId}"]`).click();
-  await page.locator('#companyModal').waitFor({ state: 'hidden', timeout: 15_000 });
+  await page.locator('#companyModal').waitFor({ state: 'hidden' });
   assert.deepEqual(await readBalances(books.companyId), {});
 });

@@ -6,9 +6,8 @@ import { type CompanySession, startTestServer } from '../../../../tools/testing/
 import { query } from '../../../frame/server/database.ts';
 
 const owner = await (await startTestServer()).register();
-const { page, signIn, screenshot } = await openBrowser();
+const { page, signIn, notice, screenshot } = await openBrowser();
 
-const notice = (text: string) => page.locator('.notice-text', { hasText: text }).last().waitFor();
 const form = page.locator('#transferFundsModal');
 const save = () => form.getByRole('button', { name: 'Transfer', exact: true }).click();
 const chosen = () =>
