@@ -76,6 +76,8 @@ for (const { type, id } of adjustmentRows)
 
 /** The dialog corrects the figures of the session on screen. */
 let isEdit = false;
+/** Who types faster than the accounts come waits for them when the session begins. */
+let areAccountsChosen: Promise<void> = Promise.resolve();
 
 /** Opens the dialog for the next statement of the chosen account. */
 export async function showStatementEntryModal(): Promise<void> {
@@ -110,8 +112,11 @@ async function fill(edits: boolean): Promise<void> {
   activateHelpTips(modal);
   balanceField.focus();
   if (edits) document.getElementById('lastReconciliationInfo')!.classList.add('hidden');
-  // The form can be typed in meanwhile.
-  else void Promise.all([populateStatementAdjustmentAccounts(), showLastReconciliation()]);
+  else {
+    // The form can be typed in meanwhile.
+    areAccountsChosen = populateStatementAdjustmentAccounts();
+    void showLastReconciliation();
+  }
 }
 
 async function populateStatementAdjustmentAccounts(): Promise<void> {
@@ -240,6 +245,7 @@ async function postStatementAdjustments(
   { sessionId, statementDate }: StartedSession,
   requestKey: string,
 ): Promise<void> {
+  await areAccountsChosen;
   for (const { type, id, label } of adjustmentRows) {
     const cents = readAmountField(field(`${id}Amount`));
     const offsetAccountId = field(`${id}Account`).value;
