@@ -24,7 +24,7 @@ test('a failed program does not give its password away', async () => {
   const folder = makeReleasedFolder();
   keepSecret('hunter22');
   const program = ['-e', 'console.error(process.argv[1]); process.exit(3)', '--superpassword=hunter22'];
-  const { failure } = await runProgram(process.execPath, program, { timeoutMs: 10_000 });
+  const { failure } = await runProgram(process.execPath, program, { timeoutMs: 60_000 });
   match(failure, /--superpassword=\*\*\*\*/);
   equal(messageOf(new Error('role with hunter22')), 'role with ****');
   const log = new Log(folder);

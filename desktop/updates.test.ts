@@ -51,6 +51,8 @@ async function startWithUpdate(settings = {}) {
     platform: { updates },
     settings: { updateCheckDelayMs: 100, ...settings },
   });
+  // Updates are found while the server, which makes the backup, is still starting.
+  await started.window('Books');
   return { ...started, updates };
 }
 
