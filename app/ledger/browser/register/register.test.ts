@@ -7,7 +7,7 @@ import { query } from '../../../frame/server/database.ts';
 
 const server = await startTestServer();
 const owner = await server.register();
-const { page, signIn } = await openBrowser();
+const { page, signIn, notice } = await openBrowser();
 
 let books: Awaited<ReturnType<typeof owner.createCompany>>;
 let vendorIds: number[];
@@ -31,6 +31,14 @@ const texts = () =>
 
 async function openRegister(name: keyof typeof accounts): Promise<void> {
   await page.evaluate(([id, name]) => (window as any).openAccountRegister(id, name), [accounts[name], name] as const);
+}
+
+/** Takes the notice away once it has come, so that it isn't mistaken for the next one. */
+async function noticeAndDrop(text: string): Promise<void> {
+  await notice(text);
+  await page.locator('.notice').evaluateAll((notices) => {
+    for (const each of notices) each.remove();
+  });
 }
 
 /** Rows as date, reference, payment or deposit, and balance. */
@@ -73,6 +81,8 @@ test('entries follow each other by keyboard alone, also while the server is slow
   await typeRow('', '103', '', '', '40', '', 'tra');
   await press('Enter');
   await lines.nth(2).waitFor();
+  // The lines may show the last entry before the answer to it has come.
+  await entryRow.nth(1).waitFor({ state: 'detached' });
   await page.unrouteAll();
   assert.deepEqual(await figures(), [
     '03/02/2026 101 -125.50 −125.50',
@@ -96,8 +106,9 @@ test('entries follow each other by keyboard alone, also while the server is slow
 test('a refused entry comes back with the reason, and what was typed meanwhile stays', async () => {
   await books.put('/api/settings/lock-date', { lock_date: '2026-03-31' });
   await openRegister('Checking');
+  const next = Promise.withResolvers<void>();
   await page.route('**/api/transactions?*', async (route) => {
-    await new Promise((resolve) => setTimeout(resolve, 200));
+    await next.promise;
     await route.continue();
   });
   await entryRow.locator('.excel-edit-date').fill('2026-03-02');
@@ -105,6 +116,7 @@ test('a refused entry comes back with the reason, and what was typed meanwhile s
   await typeRow('acme', '7', '', 'Paint', '55', '', 'rent');
   await press('Enter');
   await page.keyboard.type('city');
+  next.resolve();
   const message = body.locator('.register-row-message');
   await message.waitFor();
   await page.unrouteAll();
@@ -283,10 +295,7 @@ test('an entry that a document without a screen owns is not opened but explained
   await openRegister('Checking');
   for (const button of ['Edit Transaction', 'Delete Transaction']) {
     await lines.first().getByTitle(button).click();
-    const notice = page.locator('.notice', { hasText: 'This transaction belongs to paycheck INV-7.' });
-    await notice.waitFor();
-    await notice.getByRole('button', { name: 'Dismiss' }).click();
-    await notice.waitFor({ state: 'detached' });
+    await noticeAndDrop('This transaction belongs to paycheck INV-7.');
   }
   assert.equal(await lines.count(), 1);
   const opened = page.evaluate((id) => (window as any).openTransactionByType('Check', id), id);
@@ -304,8 +313,9 @@ test('balances stay those of all lines under search, filter and order, and the n
   assert.deepEqual(await balances(), ['1,000.00', '700.00', '650.00']);
 
   // The answer to "Sec" arrives after the one to "Third".
+  const third = page.waitForResponse(/search=Third&/);
   await page.route('**/api/register-transactions?*search=Sec&*', async (route) => {
-    await new Promise((resolve) => setTimeout(resolve, 400));
+    await (await third).finished();
     await route.continue();
   });
   const late = page.waitForResponse(/search=Sec&/);
@@ -493,22 +503,22 @@ test('the dates chosen last are those of the next register too', async () => {
   await entryRow.locator('.excel-edit-payee').focus();
   await typeRow('', '', '', '', '5', '', 'Checking');
   await press('Enter');
-  const hint = page.getByText('Saved. The entry is on another page, or hidden by the filters.');
-  await hint.waitFor();
-  await page.getByRole('button', { name: 'Dismiss' }).click();
-  await hint.waitFor({ state: 'detached' });
+  const hint = 'Saved. The entry is on another page, or hidden by the filters.';
+  await noticeAndDrop(hint);
 
   await page.getByRole('searchbox', { name: 'Search this register' }).fill('Tip');
   await page.getByLabel('Dates').selectOption('all');
   await lines.first().press('Enter');
   await body.locator('tr:not(.register-entry-row) .excel-edit-memo').fill('Gift');
   await press('Enter');
-  await hint.waitFor();
+  await notice(hint);
 });
 
 test('a viewer reads the register and is offered nothing to write', async () => {
   await post([10, 'Sales']);
   await signIn(await books.addMember('viewer'));
+  // Only the first page of a browser begins without knowing the role.
+  await page.locator('#roleBadgeHeader').getByText('Viewer').waitFor();
   await page.locator('#accountTreeContainer tr').first().waitFor();
   await openRegister('Checking');
   await lines.first().waitFor();

@@ -7,10 +7,9 @@ import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { query } from '../../../frame/server/database.ts';
 
 const owner = await (await startTestServer()).register('Ada');
-const { page, signIn, screenshot } = await openBrowser();
+const { page, signIn, screenshot, notice } = await openBrowser();
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
-const notice = (text: string) => page.locator('.notice-text', { hasText: text }).last().waitFor();
 const question = page.locator('#confirmModal');
 const closings = page.locator('#fiscalYearClosingsList');
 const call = (name: string, ...args: unknown[]) =>
