@@ -9,6 +9,7 @@ const { page, signIn, notice } = await openBrowser();
 
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
 const row = (name: string) => page.locator('#salesRepsList tbody tr', { hasText: name });
+const opened = () => page.locator('#salesRepModal:not([aria-busy])').waitFor();
 const agree = (name: string) => page.locator('#confirmModal').getByRole('button', { name, exact: true }).click();
 
 test('a rep is paid through a vendor, and keeps that vendor when it is out of use', async () => {
@@ -21,12 +22,14 @@ test('a rep is paid through a vendor, and keeps that vendor when it is out of us
   await openSettings();
 
   await press('Add Sales Rep');
+  await opened();
   await press('Create matching vendor');
   await notice('Save the rep first, then click "Create matching vendor" to auto-create the linked vendor.');
   await page.locator('#salesRepName').fill('Ada Lovelace');
   await page.locator('#salesRepCommission').fill('12.5 %');
   await press('Save');
   await row('Ada Lovelace').getByRole('button', { name: 'Edit' }).click();
+  await opened();
   await press('Create matching vendor');
   await agree('Create');
   await notice('Vendor created and linked');
@@ -55,7 +58,7 @@ test('a rep is paid through a vendor, and keeps that vendor when it is out of us
   // The vendor is on no list any more, and the form keeps it all the same.
   await openSettings();
   await row('Ada Lovelace').getByRole('button', { name: 'Edit' }).click();
-  await page.locator('#salesRepModal:not([aria-busy])').waitFor();
+  await opened();
   await page.locator('#salesRepInitials').fill('AL');
   await press('Save');
   await row('Ada Lovelace (AL)').waitFor();

@@ -21,13 +21,19 @@ async function typeInto(...fields: string[]): Promise<void> {
   }
 }
 
-/** From the vendor to the price, without a mouse. Lists take their choice with Enter. */
+/** Chooses from the list of the field that has the focus. */
+async function choose(typed: string): Promise<void> {
+  await keyboard.type(typed);
+  await page.locator('.cs-list-item', { hasText: typed }).first().waitFor();
+  await keyboard.press('Enter');
+}
+
+/** From the vendor to the price, without a mouse. */
 async function enterBill(vendor: string, number: string, price: number): Promise<void> {
   await opened('newBillModal');
-  await typeInto(vendor);
-  await keyboard.press('Enter');
-  await typeInto('', number, '', '', '', '', 'Flour, 25 kg', 'Travel');
-  await keyboard.press('Enter');
+  await choose(vendor);
+  await typeInto('', number, '', '', '', '', 'Flour, 25 kg', '');
+  await choose('Travel');
   await typeInto('', '', String(price));
   await keyboard.press('Control+Shift+Enter');
   await notice(`Bill ${number} saved`);
@@ -68,8 +74,8 @@ test('bills are entered by keyboard, paid together with credits, and a payment f
   await page.getByRole('heading', { name: 'Portland Flour Mill' }).waitFor();
   await page.getByRole('button', { name: 'New credit' }).click();
   await opened('vendorCreditModal');
-  await typeInto('CM-1', '', 'travel');
-  await keyboard.press('Enter');
+  await typeInto('CM-1', '', '');
+  await choose('travel');
   await dialog('vendorCreditModal').getByLabel('Amount before tax').fill('250');
   await screenshot('vendor-credit-form');
   await keyboard.press('Enter');
@@ -89,8 +95,7 @@ test('bills are entered by keyboard, paid together with credits, and a payment f
   // Six bills and two credits with one check.
   await page.getByRole('button', { name: 'Pay bills' }).click();
   await opened('recordBillPaymentModal');
-  await keyboard.type('checking');
-  await keyboard.press('Enter');
+  await choose('checking');
   for (const number of [1, 2, 3, 5, 6, 7])
     await page.getByRole('checkbox', { name: `Pay bill A-${number}`, exact: true }).check();
   await page.getByRole('button', { name: 'Apply credits to selected bills' }).click();
@@ -129,14 +134,12 @@ test('goods are ordered, arrive in two parts, and become stock with their bill; 
   await page.getByRole('link', { name: 'Purchase Orders' }).last().click();
   await page.getByRole('button', { name: 'New order' }).last().click();
   await opened('newPurchaseOrderModal');
-  await typeInto('casco');
-  await keyboard.press('Enter');
+  await choose('casco');
   await page.locator('#poItemsBody').getByRole('combobox', { name: 'Item' }).first().focus();
-  await keyboard.type('mug');
-  await keyboard.press('Enter');
+  await choose('mug');
   await page.locator('#poItemsBody').getByLabel('Quantity').first().fill('10');
   await page.locator('#poShipping').fill('7.5');
-  assert.equal(await text('poTotal'), '$57.50');
+  await page.locator('#poTotal', { hasText: '$57.50' }).waitFor();
   await screenshot('order-form');
   await keyboard.press('Control+Enter');
   await notice('Purchase order created!');

@@ -182,6 +182,7 @@ test('a payment that came too high is credited, corrected, paid back and deleted
   await notice('Refund REF-0001 of $30.00 issued successfully!');
   await funds.getByText('Payment PMT-0001').click();
   await form.getByText('INV-0002').waitFor();
+  await opened('customerPaymentModal');
   await page.getByLabel('Payment for invoice INV-0002').fill('20');
   await form.getByRole('button', { name: 'Save', exact: true }).click();
   await notice('Payment PMT-0001 saved');
@@ -207,6 +208,7 @@ test('cash sales are taken to the bank with the payments, and other money that w
   await books.post('/api/transactions', { transactionDate: '2026-03-05', entries });
   await signIn(books, '/?view=bank-deposits');
   await button('New deposit').last().click();
+  await opened('bankDepositModal');
   await page.locator('#bankDepositModal').getByText('Undeposited Funds holds $5.00 more').waitFor();
   await pickAccount('depositBankAccount', 'business check');
   await page.getByLabel('Deposit all payments').check();

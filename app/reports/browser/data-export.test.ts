@@ -19,5 +19,7 @@ test('all data leave in a file for each kind of record', async () => {
   await notice('All data exported!');
   await screenshot('data-export');
   const kinds = ['accounts', 'customers', 'vendors', 'employees', 'invoices', 'bills', 'trial_balance', 'transactions'];
+  // The page has sent them all; the browser may still tell of the last ones.
+  while (files.length < kinds.length) await page.waitForEvent('download');
   assert.deepEqual(files, kinds);
 });

@@ -37,6 +37,7 @@ const accountTile = (name: string) => page.locator(`.map-tile[data-account="${id
 test('an accountant connects the accounts, reads a worksheet that balances, and sends the package', async () => {
   await signIn(books, `/?view=tax-center&tab=categories&year=${year}`);
   await page.selectOption('#taxFormSelect', 'f1120s');
+  await page.locator('.map-tile[data-line="f1120s:line20"]').waitFor();
   await page.getByRole('button', { name: 'Suggest lines' }).click();
   await page.getByText('36 suggested connections').waitFor();
   await screenshot('tax-suggestions');

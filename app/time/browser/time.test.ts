@@ -224,6 +224,7 @@ test('hours worked for a customer reach their invoice', async () => {
   // The clock in the header, which loads by itself, has fields of the same names.
   const entry = page.locator('#timeEntryModal:not([aria-busy])');
   await entry.getByRole('combobox', { name: 'Customer' }).fill('Harbour');
+  await page.locator('.cs-list-item', { hasText: 'Harbour Hotel & Sons' }).waitFor();
   await page.keyboard.press('Enter');
   await entry.getByLabel('Project', { exact: true }).selectOption('Harbour Hotel kitchen (HH-1)');
   await page.getByLabel('Hours', { exact: true }).fill('2.5');

@@ -32,10 +32,16 @@ async function openEstimates(): Promise<void> {
   await page.locator('#estimatesContent .record-list:not(.unread)').waitFor();
 }
 
+/** Types into the field that has the focus, and takes what its list offers for that. */
+async function choose(typed: string, key = 'Enter'): Promise<void> {
+  await keyboard.type(typed);
+  await page.locator('.cs-list-item', { hasText: typed }).first().waitFor();
+  await keyboard.press(key);
+}
+
 async function pickItem(number: number, typed: string): Promise<void> {
   await line(number).getByRole('combobox', { name: 'Item' }).focus();
-  await keyboard.type(typed);
-  await keyboard.press('Enter');
+  await choose(typed);
 }
 
 test('an estimate is written, signed behind its link, and billed by draws and percentages to the last cent', async () => {
@@ -43,8 +49,7 @@ test('an estimate is written, signed behind its link, and billed by draws and pe
   await openEstimates();
   await press('New estimate');
   await page.locator('#estimateFormModal:not([aria-busy])').waitFor();
-  await keyboard.type('harb');
-  await keyboard.press('Tab');
+  await choose('harb', 'Tab');
   await pickItem(1, 'fence');
   await line(1).getByLabel('Quantity').fill('2');
   await pickItem(2, 'neigh');

@@ -54,8 +54,12 @@ async function newInvoice(): Promise<void> {
 async function pickItem(line: number, typed: string): Promise<void> {
   await row(line).getByRole('combobox', { name: 'Item' }).focus();
   await keyboard.type(typed);
+  await isOffered(typed);
   await keyboard.press('Enter');
 }
+
+/** Until the list of the field has been read, its last entry is another one, and nobody knows what will be chosen. */
+const isOffered = (typed: string) => page.locator('.cs-list-item', { hasText: typed }).first().waitFor();
 
 test('an invoice with a group, a subtotal and a discount comes to the same cent on screen and in the books', async () => {
   const buffet = await sell({ name: 'Buffet', description: 'Quiches, focaccia', unit_price: 12.5 });
@@ -73,6 +77,7 @@ test('an invoice with a group, a subtotal and a discount comes to the same cent 
 
   // A new customer whose name another one begins with.
   await keyboard.type('Harbour Hotel');
+  await isOffered('Harbour Hotel Holdings');
   await keyboard.press('ArrowUp');
   await keyboard.press('Enter');
   await page
@@ -173,6 +178,7 @@ test('the price in the currency of the invoice counts, and no rate is ever taken
   await openInvoices();
   await newInvoice();
   await keyboard.type('zuse');
+  await isOffered('zuse');
   await keyboard.press('Enter');
   await pickItem(1, 'cake');
   const choose = (code: string) =>

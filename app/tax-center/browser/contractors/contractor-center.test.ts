@@ -10,7 +10,7 @@ import { createTransaction } from '../../../ledger/server/journal/journal.ts';
 
 const service = await startEfileService();
 const server = await startTestServer();
-const { page, signIn, screenshot } = await openBrowser();
+const { page, signIn, screenshot, notice } = await openBrowser();
 
 test('one form for a contractor under two names, over the checks alone, filed with the IRS', async () => {
   const owner = await server.register();
@@ -36,7 +36,6 @@ test('one form for a contractor under two names, over the checks alone, filed wi
   await addVendor('Alexandria Wolfeschlegelsteinhausen-Bergerdorff Restoration Works');
 
   await signIn(books, '/?view=1099-center');
-  const noticed = (text: string | RegExp) => page.locator('.notice', { hasText: text }).waitFor();
   const isShownAs = (status: string) => page.locator('.status', { hasText: status }).waitFor();
   const tab = (name: string) => page.getByRole('tab', { name }).click();
   await page.getByText(/^No contractors in/).waitFor();
@@ -46,19 +45,19 @@ test('one form for a contractor under two names, over the checks alone, filed wi
   await row.getByText('Perhaps the same as Lee, Ann B. (imported)').waitFor();
   await screenshot('1099-vendor-setup');
   await page.locator(`#vendor1099-${other}`).getByRole('button', { name: 'Link to it' }).click();
-  await noticed('Linked — their payments now total onto one 1099');
+  await notice('Linked — their payments now total onto one 1099');
   await row.getByText('2,734.50').waitFor();
   await row.getByLabel('Ann Lee gets a 1099').check();
   await row.getByLabel('Taxpayer number of Ann Lee').fill('123-45-6789');
   await row.getByRole('button', { name: 'Save Ann Lee' }).click();
-  await noticed('Vendor 1099 info saved');
+  await notice('Vendor 1099 info saved');
 
   await tab('Payer Settings');
   const payer = { Name: 'Harbour Hotel LLC', TIN: '12-3456789', Address: '1 Quay', City: 'Portland', State: 'me' };
   for (const [label, value] of Object.entries({ ...payer, ZIP: '04101', Phone: '(207) 555-0123' }))
     await page.getByLabel(label, { exact: true }).fill(value);
   await page.getByRole('button', { name: 'Save payer' }).click();
-  await noticed('Payer settings saved');
+  await notice('Payer settings saved');
   await page.getByLabel('Client ID').fill(efileAccount.tb_client_id);
   await page.getByLabel('Client secret').fill(efileAccount.tb_client_secret);
   await page.getByLabel('User token').fill(efileAccount.tb_user_token);
@@ -75,7 +74,7 @@ test('one form for a contractor under two names, over the checks alone, filed wi
   await tab('Dashboard');
   await page.getByText('Ann Lee (also Lee, Ann B. (imported))').waitFor();
   await page.getByRole('button', { name: 'Generate all forms due' }).click();
-  await noticed('Generated 1 1099 form(s)');
+  await notice('Generated 1 1099 form(s)');
   await isShownAs('Draft');
   await screenshot('1099-dashboard');
   await page.locator('.row-link').click();
@@ -103,7 +102,7 @@ test('one form for a contractor under two names, over the checks alone, filed wi
   await page.getByRole('button', { name: 'Submit', exact: true }).click();
   await page.getByRole('button', { name: 'Transmit to IRS' }).click();
   await page.getByRole('button', { name: 'Transmit', exact: true }).click();
-  await noticed('Forms transmitted to IRS!');
+  await notice('Forms transmitted to IRS!');
   await isShownAs('Filed');
   await screenshot('1099-forms');
   const filed = service.records.map(({ recipient, amount, status }) => [recipient.TIN, amount, status]);
