@@ -16,11 +16,12 @@ import { dpLoadSalesReps } from '../../parties/browser/sales-rep-picker.ts';
 import { type CustomReportConfig, customReportRow, customReportTable } from '../common/custom-report.ts';
 import type { CustomReport } from '../common/ledgers.ts';
 import type { TableContext } from '../common/report-table.ts';
-import { attachDatePresetDropdown } from './date-preset-fields.ts';
+import { attachDatePresetDropdown, fillPeriod, getSelectedDatePreset } from './date-preset-fields.ts';
 import type { ReadReport, ReportPart, ReportSetup } from './report-kinds.ts';
 
 /** As many lines as the server answers at once. */
 const wholePartSize = 5000;
+const presetsId = 'customReportPresets';
 
 /** What the last report was made from. */
 let config: CustomReportConfig | null = null;
@@ -41,7 +42,7 @@ export const customReportSetup: ReportSetup = {
     ]);
     draw(place, builderTemplate(accounts, filters, run));
     const inputs = { fromInputId: 'customReportStartDate', toInputId: 'customReportEndDate' };
-    attachDatePresetDropdown({ containerId: 'customReportPresets', ...inputs });
+    attachDatePresetDropdown({ containerId: presetsId, ...inputs });
     if (config) restore(config);
     countAccounts();
   },
@@ -55,6 +56,7 @@ export const customReportSetup: ReportSetup = {
 
 const emptyConfig: CustomReportConfig = {
   accountIds: [],
+  date_preset: 'custom',
   startDate: null,
   endDate: '',
   includeTransactions: false,
@@ -126,7 +128,7 @@ function builderTemplate(accounts: readonly Account[], filters: FilterList[], ru
   };
   return html`<form class="report-setup" @submit=${submit} novalidate>
     <div class="toolbar filters">
-      <span id="customReportPresets"></span>
+      <span id=${presetsId}></span>
       <span class="date-range"><input type="date" class="form-input" id="customReportStartDate" aria-label="From">
         <span>to</span><input type="date" class="form-input" id="customReportEndDate" aria-label="To"></span>
       <label class="checkbox"><input type="checkbox" id="includeTransactionsCheckbox"> List the transactions</label>
@@ -231,6 +233,7 @@ function collect(): boolean {
   }
   config = {
     accountIds,
+    date_preset: getSelectedDatePreset(presetsId),
     startDate: field('customReportStartDate').value || null,
     endDate: field('customReportEndDate').value,
     includeTransactions: field('includeTransactionsCheckbox').checked,
@@ -256,12 +259,16 @@ function collectCustomReportFilters(): Pick<CustomReportConfig, 'trackingFilters
   return { trackingFilters, salesRepIds: chosenIn(salesRepSelect()) };
 }
 
-function restore({ accountIds, startDate, endDate, includeTransactions, ...filters }: CustomReportConfig): void {
-  const chosen = new Set(accountIds.map(String));
-  for (const box of accountBoxes()) box.checked = chosen.has(box.value);
+function restore(chosen: CustomReportConfig): void {
+  const { accountIds, date_preset: preset, startDate, endDate, includeTransactions, ...filters } = chosen;
+  const ids = new Set(accountIds.map(String));
+  for (const box of accountBoxes()) box.checked = ids.has(box.value);
   field('customReportStartDate').value = startDate ?? '';
   field('customReportEndDate').value = endDate;
+  fillPeriod(presetsId, preset);
   field('includeTransactionsCheckbox').checked = includeTransactions;
+  // Those of the report before would narrow down this one, too.
+  for (const select of filterSelects()) select.selectedIndex = -1;
   restoreCustomReportFilters(filters.trackingFilters, filters.salesRepIds);
 }
 

@@ -265,6 +265,23 @@ test('chosen accounts and days make a report, which can be memorized and changed
   assert.equal((await rows()).length, 8);
 });
 
+test('a memorized custom report runs for its period of today, and without the filters of the one before', async () => {
+  const { body: rep } = await books.post('/api/sales-reps', { name: 'Ann' });
+  const stored = { accountIds: [accounts.Rent], startDate: '2001-01-01', endDate: '2001-01-31' };
+  const keep = async (name: string, config: object) =>
+    (await books.post('/api/memorized-reports', { name, report_type: 'custom_builder', config })).body.id;
+  const byAnn = await keep('Sold by Ann', { ...stored, salesRepIds: [rep.id] });
+  const lastMonth = await keep('Rent of last month', { ...stored, date_preset: 'last_month' });
+  await signIn(books, '/?view=reports');
+  await page.locator('#memorizedReportsList').getByText('Rent of last month').waitFor();
+  const headingOf = async (id: number) => {
+    await page.evaluate((id) => (window as any).runMemorizedReport(id), id);
+    return area.locator('header').innerText();
+  };
+  assert.match(await headingOf(byAnn), /January 1 to January 31, 2001, Sales reps: Ann$/);
+  assert.doesNotMatch(await headingOf(lastMonth), /2001|Ann/);
+});
+
 test('trends stand side by side and are told in words', async () => {
   await signIn(books, '/?view=reports');
   await page.locator('[data-report="trend-analysis"]').click();

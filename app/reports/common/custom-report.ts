@@ -8,6 +8,8 @@ import { describeDays, type ReportRow, type ReportTable, type TableContext } fro
 /** What a custom report was made from, as it is also memorized. */
 export interface CustomReportConfig {
   accountIds: number[];
+  /** A period with a name is worked out anew whenever the report runs; 'custom' for typed dates. */
+  date_preset: string;
   startDate: string | null;
   endDate: string;
   includeTransactions: boolean;
