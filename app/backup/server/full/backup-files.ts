@@ -4,6 +4,7 @@ import { readdir, readFile, rm, stat } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { appVersion } from '../../../frame/server/branding.ts';
+import { query } from '../../../frame/server/database.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
 import {
   defaultFullBackupsDir,
@@ -142,15 +143,20 @@ async function readMetadata(backupPath: string): Promise<BackupMetadata | null> 
   }
 }
 
-/** Removes what is older, also from the second folder. Never fails the backup that was just made. */
+/**
+ * Removes what is older, also from the second folder. Never fails the backup that was just made. Backups from before the
+ * first user came from another computer and stay: they may be all that is left of its books.
+ */
 export async function cleanupOldBackups(retentionDays = RETENTION_DAYS): Promise<void> {
   const { dir } = await resolveFullBackupsDir();
   const second = await resolveSecondaryFullBackupsDir();
+  const { rows } = await query<{ begin: Date | null }>('SELECT min(created_at) AS begin FROM users');
+  const begin = rows[0]!.begin ?? new Date();
   const folders = new Set([dir, second].filter((folder) => folder !== null).map((folder) => resolve(folder)));
   for (const folder of folders) {
     try {
-      const passing = (await scanBackupDirectory(folder, 'primary')).filter(({ filename }) =>
-        passingName.test(filename),
+      const passing = (await scanBackupDirectory(folder, 'primary')).filter(
+        ({ filename, created }) => passingName.test(filename) && created >= begin,
       );
       passing.sort((left, right) => right.stored.getTime() - left.stored.getTime());
       for (const { path, filename, stored } of passing.slice(keptCount)) {

@@ -76,7 +76,9 @@ test('backups go to the chosen folder and to the second one, or to the usual one
   assert.equal((await owner.delete('/api/backups/other')).status, 404);
 });
 
-test('old backups go, those before an update and the last ones stay', async () => {
+test('old backups go, those before an update, the last ones and those of another computer stay', async () => {
+  const ageOfInstallation = (days: number) =>
+    query('UPDATE users SET created_at = now() - make_interval(days => $1)', [days]);
   const left = () => readdirSync(usual).filter((name) => name.startsWith('corvanta_') && !name.endsWith('.meta.json'));
   for (const name of left()) rmSync(join(usual, name));
   const names = [
@@ -86,10 +88,16 @@ test('old backups go, those before an update and the last ones stay', async () =
     'mine.backup',
   ];
   for (const name of names) plant(usual, name, 31);
+  await ageOfInstallation(40);
   await cleanupOldBackups();
   assert.equal(left().length, 3);
   const later = [27, 28, 29].map((daysAgo) => basename(plant(usual, `corvanta_daily_${daysAgo}.backup`, daysAgo)));
+  await ageOfInstallation(0);
   await cleanupOldBackups();
+  assert.equal(left().length, 6, 'They are older than this installation');
+  await ageOfInstallation(40);
+  await cleanupOldBackups();
+  await ageOfInstallation(0);
   assert.deepEqual(left().sort(), [...later, 'corvanta_pre_update_v1_c.backup']);
   assert.ok(existsSync(join(usual, 'mine.backup')));
 });
