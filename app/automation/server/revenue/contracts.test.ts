@@ -97,6 +97,10 @@ test('milestones and reported progress are due when they are reached', async () 
     [null, 600, 'pending'],
   ]);
   await success(books.post(`${root}/milestones/${site.milestones[1]!.id}/complete`, { completed_date: '2026-02-20' }));
+  assert.deepEqual(planOf(await read(books, site.id)), [
+    ['2026-02-20', 600, 'pending'],
+    [null, 400, 'pending'],
+  ]);
   const dates = { start_date: '2026-01-01', end_date: '2026-12-31' };
   const hall = await create({ recognition_method: 'percentage_of_completion', ...dates });
   const [own] = await success<ListedObligation[]>(books.get(`${root}/contracts/${hall.id}/obligations`));

@@ -271,7 +271,7 @@ export async function completeMilestone(companyId: number, id: number, completed
   const date = isEmptyField(completedDate) ? todayLocal() : readDate(completedDate);
   if (date === null) throw badRequest('completed_date is no valid date');
   await transaction(async (client) => {
-    await holdMilestone(client, companyId, id);
+    const { contract } = await holdMilestone(client, companyId, id);
     await client.query(
       `WITH completed AS (
          UPDATE revenue_milestones SET is_completed = TRUE, completed_date = $2 WHERE id = $1
@@ -281,6 +281,7 @@ export async function completeMilestone(companyId: number, id: number, completed
        WHERE entry.obligation_id = completed.obligation_id AND notes = milestone_name AND status = 'pending'`,
       [id, date],
     );
+    await numberEntries(client, contract.id);
   });
 }
 
@@ -306,6 +307,7 @@ export async function reopenMilestone(caller: DocumentCaller, id: number): Promi
        WHERE entry.obligation_id = reopened.obligation_id AND notes = milestone_name AND status = 'pending'`,
       [id],
     );
+    await numberEntries(client, contract.id);
     if (await takeBackMilestone(client, contract, milestone))
       await postHeldContract(client, caller, contract.id, todayLocal());
     const summary = `Milestone of ${contract.contract_name} opened again: ${name}`;
