@@ -85,7 +85,7 @@ test('a checking account and a card are linked and synced, whatever closes the p
   await answered;
   await page.goto('/?view=bank-feeds');
   await checking.getByRole('button', { name: /^Sync/ }).click();
-  await page.locator('.notice-text', { hasText: /ready to review|Up to date/ }).waitFor();
+  await Promise.any([notice('ready to review'), notice('Up to date')]);
   await button('Sync all').click();
   await notice('1 new transaction ready to review in Bank Import.');
   await screenshot('bank-feeds-linked');
