@@ -280,6 +280,15 @@ export class Suggestions<Item> {
     this.close();
   }
 
+  /** Takes a name whose beginning was typed, and left, before the items were there. */
+  acceptTyped(): void {
+    if (this.completes) {
+      this.items = this.findItems(this.typed);
+      this.complete();
+    }
+    this.acceptFullName();
+  }
+
   /** A name typed in full is as good as one that was picked, when only one item bears it. */
   private acceptFullName(): void {
     const { id, label, onSelect } = this.options;

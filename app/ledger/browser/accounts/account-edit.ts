@@ -5,6 +5,7 @@ import { closeModal, confirmDialog, markModalSaved, mountModal, openModal } from
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { publishedFunction } from '../../../frame/browser/publish.ts';
 import { isAborted, RequestError, request } from '../../../frame/browser/request.ts';
+import { companyIsKnown } from '../../../frame/browser/state.ts';
 import { AccountFields, accountFieldsTemplate } from './account-fields.ts';
 import { openNewAccountModal } from './account-form.ts';
 
@@ -47,7 +48,7 @@ export function openEditAccountModal(account: Account): Promise<boolean> {
 async function fill(account: Account): Promise<void> {
   edited = account;
   form.dataset.accountId = String(account.id);
-  const accounts = await accountList.load();
+  const [accounts] = await Promise.all([accountList.load(), companyIsKnown()]);
   fields.fill({
     values: {
       accountName: account.account_name,
@@ -73,6 +74,7 @@ async function parentOf({ parent_account_id: id }: Account, accounts: readonly A
 
 /** Sends what was changed here, so that changes of others who have the form open stay. */
 async function save(): Promise<boolean> {
+  await fields.findParent();
   const account = fields.read();
   if (!account || !edited) return false;
   const changes = Object.fromEntries(Object.entries(account).filter(([name, value]) => value !== filled?.[name]));

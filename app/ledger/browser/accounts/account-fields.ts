@@ -3,6 +3,7 @@ import { type Content, draw, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, fillForm, readForm } from '../../../frame/browser/form.ts';
 import { activateHelpTips } from '../../../frame/browser/inputs/help-tips.ts';
 import { SmartAutocomplete, type Suggestions } from '../../../frame/browser/inputs/smart-autocomplete.ts';
+import { accountList } from '../../../frame/browser/lists.ts';
 import { reportingStandard } from '../../../frame/browser/reporting-standard.ts';
 import { type AccountType, accountTypes } from '../../../frame/common/account-types.ts';
 import { type AccountCandidate, filterAccountsForPicker } from './account-candidates.ts';
@@ -103,6 +104,7 @@ export class AccountFields {
         addNew: { onClick: addParent },
       },
     );
+    accountList.onChange(() => this.parent.redrawOpenList());
     this.element('accountType').addEventListener('change', () => this.followType());
     this.element('accountDetailType').addEventListener('focus', () =>
       fillAccountDetailTypeOptions(elementId(kind, 'accountDetailTypeOptions'), this.accountType()),
@@ -131,6 +133,14 @@ export class AccountFields {
     const { value, dataset } = this.parentField();
     const parent = dataset.accountId ? { id: Number(dataset.accountId), account_name: value } : null;
     return { values: readForm(this.form), parent };
+  }
+
+  /** To be awaited before a save: fast typists name a parent before the list of accounts is there. */
+  async findParent(): Promise<void> {
+    const { value, dataset } = this.parentField();
+    if (value.trim() === '' || dataset.accountId) return;
+    await accountList.loading;
+    this.parent.acceptTyped();
   }
 
   /** The fields as the server takes them; null after telling the user what is wrong. */

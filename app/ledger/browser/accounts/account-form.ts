@@ -9,6 +9,7 @@ import { mountModal, openModal, renewRequestKey } from '../../../frame/browser/m
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { publishValue } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { companyIsKnown } from '../../../frame/browser/state.ts';
 import { AccountFields, type AccountFormState, accountFieldsTemplate } from './account-fields.ts';
 
 type AccountCreated = (accountId: number, accountName: string) => unknown;
@@ -64,7 +65,9 @@ export async function openNewAccountModal(options: NewAccountOptions = {}): Prom
   return openModal('newAccountModal', options);
 }
 
-function begin({ name, type, parent, onCreated: callback }: NewAccountOptions = {}): void {
+async function begin({ name, type, parent, onCreated: callback }: NewAccountOptions = {}): Promise<void> {
+  // Its reporting standard decides which fields there are.
+  await companyIsKnown();
   waitingForms = [];
   created = null;
   if (callback) onCreated = callback;
@@ -75,6 +78,7 @@ function begin({ name, type, parent, onCreated: callback }: NewAccountOptions = 
 }
 
 async function save(requestKey: string): Promise<boolean> {
+  await fields.findParent();
   const account = fields.read();
   if (!account) return false;
   const { id } = await request('POST', '/api/accounts', { ...account, request_key: requestKey });
