@@ -25,6 +25,8 @@ interface OpenLine {
   cents: number;
   description: string;
   bank_account_id: number | null;
+  /** An earlier run has found a document for it, by nothing but the amount. */
+  is_linked: boolean;
 }
 
 interface Guess {
@@ -37,10 +39,13 @@ interface Guess {
 }
 
 export async function guessLines(companyId: number, lineIds?: readonly number[]): Promise<void> {
-  const lines = await readOpenLines(companyId);
+  const waiting = await readOpenLines(companyId);
+  const transfers = pairTransfers(waiting);
+  // Each account has a sync of its own: what one half of a transfer seemed to pay is forgotten when the other one comes.
+  const lines = waiting.filter((line) => !line.is_linked || transfers.has(line));
   const asked = lineIds && new Set(lineIds);
-  const isAsked = ({ id }: OpenLine) => !asked || asked.has(id);
-  const transfers = pairTransfers(lines);
+  const isAsked = (line: OpenLine) =>
+    !asked || asked.has(line.id) || (line.is_linked && asked.has(transfers.get(line)!.id));
   const linked = new Set<OpenLine>();
   for (const type of ['invoice', 'bill'] as const) {
     const paying = lines.filter((line) => isAsked(line) && (type === 'invoice' ? line.cents > 0 : line.cents < 0));
@@ -61,12 +66,15 @@ export async function guessLines(companyId: number, lineIds?: readonly number[])
 async function readOpenLines(companyId: number): Promise<OpenLine[]> {
   const { rows } = await database.query<OpenLine & { amount: string }>(
     `SELECT id, xmin::text AS version, source_date AS date, source_amount AS amount, source_description AS description,
-       bank_account_id
+       bank_account_id, link_type IS NOT NULL AS is_linked
      FROM pending_transactions
-     WHERE company_id = $1 AND status = 'pending' AND NOT is_assigned_by_hand AND match_stage = 'needs_review'
-       AND assigned_account_id IS NULL AND link_type IS NULL AND withdrawn_at IS NULL
+     WHERE company_id = $1 AND status = 'pending' AND NOT is_assigned_by_hand AND assigned_account_id IS NULL
+       AND withdrawn_at IS NULL AND (
+         match_stage = 'needs_review' AND link_type IS NULL
+         OR match_stage = 'suggested' AND link_type IS NOT NULL AND match_confidence = $2
+       )
      ORDER BY source_date, id`,
-    [companyId],
+    [companyId, amountAlone],
   );
   return rows.map(({ amount, ...line }) => ({ ...line, cents: toCents(amount)! }));
 }
@@ -167,14 +175,15 @@ function bestParty(findParties: PartyFinder, description: string): number | null
 
 async function storeGuesses(client: Transaction, companyId: number, guesses: readonly Guess[]): Promise<void> {
   if (guesses.length === 0) return;
-  await client.query(
+  const { rows } = await client.query<{ id: number }>(
     `UPDATE pending_transactions line SET match_stage = 'suggested', match_type = type, match_confidence = confidence,
        assigned_account_id = account_id, assigned_vendor_id = vendor_id, assigned_customer_id = customer_id,
-       updated_at = now()
+       linked_invoice_id = NULL, linked_bill_id = NULL, link_type = NULL, updated_at = now()
      FROM unnest(
        $2::integer[], $3::text[], $4::text[], $5::numeric[], $6::integer[], $7::integer[], $8::integer[]
      ) AS guess (id, version, type, confidence, account_id, vendor_id, customer_id)
-     WHERE line.id = guess.id AND line.company_id = $1 AND line.xmin::text = version AND status = 'pending'`,
+     WHERE line.id = guess.id AND line.company_id = $1 AND line.xmin::text = version AND status = 'pending'
+     RETURNING line.id`,
     [
       companyId,
       guesses.map(({ line }) => line.id),
@@ -186,4 +195,7 @@ async function storeGuesses(client: Transaction, companyId: number, guesses: rea
       guesses.map((guess) => guess.customer_id ?? null),
     ],
   );
+  await client.query('DELETE FROM pending_transaction_allocations WHERE pending_transaction_id = ANY ($1)', [
+    rows.map((line) => line.id),
+  ]);
 }

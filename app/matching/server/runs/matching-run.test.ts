@@ -56,6 +56,23 @@ test('a run finds documents, habits and transfers, and leaves alone what was ass
   assert.deepEqual([chosen.status, (await find('ZELLE HARBOUR CAFE')).linked_documents], [200, null]);
 });
 
+test('a transfer is found although one half came first and seemed to pay an invoice', async () => {
+  const { books, accounts, bring, find, post } = await openReview(owner);
+  const customer_id = (await books.post('/api/customers', { customer_name: 'Harbour Cafe' })).body.id;
+  const items = [{ description: 'Beans', quantity: 1, unit_price: 300, account_id: accounts.Sales }];
+  await books.post('/api/invoices', { customer_id, invoice_date: '2027-02-01', status: 'sent', items });
+  const arrive = async (account: 'Savings' | 'Checking', amount: number, description: string) => {
+    await bring(account, [['2027-02-12', amount, description]]);
+    await post('run-matching', { pending_transaction_ids: [(await find(description)).id] });
+  };
+  await arrive('Savings', 300, 'INCOMING');
+  assert.equal((await find('INCOMING')).link_type, 'invoice');
+  await arrive('Checking', -300, 'OUTGOING');
+  const [incoming, outgoing] = [await find('INCOMING'), await find('OUTGOING')];
+  assert.deepEqual([incoming.assigned_account_id, incoming.linked_documents], [accounts.Checking, null]);
+  assert.equal(outgoing.assigned_account_id, accounts.Savings);
+});
+
 test('the lines of a statement have found their invoices before anybody looks at them', async () => {
   const { books, accounts, states } = await openReview(owner);
   const customer_id = (await books.post('/api/customers', { customer_name: 'Harbour Cafe' })).body.id;
