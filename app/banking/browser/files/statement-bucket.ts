@@ -48,6 +48,9 @@ export const pdfParserState = {
 
 const filesRead: File[] = [];
 
+/** Of files with several accounts: whose lines are shown. The others belong to another ledger account. */
+let shownAccount: string | undefined;
+
 /** Rises with each opening: what was read for an earlier one is dropped. */
 let opening = 0;
 
@@ -69,7 +72,8 @@ mountModal({
       ([name, { label }]) => html`<button type="button" class="btn btn-small pdf-theme-btn" data-theme=${name}
         @click=${() => setPdfTheme(name)}><span class="theme-label">${label}</span></button>`,
     )}</div>
-    <section id="pdfFileQueue" class="hidden" aria-label="Files"><ul id="pdfFileList"></ul></section>
+    <section id="pdfFileQueue" class="stack hidden" aria-label="Files"><ul id="pdfFileList"></ul>
+      <div id="pdfAccounts"></div></section>
     <section id="pdfPreviewSection" class="stack hidden" aria-label="Lines">
       <dl id="pdfBalanceSummary" class="figures">
         <div><dt>Opening balance</dt><dd id="pdfOpeningBalance"></dd></div>
@@ -95,6 +99,7 @@ mountModal({
       openingBalance: null,
       closingBalance: null,
     });
+    shownAccount = undefined;
     field('pdfFileInput').value = '';
     drawResults();
     await offerStatementAccounts(accountSelect(), 'Select bank account...');
@@ -206,9 +211,10 @@ async function processPdfFiles(files: readonly File[]): Promise<void> {
 function takeResults(results: readonly PdfResult[]): void {
   const state = pdfParserState;
   state.parsedResults.push(...results);
-  const statements = state.parsedResults.filter((result) => 'transactions' in result);
+  shownAccount ??= accountsInFiles()[0];
+  const statements = state.parsedResults.filter(isShown);
   for (const result of results)
-    if ('transactions' in result)
+    if (isShown(result))
       state.allTransactions.push(
         ...result.transactions.map((line) => ({
           line,
@@ -223,6 +229,15 @@ function takeResults(results: readonly PdfResult[]): void {
   state.closingBalance = inOrder.at(-1)?.endingBalance ?? null;
   drawResults();
 }
+
+type Statement = Exclude<PdfResult, { error: string }>;
+
+const isShown = (result: PdfResult): result is Statement =>
+  'transactions' in result && (!result.account || result.account === shownAccount);
+
+const accountsInFiles = (): string[] => [
+  ...new Set(pdfParserState.parsedResults.flatMap((result) => ('account' in result && result.account) || [])),
+];
 
 const dateOf = (result: PdfStatement & { filename: string }) =>
   result.statementDate ?? getStatementDate(result.filename) ?? '';
@@ -254,6 +269,7 @@ function drawResults(): void {
   const { parsedResults, allTransactions } = pdfParserState;
   place('pdfFileQueue').classList.toggle('hidden', parsedResults.length === 0);
   drawInPlace(place('pdfFileList'), parsedResults.map(fileTemplate));
+  drawInPlace(place('pdfAccounts'), accountsTemplate(accountsInFiles()));
   place('pdfPreviewSection').classList.toggle('hidden', allTransactions.length === 0);
   draw(place('pdfTransactionRows'), allTransactions.map(rowTemplate));
   updatePdfBalanceSummary();
@@ -264,9 +280,28 @@ function fileTemplate(result: PdfResult): TemplateResult {
   if ('error' in result)
     return html`<li><span class="status status-overdue">${result.filename}</span> <span class="text-danger">${result.error}</span></li>`;
   const count = result.transactions.length;
-  const facts = [result.bank, result.statementDate && formatDateDisplay(result.statementDate)].filter(Boolean);
+  const facts = [
+    result.account && `••${result.account}`,
+    result.bank,
+    result.statementDate && formatDateDisplay(result.statementDate),
+  ].filter(Boolean);
   return html`<li><span class="status status-paid">${result.filename}</span>
     <span class="text-muted">${formatNumber(count, 0)} ${[count === 1 ? 'line' : 'lines', ...facts].join(', ')} (${result.source})</span></li>`;
+}
+
+function accountsTemplate(accounts: readonly string[]): TemplateResult | typeof nothing {
+  if (accounts.length < 2) return nothing;
+  const choose = ({ target }: Event) => {
+    shownAccount = (target as HTMLSelectElement).value;
+    const results = pdfParserState.parsedResults;
+    Object.assign(pdfParserState, { parsedResults: [], allTransactions: [] });
+    takeResults(results);
+    return findKnown();
+  };
+  return html`<label class="field"><span>This statement holds several accounts. Choose the one that belongs to the bank account above.</span>
+    <select class="form-select" @change=${choose}>${accounts.map(
+      (account) => html`<option value=${account} ?selected=${account === shownAccount}>Lines of ••${account}</option>`,
+    )}</select></label>`;
 }
 
 function rowTemplate({ line, isTicked, isKnown }: PdfRow, index: number): TemplateResult {

@@ -25,6 +25,8 @@ export interface PdfStatement {
   openingBalance: number | null;
   endingBalance: number | null;
   transactions: PdfStatementLine[];
+  /** The last digits of the account's number, where the file holds several accounts. */
+  account?: string;
 }
 
 /** A line of a statement as its file has it. */

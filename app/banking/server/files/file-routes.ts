@@ -13,7 +13,7 @@ import { listBankImports, rollBackBankImport, rollbackAnswer, rollbackRefusal } 
 import { importBankLines } from './import-lines.ts';
 import { deleteImportSession, loadImportSession, saveImportSession } from './import-session.ts';
 import { findKnownLines } from './known-lines.ts';
-import { extractStatementFromPdf } from './pdf/extract-statement.ts';
+import { extractAccountsFromPdf } from './pdf/extract-statement.ts';
 import type { readStatementFile } from './readers/statement-file-worker.ts';
 
 const fileLimit = 50 * 1024 * 1024;
@@ -50,7 +50,7 @@ export const fileRoutes: Route[] = [
     handle: async (call) => {
       if (call.files.length === 0) throw badRequest('No statement PDF uploaded');
       const isCard = await isCardAccount(call);
-      return { results: await Promise.all(call.files.map((file) => readPdf(file, isCard))) };
+      return { results: (await Promise.all(call.files.map((file) => readPdf(file, isCard)))).flat() };
     },
   },
   {
@@ -126,11 +126,11 @@ async function readUpload(call: UploadCall): Promise<ReadStatementFile> {
 
 const delimiters: Record<string, string> = { tab: '\t', comma: ',', semicolon: ';', pipe: '|', auto: '' };
 
-async function readPdf({ path, filename }: UploadedFile, isCard: boolean | undefined): Promise<PdfResult> {
+async function readPdf({ path, filename }: UploadedFile, isCard: boolean | undefined): Promise<PdfResult[]> {
   try {
-    return { filename, ...(await extractStatementFromPdf(path, isCard)) };
+    return (await extractAccountsFromPdf(path, isCard)).map((statement) => ({ filename, ...statement }));
   } catch (error) {
-    if (error instanceof Refusal) return { filename, error: error.message };
+    if (error instanceof Refusal) return [{ filename, error: error.message }];
     throw error;
   }
 }

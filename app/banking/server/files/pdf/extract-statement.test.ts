@@ -11,7 +11,7 @@ import { startTestServer } from '../../../../../tools/testing/server.ts';
 import { type StatementText, storeStatementPdf } from '../../../../../tools/testing/statement-pdf.ts';
 import type { PdfStatement } from '../../../common/files/statements.ts';
 import { detectBank } from './bank-detection.ts';
-import { extractStatementFromPdf } from './extract-statement.ts';
+import { extractAccountsFromPdf, extractStatementFromPdf } from './extract-statement.ts';
 
 const server = await startTestServer();
 const owner = await server.register();
@@ -266,6 +266,40 @@ test('statements of banks that nobody knows are read by their days, columns and 
     assert.deepEqual(told(statement), says, name);
     assert.equal(statement.source, 'text of the PDF');
   }
+});
+
+test('a statement of several accounts is one for each, and accounts that are only named begin none', async () => {
+  const savings: StatementText[] = [
+    ['SAVINGS', 300, 'Account Number: 0001 2345 2222'],
+    ['Beginning Balance', 300, '$50.00'],
+    ['Ending Balance', 300, '$351.25'],
+    ['DATE', 60, 'DESCRIPTION', 300, 'AMOUNT', 400, 'BALANCE'],
+    ['12/20', 60, 'Transfer', 300, '300.00', 400, '350.00'],
+    ['12/31', 60, 'Interest', 300, '1.25', 400, '351.25'],
+  ];
+  const pdf: StatementText[] = [
+    ['December 1, 2026 through December 31, 2026'],
+    ['Primary Account:', 200, '000123451111'],
+    ['Account number 000123453333', 300, '$7.00'],
+    ['BUSINESS CHECKING', 300, 'Account Number:', 400, '000123451111'],
+    ['Beginning Balance', 300, '$1,000.00'],
+    ['Ending Balance', 300, '$695.50'],
+    ['DATE', 60, 'DESCRIPTION', 300, 'AMOUNT', 400, 'BALANCE'],
+    ['12/03', 60, 'Coffee', 300, '-4.50', 400, '995.50'],
+    ['Account Number:', 200, 'XXXXXXXX1111', 400, 'Page 2 of 2'],
+    ['12/20', 60, 'Transfer', 300, '-300.00', 400, '695.50'],
+  ];
+  const ofChecking = ['2026-12-03 -4.50 Coffee', '2026-12-20 -300.00 Transfer', '2026-12-31: 1000 → 695.5'];
+  const read = async (lines: StatementText[]) =>
+    (await extractAccountsFromPdf(await storeStatementPdf(lines))).map((statement) => [
+      statement.account,
+      ...told(statement),
+    ]);
+  assert.deepEqual(await read([...pdf, ...savings]), [
+    ['1111', ...ofChecking],
+    ['2222', '2026-12-20 300.00 Transfer', '2026-12-31 1.25 Interest', '2026-12-31: 50 → 351.25'],
+  ]);
+  assert.deepEqual(await read(pdf), [[undefined, ...ofChecking]]);
 });
 
 test('the bank is known by its name at the top, its routing number or its programs, whatever lines name', async () => {

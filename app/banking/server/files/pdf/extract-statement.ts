@@ -7,7 +7,7 @@ import { getAnthropicClient } from '../../../../frame/server/language-model.ts';
 import { runInWorker } from '../../../../frame/server/workers.ts';
 import type { PdfStatement } from '../../../common/files/statements.ts';
 import { type ExtractedStatement, extractInParts, readExtraction } from './ai-extraction.ts';
-import type { ReadStatement, readStatementPdf } from './statement-worker.ts';
+import type { ReadPart, ReadStatement, readStatementPdf } from './statement-worker.ts';
 
 const worker = join(import.meta.dirname, 'statement-worker.ts');
 const limits = {
@@ -17,11 +17,23 @@ const limits = {
 
 /**
  * Reads the file at this path, or refuses it with a sentence for the user. Who knows whether the account is a card says so;
- * else the statement's own words tell.
+ * else the statement's own words tell. Where it holds several accounts, the balances are those of the first.
  */
 export async function extractStatementFromPdf(path: string, isCard?: boolean): Promise<PdfStatement> {
+  const statements = await extractAccountsFromPdf(path, isCard);
+  return { ...statements[0]!, transactions: statements.flatMap((statement) => statement.transactions) };
+}
+
+/** The same with a statement for each account that the file holds. */
+export async function extractAccountsFromPdf(path: string, isCard?: boolean): Promise<PdfStatement[]> {
   const read = await runInWorker<typeof readStatementPdf>(worker, 'readStatementPdf', { path, isCard }, limits);
-  const { source, ...extracted } = (await askModel(read.text)) ?? readByRules(read);
+  return Promise.all(read.parts.map((part) => extractPart(read, part)));
+}
+
+async function extractPart(read: ReadStatement, part: ReadPart): Promise<PdfStatement> {
+  // The period stands above the first account.
+  const text = part.account ? `Statement date: ${read.statementDate}\n${part.text}` : part.text;
+  const { source, ...extracted } = (await askModel(text)) ?? readByRules(read, part);
   const inBooks = (printed: number | null, scanned: number | null) => {
     if (printed === null) return scanned === null ? null : centsToNumber(scanned);
     return printed && read.isCard ? -printed : printed;
@@ -31,9 +43,10 @@ export async function extractStatementFromPdf(path: string, isCard?: boolean): P
     isCard: read.isCard,
     bank: read.bank,
     statementDate: extracted.statementDate ?? read.statementDate,
-    openingBalance: inBooks(extracted.openingBalance, read.balances.opening),
-    endingBalance: inBooks(extracted.endingBalance, read.balances.closing),
+    openingBalance: inBooks(extracted.openingBalance, part.balances.opening),
+    endingBalance: inBooks(extracted.endingBalance, part.balances.closing),
     transactions: extracted.transactions,
+    ...(part.account && { account: part.account }),
   };
 }
 
@@ -69,7 +82,7 @@ async function readThroughCloud(text: string): Promise<ExtractedStatement | null
   return readExtraction(body);
 }
 
-function readByRules({ statementDate, rows }: ReadStatement): Reading {
+function readByRules({ statementDate }: ReadStatement, { rows }: ReadPart): Reading {
   return {
     source: 'text of the PDF',
     statementDate,
