@@ -177,8 +177,10 @@ test('signs that a statement leaves open are asked about, and a card is read as 
   await screenshot('statement-review-card');
   await page.getByRole('button', { name: 'Import 2 lines' }).click();
   await notice('Lines of card.csv: 2 to be matched.');
+  // Cards are for buying; only one of these was given back.
   await importFile('open.csv', 'Date,Description,Amount\n4/3/27,Hotel,80.00\n4/5/27,Taxi,20.00');
-  await page.getByRole('button', { name: 'In or out?' }).first().click();
+  await page.locator('#swapSigns:checked').waitFor();
+  await page.getByRole('button', { name: 'In or out?' }).last().click();
   await page.getByRole('button', { name: 'Import 2 lines' }).click();
   await page.getByText("The file doesn't say of 2 lines whether the money came in or went out.").waitFor();
   await screenshot('statement-review-signs');
@@ -192,4 +194,33 @@ test('signs that a statement leaves open are asked about, and a card is read as 
     'Hotel -80.00',
     'Taxi 20.00',
   ]);
+});
+
+test('of a statement that holds several accounts, only the chosen one is imported', async () => {
+  const firm = await owner.createCompany();
+  const pdf = await statementPdf([
+    ['December 1, 2026 through December 31, 2026'],
+    ['CHECKING', 200, 'Account Number: 000123451111'],
+    ['Beginning Balance', 300, '$1,000.00'],
+    ['12/20', 60, 'Transfer to savings', 300, '-300.00', 400, '700.00'],
+    ['SAVINGS', 200, 'Account Number: 000123452222'],
+    ['Beginning Balance', 300, '$50.00'],
+    ['12/20', 60, 'Transfer from checking', 300, '300.00', 400, '350.00'],
+  ]);
+  await signIn(firm, '/?view=bankimport');
+  await page.getByRole('button', { name: 'PDF statements' }).first().click();
+  await opened('statementBucketModal');
+  await page.locator('#pdfBankAccount').selectOption({ index: 1 });
+  await page.locator('#pdfFileInput').setInputFiles([{ name: 'both.pdf', mimeType: '', buffer: pdf }]);
+  await page.getByLabel('Amount of Transfer to savings').waitFor();
+  await page.getByLabel('This statement holds several accounts.').selectOption('2222');
+  await page.getByLabel('Amount of Transfer from checking').waitFor();
+  await screenshot('statement-bucket-accounts');
+  await page.getByRole('button', { name: 'Import 1 line' }).click();
+  await notice('1 line waits for matching.');
+  const { transactions } = (await firm.get('/api/transaction-matching/pending')).body;
+  assert.deepEqual(
+    transactions.map((line: any) => line.source_description),
+    ['Transfer from checking'],
+  );
 });

@@ -127,12 +127,16 @@ async function showLines(): Promise<void> {
   await chooseAccount();
 }
 
-/** Many banks write what is bought with a card as an amount above zero: then what is paid on it stands below. */
+/** Many banks write what is bought with a card as an amount above zero: then what is paid on it stands below, if anything was. */
 async function chooseAccount(): Promise<void> {
   const account = (await accountList.load()).find(({ id }) => String(id) === bankAccount.value);
   const paid = shownLines().filter(({ line }) => /\b(?:autopay|payment)\b(?!.*\bfee\b)/i.test(line.description));
   const isCard = account?.account_type === 'Credit Card';
-  const isSwapped = isCard && paid.length > 0 && paid.every(({ line }) => line.amount < 0);
+  const isSwapped =
+    isCard &&
+    (paid.length > 0
+      ? paid.every(({ line }) => line.amount < 0)
+      : shownLines().every(({ line }) => line.isSignGuessed));
   if (!account || isSwappedByHand || (isReadAsCard ? isCard : !isSwapped)) return findKnown();
   isReadAsCard = isCard;
   element('swapSigns').checked = isCard;
