@@ -17,10 +17,12 @@ export function watchDateKeys(): void {
     comesBack = false;
   });
   document.addEventListener('focusin', ({ target }) => {
-    if (!isDateField(target)) return;
-    target.classList.remove(typedClass);
-    // This leads to its first part.
-    if (comesBack) target.focus();
+    // This leads from the button to the first part.
+    if (comesBack && isDateField(target)) target.focus();
+  });
+  // Whoever comes back has to find the button, or they would go on in the year.
+  document.addEventListener('focusout', ({ target }) => {
+    if (isDateField(target)) target.classList.remove(typedClass);
   });
 }
 

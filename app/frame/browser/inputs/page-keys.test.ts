@@ -53,6 +53,8 @@ test('Tab passes a date as one field, and leads through the parts of one that is
   assert.equal(await type('Shift+Tab', 'Shift+Tab', 'Shift+Tab'), 'terms');
   assert.equal(await type('Tab', '1', 'Tab', '2', 'Tab', '2024'), 'date');
   assert.equal(await page.locator('#date').inputValue(), '2024-01-02');
+  assert.equal(await type('Tab', 'Shift+Tab', '12312024'), 'date');
+  assert.equal(await page.locator('#date').inputValue(), '2024-12-31', 'It is typed anew from its first part');
 });
 
 test('the wheel moves a list one option at a time, and only the one with the focus', async () => {
