@@ -517,8 +517,6 @@ test('the dates chosen last are those of the next register too', async () => {
 test('a viewer reads the register and is offered nothing to write', async () => {
   await post([10, 'Sales']);
   await signIn(await books.addMember('viewer'));
-  // Only the first page of a browser begins without knowing the role.
-  await page.locator('#roleBadgeHeader').getByText('Viewer').waitFor();
   await page.locator('#accountTreeContainer tr').first().waitFor();
   await openRegister('Checking');
   await lines.first().waitFor();

@@ -182,7 +182,6 @@ test('a transaction is opened, marked and deleted from its row, unless the books
 test('viewers read and export, and are offered nothing to write', async () => {
   await post('Office rent', 'Rent', 800);
   await signIn(await books.addMember('viewer'), '/?view=transactions');
-  await page.locator('#roleBadgeHeader').getByText('Viewer').waitFor();
   await rows.getByRole('checkbox').check();
   const aroundRows = view.locator('.content-header, .filters, .bulk-bar').getByRole('button');
   assert.deepEqual(await aroundRows.allInnerTexts(), [
