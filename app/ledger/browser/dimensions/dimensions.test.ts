@@ -119,5 +119,5 @@ test('a company defines dimensions of its own, with values on three levels', asy
   await page.getByLabel('Grant in use').click();
   await notice('Cap reached: 5 enabled custom dimensions max. Disable one before adding another.');
   await page.getByText('5 of 5 dimensions of your own in use').waitFor();
-  assert.equal(await page.getByLabel('Grant in use').isChecked(), false);
+  await page.getByRole('checkbox', { name: 'Grant in use', checked: false }).waitFor();
 });
