@@ -199,6 +199,8 @@ test('older links go on working, and a window that closes before its lines are s
 });
 
 test('an installation that the bank service does not know says so in place of offering links', async () => {
+  // The page of the test before may still ask about its banks.
+  await page.goto('about:blank');
   delete process.env.INSTALLATION_CREDENTIAL;
   const refused: string[] = [];
   page.on('response', (response) => void (response.status() >= 400 && refused.push(response.url())));
