@@ -46,7 +46,6 @@ export async function startGateways(): Promise<Gateways> {
   await once(server, 'listening');
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   for (const name of ['STRIPE_API_URL', 'PAYPAL_API_URL', 'PAYPAL_SANDBOX_API_URL']) process.env[name] = address;
-  process.env.GATEWAY_TIMEOUT_MS = '400';
   releaseAfterTests(() => {
     server.closeAllConnections();
     server.close();

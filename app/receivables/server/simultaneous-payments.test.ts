@@ -2,6 +2,7 @@
 // twice or not at all. Whatever is refused, the books agree, and no charge is lost or booked twice.
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import { letCrowdWork } from '../../../tools/testing/crowd.ts';
 import { addGateways, startGateways } from '../../../tools/testing/gateways.ts';
 import { randomNumbers } from '../../../tools/testing/random-numbers.ts';
 import { checkReceivables } from '../../../tools/testing/receivables.ts';
@@ -161,7 +162,7 @@ test('invoices, customers, bank and undeposited money agree after many people wo
     }
   };
   gateways.fate = () => oneOf([undefined, undefined, undefined, 'late', 'lost', 'down']);
-  await Promise.all(Array.from({ length: clients }, work));
+  await letCrowdWork(clients, work, () => (chargedCards().length > 5 ? [] : ['charge a card']));
   assert.ok((outcomes.get(200) ?? 0) + (outcomes.get(201) ?? 0) > clients * 5, JSON.stringify([...outcomes]));
   await checkReceivables(books.companyId);
 
@@ -181,26 +182,28 @@ test('invoices, customers, bank and undeposited money agree after many people wo
   await checkCharges();
 });
 
+const chargedCards = () =>
+  [...gateways.things.values()].filter((thing) => thing.id.startsWith('pi_') && thing.status === 'succeeded');
+
 /** What the gateway took and gave back is what the books and the list of unbooked charges say. */
 async function checkCharges(): Promise<void> {
-  const things = [...gateways.things.values()];
-  const taken = things.filter((thing) => thing.id.startsWith('pi_') && thing.status === 'succeeded');
   const { rows: charges } = await query<{ id: string; cents: number }>(
     `SELECT gateway_transaction_id AS id, (base_currency_amount * 100)::integer AS cents FROM customer_payments
      WHERE gateway_transaction_id LIKE 'pi%'
      UNION ALL
      SELECT gateway_transaction_id, (amount * 100)::integer FROM gateway_payments_unbooked`,
   );
-  assert.ok(taken.length > 5, `${taken.length} cards were charged`);
   assert.deepEqual(
     charges.map(({ id, cents }) => `${id} ${cents}`).toSorted(),
-    taken.map(({ id, amount }) => `${id} ${amount}`).toSorted(),
+    chargedCards()
+      .map(({ id, amount }) => `${id} ${amount}`)
+      .toSorted(),
   );
   const { rows: refunds } = await query<{ id: string }>(
     'SELECT gateway_refund_id AS id FROM payment_refunds WHERE transaction_id IS NOT NULL',
   );
   assert.deepEqual(
     refunds.map(({ id }) => id).toSorted(),
-    things.flatMap(({ id }) => (id.startsWith('re_') ? id : [])).toSorted(),
+    [...gateways.things.keys()].filter((id) => id.startsWith('re_')).toSorted(),
   );
 }

@@ -31,8 +31,12 @@ test('books stay right through simultaneous changes and lost databases', async (
     const workers = companies.flatMap((books, company) =>
       Array.from({ length: clients }, async (_, client) => {
         const random = randomFrom(seed + 1000 * round + 10 * company + client);
-        for (let step = 0; step < stepsInRound; step++, steps++)
-          await books.change(`${round}-${client}-${step}`, random);
+        // Steps that a lost database refuses don't count: people go on when it is back.
+        for (let step = 0, tries = 0; step < stepsInRound; tries++)
+          if (await books.change(`${round}-${client}-${tries}`, random)) {
+            step++;
+            steps++;
+          }
       }),
     );
     while (steps < (companies.length * clients * stepsInRound) / 2) await delay(5);
@@ -59,7 +63,8 @@ class Books {
     return new Books(session, (await openBooks(session.companyId)).accounts);
   }
 
-  async change(reference: string, random: () => number): Promise<void> {
+  /** Answers whether the database was there. */
+  async change(reference: string, random: () => number): Promise<boolean> {
     const { session } = this;
     const pick = <T>(choices: readonly T[]): T => choices[Math.floor(random() * choices.length)]!;
     const entry = () => {
@@ -88,6 +93,7 @@ class Books {
     const { status, body } = await steps.find(([below]) => chance < below)![1]();
     assert.notEqual(status, 500, body.error);
     if (status === 503) await delay(20);
+    return status !== 503;
   }
 
   /** Everything adds up, and each entry is there exactly as often as its last answer said. */
