@@ -1,6 +1,7 @@
 // Runs a PostgreSQL of our own in a data folder, for machines and people that have none prepared.
 import { execFile } from 'node:child_process';
-import { randomBytes } from 'node:crypto';
+import { randomBytes, randomInt } from 'node:crypto';
+import { once } from 'node:events';
 import {
   chmodSync,
   chownSync,
@@ -15,7 +16,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
-import { type AddressInfo, createServer } from 'node:net';
+import { createServer } from 'node:net';
 import { dirname, join, resolve } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { promisify } from 'node:util';
@@ -318,12 +319,22 @@ function reachablePrograms(programs: PostgresPrograms, user: ServerUser | undefi
   return join(copy, 'bin');
 }
 
-export function freePort(): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const probe = createServer().once('error', reject);
-    probe.listen(0, '127.0.0.1', () => {
-      const { port } = probe.address() as AddressInfo;
-      probe.close(() => resolve(String(port)));
-    });
-  });
+/**
+ * None of those that the system itself gives away, to connections as well: whoever ends and starts again on this port
+ * finds it free.
+ */
+export async function freePort(): Promise<string> {
+  for (;;) {
+    const port = randomInt(20_000, 32_768);
+    const probe = createServer().listen(port, '127.0.0.1');
+    try {
+      await once(probe, 'listening');
+    } catch (error) {
+      if (['EADDRINUSE', 'EACCES'].includes((error as { code?: string }).code ?? '')) continue;
+      throw error;
+    }
+    probe.close();
+    await once(probe, 'close');
+    return String(port);
+  }
 }

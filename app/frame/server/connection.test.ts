@@ -8,12 +8,14 @@ import { closeDatabase, query } from './database.ts';
 await useTestDatabase();
 
 test('a first address that accepts and never answers holds nobody up', async (t) => {
-  const silent = createServer((socket) => socket.on('error', () => {}));
-  silent.listen(0, '127.0.0.1');
-  await once(silent, 'listening');
-  const { port } = silent.address() as AddressInfo;
-  silent.close();
-  await once(silent, 'close');
+  let isSilent = false;
+  const first = createServer((socket) => {
+    socket.on('error', () => {});
+    if (!isSilent) socket.destroy();
+  });
+  first.listen(0, '127.0.0.1');
+  await once(first, 'listening');
+  const { port } = first.address() as AddressInfo;
   Object.assign(process.env, {
     DB_CONNECTION_MODE: 'dual',
     DB_HOST_FALLBACK: process.env.DB_HOST,
@@ -26,12 +28,12 @@ test('a first address that accepts and never answers holds nobody up', async (t)
   t.mock.timers.enable({ apis: ['Date', 'setTimeout'], now: Date.now() });
   await query('SELECT 1');
 
-  silent.listen(port, '127.0.0.1');
-  const asked = once(silent, 'connection');
+  isSilent = true;
+  const asked = once(first, 'connection');
   t.mock.timers.setTime(Date.now() + 60_000);
   const { rows } = await query('SELECT 1 AS answer');
   assert.deepEqual(rows, [{ answer: 1 }]);
   const [socket] = await asked;
   socket.destroy();
-  silent.close();
+  first.close();
 });

@@ -1,20 +1,20 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { setTimeout as delay } from 'node:timers/promises';
+import { raiseBarrier } from '../../../tools/testing/barrier.ts';
 import { useTestDatabase } from '../../../tools/testing/database.ts';
 import { areas } from '../../areas.ts';
-import { query, readSnapshot } from './database.ts';
+import { query } from './database.ts';
 import { runMigrations } from './schema.ts';
 
 await useTestDatabase();
 const sections = areas.flatMap((area) => area.schema ?? []);
 
-test('a further server starts while somebody runs a long report', async () => {
-  const hasStarted = await readSnapshot(async (report) => {
-    await report.query('SELECT FROM companies, accounts');
-    return Promise.race([runMigrations(sections).then(() => true), delay(5000, false)]);
-  });
-  assert.equal(hasStarted, true);
+test('a further server starts while somebody runs a long report', async (t) => {
+  const report = await raiseBarrier('SELECT FROM companies, accounts');
+  t.after(report.lift);
+  const start = runMigrations(sections);
+  await assert.rejects(report.reachedBy(start), /was over before/);
+  await start;
 });
 
 test('a section runs again when its text has changed, and stops the start when it fails', async () => {

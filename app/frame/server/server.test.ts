@@ -9,14 +9,15 @@ import { releaseAfterTests } from '../../../tools/testing/release.ts';
 import type { Route } from './routes.ts';
 import { startServer } from './server.ts';
 
-const patienceMs = 1000;
+const patienceMs = 3000;
 const routes: Route[] = [
   { method: 'GET', path: '/test/ip', access: 'public', handle: ({ ip }) => [ip] },
+  { method: 'POST', path: '/test/echo', access: 'public', handle: ({ body }) => body },
   {
     method: 'POST',
     path: '/test/slow',
     access: 'public',
-    handle: ({ body }) => delay(3 * patienceMs, body),
+    handle: ({ body }) => delay(1.5 * patienceMs, body),
   },
 ];
 
@@ -33,19 +34,24 @@ async function send(text: string): Promise<Socket> {
   return socket;
 }
 
-const headers = 'POST /test/slow HTTP/1.1\r\nHost: a\r\nContent-Type: application/json\r\nContent-Length: 12\r\n\r\n';
+const rest = 'HTTP/1.1\r\nHost: a\r\nContent-Type: application/json\r\nContent-Length: 12\r\n\r\n';
+const content = '{"a":123456}';
 
 test('a request that has stopped on its way is dropped, one that moves and a slow answer are not', async () => {
-  const stalled = await send(`${headers}{"a":`);
+  const [stalled, moving, patient] = await Promise.all([
+    send(`POST /test/echo ${rest}{"a":`),
+    send(`POST /test/echo ${rest}`),
+    send(`POST /test/slow ${rest}${content}`),
+  ]);
   const ended = once(stalled, 'close');
-  const moving = await send(headers);
-  for (const character of '{"a":123456}') {
-    await delay(patienceMs / 4);
+  const answers = [moving, patient].map((socket) => once(socket.setEncoding('utf8'), 'data'));
+  for (const character of content) {
+    await delay(patienceMs / 8);
     moving.write(character);
   }
-  const [answer] = await once(moving.setEncoding('utf8'), 'data');
-  assert.ok(answer.startsWith('HTTP/1.1 200') && answer.endsWith('{"a":123456}'), answer);
-  moving.destroy();
+  for (const [answer] of await Promise.all(answers))
+    assert.ok(answer.startsWith('HTTP/1.1 200') && answer.endsWith(content), answer);
+  for (const socket of [moving, patient]) socket.destroy();
   await ended;
 });
 

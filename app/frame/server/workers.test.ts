@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import test from 'node:test';
+import { setInterval as ticks } from 'node:timers/promises';
 import type * as tasks from '../../../tools/testing/tasks-worker.ts';
 import { actAs } from './audit.ts';
 import { Refusal } from './refusal.ts';
@@ -24,12 +25,15 @@ test('a worker answers what its function does, and refuses as it does', async ()
   await assert.rejects(runInWorker(file, 'fail', null, limits), /^TypeError: Broken$/);
 });
 
-test('whoever takes too much time or memory is ended, while the server goes on', { timeout: 60_000 }, async () => {
-  let ticks = 0;
-  const clock = setInterval(() => (ticks += 1), 20);
-  await assert.rejects(runInWorker(file, 'spin', null, { ...limits, timeoutMs: 600 }), /^Refusal: This file is too/);
-  clearInterval(clock);
-  assert.ok(ticks > 5, `${ticks} ticks`);
+test('whoever takes too much time or memory is ended, while the server goes on', { timeout: 60_000 }, async (t) => {
+  // Its time is up when the server has gone on beside it, however slowly.
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const spinning = assert.rejects(runInWorker(file, 'spin', null, limits), /^Refusal: This file is too/);
+  let tickCount = 0;
+  for await (const _ of ticks(20)) if (++tickCount > 20) break;
+  t.mock.timers.tick(limits.timeoutMs);
+  await spinning;
+  t.mock.timers.reset();
   await assert.rejects(runInWorker(file, 'hoard', null, limits), /^Refusal: This file is too/);
   await assert.rejects(
     runInWorker(file, 'unpack', null, { ...limits, timeoutMs: 60_000 }),
@@ -39,14 +43,19 @@ test('whoever takes too much time or memory is ended, while the server goes on',
   assert.equal(await runInWorker<typeof tasks.square>(file, 'square', 3, limits), 9);
 });
 
-test('whoever sends many files at once keeps nobody else waiting', async () => {
+test('whoever sends many files at once keeps nobody else waiting', { timeout: 60_000 }, async (t) => {
+  // Nobody's time is up before the other has an answer, however long a worker takes to begin.
+  t.mock.timers.enable({ apis: ['setTimeout'] });
   let endedCount = 0;
   const endless = actAs({ id: 1, ip: '' }, () =>
     Array.from({ length: availableParallelism() + 1 }, () =>
-      runInWorker(file, 'rest', null, { ...limits, timeoutMs: 8000 }).catch(() => (endedCount += 1)),
+      runInWorker(file, 'rest', null, limits).catch(() => (endedCount += 1)),
     ),
   );
   const answer = await actAs({ id: 2, ip: '' }, () => runInWorker<typeof tasks.square>(file, 'square', 3, limits));
   assert.deepEqual([answer, endedCount], [9, 0]);
-  await Promise.all(endless);
+  for await (const _ of ticks(20)) {
+    if (endedCount === endless.length) break;
+    t.mock.timers.tick(limits.timeoutMs);
+  }
 });

@@ -4,11 +4,11 @@ import assert from 'node:assert/strict';
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
-import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
+import { freePort } from '../../../../tools/postgres.ts';
 import { raiseBarrier } from '../../../../tools/testing/barrier.ts';
 import { readCompanyData } from '../../../../tools/testing/company-data.ts';
 import { makeTestFolder } from '../../../../tools/testing/folder.ts';
@@ -27,15 +27,6 @@ const unpacked = makeTestFolder();
 const port = await freePort();
 let program: ChildProcess;
 releaseAfterTests(() => program.kill('SIGKILL'));
-
-async function freePort(): Promise<string> {
-  const listener = createServer().listen(0);
-  await once(listener, 'listening');
-  const { port } = listener.address() as { port: number };
-  listener.close();
-  await once(listener, 'close');
-  return String(port);
-}
 
 async function startProgram(settings: NodeJS.ProcessEnv): Promise<void> {
   program = spawn(process.execPath, [join(import.meta.dirname, '../../../main.ts')], {

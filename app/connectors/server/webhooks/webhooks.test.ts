@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { createHmac } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingHttpHeaders, type Server } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import test from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
+import { freePort } from '../../../../tools/postgres.ts';
 import { expectRefusal } from '../../../../tools/testing/refusal.ts';
 import { releaseAfterTests } from '../../../../tools/testing/release.ts';
 import { type CompanySession, startTestServer } from '../../../../tools/testing/server.ts';
@@ -19,23 +19,23 @@ const webhooks = '/api/integrations/webhooks';
 /** A program that listens on this computer, and may be down for a while. */
 async function startProgram() {
   const received: { headers: IncomingHttpHeaders; body: string }[] = [];
-  const program = { received, status: 200, stop, start };
+  const program = { received, status: 200, port: Number(await freePort()), stop, start };
   let listening: Server | undefined;
-  let port = 0;
   async function start() {
     listening = createServer(async (request, response) => {
       received.push({ headers: request.headers, body: await text(request) });
-      response.writeHead(program.status, { Location: `http://127.0.0.1:${port}/elsewhere` }).end('Noted\0'.repeat(500));
-    }).listen(port, '127.0.0.1');
+      response
+        .writeHead(program.status, { Location: `http://127.0.0.1:${program.port}/elsewhere` })
+        .end('Noted\0'.repeat(500));
+    }).listen(program.port, '127.0.0.1');
     await once(listening, 'listening');
-    ({ port } = listening.address() as AddressInfo);
   }
   async function stop() {
     if (listening?.listening) await new Promise((resolve) => listening!.close(resolve));
   }
   await start();
   releaseAfterTests(stop);
-  return Object.assign(program, { port });
+  return program;
 }
 
 /** Endpoints begin with https://; this one is moved to where the program listens. */

@@ -24,6 +24,8 @@ test('an exception that nothing caught is recorded and reported, and ends the pr
   const code = `
     const { handleCrashes } = await import(${JSON.stringify(join(import.meta.dirname, 'crash.ts'))});
     handleCrashes();
+    // The service is this test, which may be slow to answer.
+    AbortSignal.timeout = () => new AbortController().signal;
     setInterval(() => {}, 1000);
     Promise.reject(new RangeError('nobody expected this'));`;
   const program = spawn(process.execPath, ['--input-type=module', '--eval', code], {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, test } from 'node:test';
+import { afterEach, beforeEach, mock, test } from 'node:test';
 import { addDays } from '../../common/dates.ts';
 import { todayLocal } from '../../common/local-dates.ts';
 import {
@@ -17,11 +17,14 @@ import {
 let folder: string;
 
 beforeEach(() => {
+  // No test begins on one day and ends on the next.
+  mock.timers.enable({ apis: ['Date'], now: Date.now() });
   folder = mkdtempSync(join(tmpdir(), 'error-log-'));
   process.env.LOG_FOLDER = join(folder, 'logs');
 });
 
 afterEach(() => {
+  mock.timers.reset();
   rmSync(folder, { recursive: true, force: true });
   delete process.env.LOG_FOLDER;
 });
