@@ -1,4 +1,5 @@
 // Who is signed in and which company is open in this window. Everything that depends on either listens here.
+import { publishedFunction } from './publish.ts';
 
 export interface User {
   id: number;
@@ -81,10 +82,13 @@ export function setCompany(company: Company | null): void {
 
 /**
  * Resolves once the open company's record is there, for screens that need its name or its fiscal year: at the page's start
- * only the id is known.
+ * only the id is known. Where no company is open, the user is asked to choose one.
  */
 export function companyIsKnown(): Promise<void> {
-  return current.company ? Promise.resolve() : new Promise((resolve) => awaitsRecord.add(resolve));
+  if (current.company) return Promise.resolve();
+  // No record is on its way then.
+  if (current.user && current.companyId === null) void publishedFunction('showCompanySelector')?.();
+  return new Promise((resolve) => awaitsRecord.add(resolve));
 }
 
 /**

@@ -36,8 +36,17 @@ export function showCompaniesComing(): void {
   tellInList('Loading…');
 }
 
-export function tellInList(sentence: string): void {
+function tellInList(sentence: string): void {
   draw(list(), html`<p class="text-muted">${sentence}</p>`);
+}
+
+/** Where a company must be chosen, there is no other way on. */
+export function tellFailure(tryAgain: () => unknown): void {
+  draw(
+    list(),
+    html`<p class="text-muted">Error connecting to server.</p>
+      <button type="button" class="btn" @click=${tryAgain}>Try again</button>`,
+  );
 }
 
 /** The company of the last time gets the focus, so that Enter opens it. Without any, deactivated ones can come back. */

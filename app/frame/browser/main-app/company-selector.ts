@@ -15,7 +15,7 @@ import {
   companyListTemplate,
   showCompanies,
   showCompaniesComing,
-  tellInList,
+  tellFailure,
 } from './company-list.ts';
 import { selectCompany } from './company-switch.ts';
 import { findDeactivatedCompanies } from './deactivated-companies.ts';
@@ -115,7 +115,10 @@ export async function loadAvailableCompanies(): Promise<void> {
     if (companies.length === 0) revealCreateCompanyForm();
     offerBackups(companies.length === 0);
   } catch (error) {
-    tellInList('Error connecting to server.');
+    tellFailure(() => {
+      showCompaniesComing();
+      return loadAvailableCompanies();
+    });
     if (!isServiceUnreachableError(error)) showFailure(error);
   }
 }

@@ -49,6 +49,11 @@ test('the first user registers, creates a company and finds it again after signi
   // On a new computer the companies may be in a backup.
   await page.getByRole('button', { name: 'Restore a backup' }).click();
   await page.getByText('No backups yet').waitFor();
+  // What needs a company asks for one.
+  await page.locator('.sidebar-item', { hasText: 'Reports' }).click();
+  await selector.waitFor();
+  await page.keyboard.press('Escape');
+  await selector.waitFor({ state: 'hidden' });
   await page.getByRole('button', { name: 'Switch company' }).click();
   await page.locator('#newCompanyName').fill("Quill <b>& Daughter's</b>");
   await page.keyboard.press('Enter');
@@ -73,6 +78,20 @@ test('the first user registers, creates a company and finds it again after signi
   await isOpen("Quill <b>& Daughter's</b>");
   await page.waitForFunction(() => (window as any).APP_VERSION !== '');
   assert.equal(await page.title(), "Quill <b>& Daughter's</b> - Corvanta Pro");
+});
+
+test('a server that fails for a moment keeps nobody out of their books', async () => {
+  const books = await (await server.register()).createCompany('Corner Shop');
+  const companies = /\/api\/companies/;
+  await page.route(companies, (route) => route.fulfill({ status: 500, json: { error: 'Something went wrong' } }));
+  await signIn(books);
+  const tryAgain = selector.getByRole('button', { name: 'Try again' });
+  await tryAgain.waitFor();
+  await page.unroute(companies);
+  await tryAgain.click();
+  await page.locator('.company-item:focus').waitFor();
+  await page.keyboard.press('Enter');
+  await isOpen('Corner Shop');
 });
 
 test('a company is found by its name among many', async () => {
