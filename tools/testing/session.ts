@@ -1,4 +1,5 @@
 // People who call the API as the pages do, for tests and benches.
+import { setTimeout as delay } from 'node:timers/promises';
 import { query } from '../../app/frame/server/database.ts';
 
 export interface Answer {
@@ -29,6 +30,12 @@ export interface CompanySession extends Session {
   companyId: number;
   /** Registers another user, who joins this company with the role, such as 'viewer'. */
   addMember(roleName: string): Promise<CompanySession>;
+}
+
+/** Waits until it is written in which company somebody works, which happens behind the answer's back. */
+export async function untilSeenAtWork({ userId, companyId }: CompanySession): Promise<void> {
+  const place = 'SELECT FROM active_sessions WHERE user_id = $1 AND company_id = $2 AND is_active';
+  while ((await query(place, [userId, companyId])).rowCount === 0) await delay(5);
 }
 
 let namesGiven = 0;

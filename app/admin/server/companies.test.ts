@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startTestServer } from '../../../tools/testing/server.ts';
+import { untilSeenAtWork } from '../../../tools/testing/session.ts';
 import { query } from '../../frame/server/database.ts';
 
 const server = await startTestServer();
@@ -70,6 +71,7 @@ test('an administrator archives a company when nobody works in it, and brings it
   const restore = `/api/companies/${books.companyId}/unarchive`;
   const record = `/api/companies/${books.companyId}/info`;
   await clerk.get(record);
+  await untilSeenAtWork(clerk);
   assert.equal((await clerk.put(archive)).status, 403);
 
   const busy = await books.put(archive);

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startTestServer } from '../../../tools/testing/server.ts';
+import { untilSeenAtWork } from '../../../tools/testing/session.ts';
 import { query } from '../../frame/server/database.ts';
 import { networkOf } from './attempts.ts';
 import { signIn } from './sign-in.ts';
@@ -31,6 +32,7 @@ test('of people who register at once on a new installation, one becomes the prim
 test('signing in answers who it is and ends the session before', async () => {
   const books = await (await server.register('Erika')).createCompany('Erika & Sons');
   await books.get('/api/companies/current');
+  await untilSeenAtWork(books);
   const answer = await books.post('/api/login', { username: 'erika', password });
   assert.equal(answer.status, 200);
   const { id, ...user } = answer.body.user;

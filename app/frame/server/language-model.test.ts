@@ -20,7 +20,7 @@ test('the key of the language model is kept encrypted, and nobody gets to see it
   const saved = await save({ byo_enabled: true, api_key: ' sk-ant-1234 ', model: 'claude-opus-5' });
   assert.deepEqual(saved, { ...none, byo_enabled: true, model: 'claude-opus-5', has_key: true, key_last4: '1234' });
   const { rows } = await query<{ api_key: string }>('SELECT api_key FROM ai_agent_config');
-  assert.doesNotMatch(rows[0]!.api_key, /1234/);
+  assert.doesNotMatch(rows[0]!.api_key, /sk-ant/);
 
   // What the page shows of the key comes back with the next save.
   assert.deepEqual(await save({ api_key: '••••1234', model: '' }), saved);

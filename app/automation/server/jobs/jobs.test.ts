@@ -44,7 +44,8 @@ test('the next run is the next time that the clock shows it', () => {
     assert.deepEqual(calculateNextRunTime(time, frequency, new Date(now)), new Date(next), `${frequency} ${now}`);
 });
 
-test('three jobs wait to be enabled; only administrators decide about exports', async () => {
+test('three jobs wait to be enabled; only administrators decide about exports', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
   const books = await owner.createCompany();
   const first = await books.get(path);
   assert.deepEqual(

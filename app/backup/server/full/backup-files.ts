@@ -2,7 +2,6 @@
 // are too old.
 import { readdir, readFile, rm, stat } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
 import { appVersion } from '../../../frame/server/branding.ts';
 import { query } from '../../../frame/server/database.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
@@ -68,8 +67,7 @@ export function generateBackupFilename(type: BackupType, version: string | null)
 export async function listBackups(): Promise<ListedBackup[]> {
   try {
     const byName = new Map<string, ListedBackup>();
-    const second = Promise.race([resolveSecondaryFullBackupsDir(), delay(patienceMs, null, { ref: false })]);
-    for (const backup of await scanKnownFolders(await second))
+    for (const backup of await scanKnownFolders(await resolveSecondaryFullBackupsDir(patienceMs)))
       if (!byName.has(backup.filename)) byName.set(backup.filename, backup);
     return [...byName.values()].sort(
       (left, right) =>

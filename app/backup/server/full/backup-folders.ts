@@ -81,10 +81,14 @@ export async function resolveFullBackupsDir(): Promise<ResolvedDir> {
   return { dir: usual, requested: fullDir };
 }
 
-/** Null when none is chosen, or when it can't be reached. */
-export async function resolveSecondaryFullBackupsDir(): Promise<string | null> {
+/** Null when none is chosen, or when it can't be reached: in that time, if one is given. */
+export async function resolveSecondaryFullBackupsDir(patienceMs?: number): Promise<string | null> {
   const { fullDirSecondary: dir } = await getCustomBackupDirs();
-  return dir && !(await probe(dir)) ? dir : null;
+  if (!dir) return null;
+  const answers = [probe(dir)];
+  // It begins here, since a busy database says nothing about the folder.
+  if (patienceMs) answers.push(delay(patienceMs, 'No answer yet', { ref: false }));
+  return (await Promise.race(answers)) ? null : dir;
 }
 
 /** The chosen folder for the files of companies, or null for the usual one. */

@@ -115,7 +115,7 @@ test('backups that were copied from another computer are listed by when they wer
   );
 });
 
-test('a night that the computer slept through is made up for, once', async () => {
+test('a night that the computer slept through is made up for, once', async (t) => {
   assert.deepEqual(lastBackupTime(new Date(2027, 0, 5, 1, 59)), new Date(2027, 0, 4, 2));
   assert.deepEqual(lastBackupTime(new Date(2027, 0, 5, 2, 0)), new Date(2027, 0, 5, 2));
   process.env.NIGHTLY_BACKUPS = 'on';
@@ -123,8 +123,11 @@ test('a night that the computer slept through is made up for, once', async () =>
   // Its clock was wrong for a while, and so were the moments of what it saved.
   plant(usual, 'corvanta_daily_2040.backup', -5000);
   const before = await count();
+  // At two in the morning another one would be due in between.
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
   await backupJob.run();
   await backupJob.run();
+  t.mock.timers.reset();
   assert.equal(await count(), before + 1);
   const { log } = (await owner.get('/api/backups/log?lines=3')).body;
   assert.match(log, /\[SUCCESS\] Daily backup completed successfully: .*\n.*Backup size: \d+\.\d\d MB\n$/);

@@ -87,7 +87,7 @@ for (const form of forms) {
     const [before, schema] = [await readCompanyData(), await describeSchema()];
     const { backup, used_json_fallback: isJson } = await create({ password: 'snow and ice' });
     assert.equal(isJson, form === 'JSON');
-    assert.equal(readFileSync(backup.path).includes('Rent'), false);
+    assert.equal(readFileSync(backup.path).includes('time_clock_kiosk_devices'), false);
     // As after somebody has carried only the backup itself to another disk.
     rmSync(`${backup.path}.meta.json`);
 

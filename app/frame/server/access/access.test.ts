@@ -5,7 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { useTestDatabase } from '../../../../tools/testing/database.ts';
 import { makeTestFolder } from '../../../../tools/testing/folder.ts';
 import { releaseAfterTests } from '../../../../tools/testing/release.ts';
-import { type Answer, type CompanySession, register } from '../../../../tools/testing/session.ts';
+import { type Answer, type CompanySession, register, untilSeenAtWork } from '../../../../tools/testing/session.ts';
 import { areas } from '../../../areas.ts';
 import { query } from '../database.ts';
 import { Refusal } from '../refusal.ts';
@@ -180,7 +180,7 @@ test('requests write their time once a minute, whether or not they name a compan
     (await query('SELECT xmin::text AS version, company_id FROM active_sessions WHERE user_id = $1', [visitor.userId]))
       .rows[0];
   await visitor.get('/api/companies');
-  while ((await session()).company_id !== visitor.companyId) await delay(5);
+  await untilSeenAtWork(visitor);
   const before = await session();
   await visitor.get('/api/companies');
   await visitor.inCompany(0).get('/api/companies');
