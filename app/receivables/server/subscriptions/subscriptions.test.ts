@@ -68,7 +68,8 @@ test('each period that has ended is billed once and sent; trials and pauses are 
   const trying = await subscribe(await member('Cem'), await plan({ trial_period_days: 14 }), addDays(today, -14));
   const leaving = await subscribe(await member('Dee'), monthly, addMonths(today, -1));
   await books.post(`/api/subscriptions/${leaving}/cancel`, { cancel_at_period_end: true });
-  const resting = await subscribe(await member('Eve'), monthly, addMonths(today, -1));
+  const restingFrom = addMonths(today, -1);
+  const resting = await subscribe(await member('Eve'), monthly, restingFrom);
   await books.post(`/api/subscriptions/${resting}/pause`);
   await query('UPDATE customer_subscriptions SET paused_on = paused_on - 10 WHERE id = $1', [resting]);
 
@@ -81,7 +82,8 @@ test('each period that has ended is billed once and sent; trials and pauses are 
   assert.deepEqual([mails[0]!.to, (await read(trying)).status], [['ann@example.org'], 'active']);
   assert.equal((await read(leaving)).status, 'canceled');
   const resumed = (await books.post(`/api/subscriptions/${resting}/resume`)).body.subscription;
-  assert.equal(resumed.current_period_end, addDays(today, 10));
+  // Not always ten days from today: a month from the last day of February ends before that of March does.
+  assert.equal(resumed.current_period_end, addDays(addMonths(restingFrom, 1), 10));
   await expectRefusal(books.post(`/api/subscriptions/${resting}/resume`), 404, /cannot be resumed/);
 
   // A locked day puts the next bill off.
