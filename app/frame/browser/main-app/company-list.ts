@@ -45,8 +45,9 @@ export function tellFailure(tryAgain: () => unknown): void {
   draw(
     list(),
     html`<p class="text-muted">Error connecting to server.</p>
-      <button type="button" class="btn" @click=${tryAgain}>Try again</button>`,
+      <button type="button" class="btn" autofocus @click=${tryAgain}>Try again</button>`,
   );
+  focusNext();
 }
 
 /** The company of the last time gets the focus, so that Enter opens it. Without any, deactivated ones can come back. */
@@ -59,6 +60,11 @@ export function showCompanies(entries: readonly CompanyEntry[], deactivated: rea
       html`<p class="text-muted">All your companies are deactivated. Bring one back, or create a new one.</p>`,
       ...deactivatedRows(deactivated, reactivate),
     ]);
+  focusNext();
+}
+
+/** Unless the user is typing the name of a new company. */
+function focusNext(): void {
   if (!document.activeElement?.matches('#companyModal input'))
     list().querySelector<HTMLElement>('[autofocus]')?.focus();
 }

@@ -2,7 +2,7 @@
 import { branding } from '../branding.ts';
 import { html } from '../draw.ts';
 import { friendlyFetchError, isServiceUnreachableError } from '../health/service-notices.ts';
-import { closeModal, mountModal, openModal } from '../modal.ts';
+import { closeModal, isModalOpen, mountModal, openModal } from '../modal.ts';
 import { showFailure, showNotice } from '../notice.ts';
 import { newRequestKey, request } from '../request.ts';
 import { withBusyButton } from '../requests/open-request.ts';
@@ -163,7 +163,9 @@ async function createCompany(event: SubmitEvent): Promise<void> {
       const created = await request('POST', '/api/companies/create', body);
       requestKey = newRequestKey();
       newName().value = '';
-      await selectCompany(created.companyId, created.companyName);
+      const isOpen = await selectCompany(created.companyId, created.companyName);
+      // It stands in the list now. Whoever saw only the form again would create a second one.
+      if (!isOpen && isModalOpen('companyModal')) await showCompanySelector(reasonToStay !== null);
     } catch (error) {
       showMessage('createCompanyMessage', friendlyFetchError(error), 'error');
     }

@@ -85,13 +85,20 @@ test('a server that fails for a moment keeps nobody out of their books', async (
   const companies = /\/api\/companies/;
   await page.route(companies, (route) => route.fulfill({ status: 500, json: { error: 'Something went wrong' } }));
   await signIn(books);
-  const tryAgain = selector.getByRole('button', { name: 'Try again' });
-  await tryAgain.waitFor();
+  await selector.locator('button:focus', { hasText: 'Try again' }).waitFor();
   await page.unroute(companies);
-  await tryAgain.click();
+  await page.keyboard.press('Enter');
   await page.locator('.company-item:focus').waitFor();
   await page.keyboard.press('Enter');
   await isOpen('Corner Shop');
+
+  await page.route('/api/companies/open', (route) => route.fulfill({ status: 500, json: {} }), { times: 1 });
+  await page.getByRole('button', { name: 'Switch company' }).click();
+  await selector.getByRole('button', { name: 'New company' }).click();
+  await page.locator('#newCompanyName').fill('Second Shop');
+  await page.keyboard.press('Enter');
+  await selector.locator('.company-item', { hasText: 'Second Shop' }).click();
+  await isOpen('Second Shop');
 });
 
 test('a company is found by its name among many', async () => {
