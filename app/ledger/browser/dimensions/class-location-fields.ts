@@ -108,11 +108,16 @@ export function takeTrackingSettings(answered: TrackingSettings): void {
   for (const listener of settingsListeners) listener();
 }
 
-/** Reads whether classes and locations are tracked. When that fails, everything stays as it was. */
-export async function loadTrackingSettings(): Promise<void> {
+/** Reads whether classes and locations are tracked. */
+export async function readTrackingSettings(): Promise<void> {
   if (state.companyId === null) return;
+  takeTrackingSettings(await request<TrackingSettings>('GET', '/api/tracking-settings'));
+}
+
+/** The same for forms: when it fails, everything stays as it was. */
+export async function loadTrackingSettings(): Promise<void> {
   try {
-    takeTrackingSettings(await request<TrackingSettings>('GET', '/api/tracking-settings'));
+    await readTrackingSettings();
   } catch (error) {
     console.error('The tracking settings could not be loaded:', error);
   }

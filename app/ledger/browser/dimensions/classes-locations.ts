@@ -10,8 +10,8 @@ import { request } from '../../../frame/browser/request.ts';
 import { mayWrite } from '../../../frame/browser/state.ts';
 import type { TrackingSettings } from '../../common/dimensions.ts';
 import {
-  loadTrackingSettings,
   onTrackingSettings,
+  readTrackingSettings,
   type TrackingEntry,
   type TrackingKind,
   takeTrackingSettings,
@@ -57,7 +57,7 @@ export async function showClassesAndLocations(container: HTMLElement): Promise<v
   );
   renderClassesList();
   renderLocationsList();
-  await lockWhile(container, loadTrackingSettings());
+  await lockWhile(container, readTrackingSettings());
   await Promise.all(trackedKinds().map(loadList));
 }
 

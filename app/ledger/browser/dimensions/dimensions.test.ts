@@ -75,6 +75,13 @@ test('classes are listed where they are tracked; one that entries name is deacti
   await notice('Tracking settings saved');
   await page.locator('#classesManagementSection').waitFor({ state: 'hidden' });
   await page.getByRole('checkbox', { name: 'Class in use', checked: false }).waitFor();
+
+  // Both switches are saved together: unread, one that is on would go off with the other.
+  await page.route('/api/tracking-settings', (route) => route.fulfill({ status: 500, json: { error: 'Not now' } }));
+  await page.evaluate(() => (window as any).showContent('settings', 'tracking-dimensions'));
+  await page.locator('.message-error', { hasText: 'Not now' }).waitFor();
+  assert.equal(await page.getByLabel('Track classes').count(), 0);
+  await page.unroute('/api/tracking-settings');
 });
 
 test('a company defines dimensions of its own, with values on three levels', async () => {
