@@ -173,6 +173,27 @@ test('what is typed before a form is filled is not overwritten: it follows once 
   assert.equal(await page.locator('#name').inputValue(), 'Ada Lovelace!');
 });
 
+test('a form that is still being filled takes no keys from a question above it', async () => {
+  await page.evaluate(() => {
+    const page = window as any;
+    page.opening = new Promise((resolve) => {
+      page.finishOpening = resolve;
+    });
+    page.opened = page.openModal('customerModal', 'Ada');
+  });
+  await page.locator('#customerModal').waitFor();
+  await page.evaluate(() => {
+    (window as any).answer = (window as any).appPrompt('Which one?');
+  });
+  await page.locator('#appPromptInput:focus').waitFor();
+  await page.keyboard.type('The second');
+  await page.keyboard.press('Enter');
+  assert.equal(await page.evaluate(() => (window as any).answer), 'The second');
+  await page.evaluate(() => (window as any).finishOpening());
+  assert.equal(await page.evaluate(() => (window as any).opened), true);
+  assert.equal(await page.locator('#name').inputValue(), 'Ada');
+});
+
 test('dialogs lie on each other, and only the top one takes keys and clicks', async () => {
   await page.evaluate(async () => {
     const page = window as any;

@@ -81,11 +81,14 @@ export function registerModal(id: string, behaviour: ModalBehaviour): void {
 
 /** Shows a modal and resolves once it is filled: true, or false when it could not be opened. */
 export async function openModal(id: string, ...args: unknown[]): Promise<boolean> {
-  const typeOn = keepTyped();
+  let isShown = false;
+  // Whoever closes it or is asked something before it is filled types elsewhere.
+  const typeOn = keepTyped(() => !isShown || openDialogs().at(-1)?.id === id);
   try {
     const modal = await findElement(id);
     addMaximizeButton(modal);
     showDialog(modal, () => closeModal(id));
+    isShown = true;
     await fill(modal, args);
     focusDialog(modal);
     typeOn(modal.contains(document.activeElement));
