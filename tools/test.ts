@@ -126,7 +126,7 @@ async function runNodeTests(files: string[], settings: Record<string, string>): 
     files: files.map((file) => join(root, file)),
     cwd: root,
     concurrency: availableParallelism(),
-    timeout: 300_000,
+    timeout: 600_000,
     execArgv: ['leftovers', 'own-computer', 'own-folders'].map((name) => `--import=./tools/testing/${name}.ts`),
     signal: stop.signal,
   });

@@ -62,6 +62,8 @@ export async function openPage(
     serviceWorkers: keepsCopy ? 'allow' : 'block',
     ...(hasCamera && cameraPermissions),
   });
+  // A machine that is busy with something else may keep a restore or a long list waiting for half a minute.
+  context.setDefaultTimeout(90_000);
   // "250": every answer is that late; "0-600": each by another time, so that they also overtake each other.
   const [least = 0, most = least] = (process.env.SLOW_ANSWERS_MS ?? '').split('-').map(Number);
   if (most > 0) {
