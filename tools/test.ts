@@ -35,7 +35,17 @@ const longestFiles = [
   'app/frame/server/health/outage.test.ts',
 ];
 
+keepDayWhole();
 process.exitCode = (await runTests(process.argv.slice(2))) ? 0 : 1;
+
+/** Tests take today's date once. Late in the evening they run by the clocks of a place where midnight is still far away. */
+function keepDayWhole(): void {
+  const now = new Date();
+  const hoursFromUtc = -Math.round(now.getTimezoneOffset() / 60) - 2;
+  if (now.getHours() < 23 || hoursFromUtc < -12) return;
+  // The names of these zones count the other way round.
+  process.env.TZ = `Etc/GMT${hoursFromUtc < 0 ? '+' : '-'}${Math.abs(hoursFromUtc)}`;
+}
 
 async function runTests(paths: string[]): Promise<boolean> {
   const everything = paths.length === 0;

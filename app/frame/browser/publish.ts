@@ -1,7 +1,7 @@
 // Published names are how the assistant, the desktop shell and inline links reach what the page offers.
 // Code inside the bundle imports functions instead.
 
-const page = window as unknown as Record<string, unknown>;
+const page = globalThis as unknown as Record<string, unknown>;
 
 /** Publishes functions and objects on `window` under their own names. */
 export function publish(offers: Record<string, unknown>): void {
