@@ -27,16 +27,24 @@ export function placeOfAddress(): Place | undefined {
  * through all pages and filters of a list.
  */
 export function notePlace(view: string, place: Place): void {
-  if (viewOfAddress() !== view) return;
+  if (isBeingLeft || viewOfAddress() !== view) return;
   const recordBefore = placeOfAddress()?.id;
   const isOtherRecord = recordBefore !== undefined && place.id !== undefined && recordBefore !== place.id;
   goTo(view, place, isOtherRecord);
 }
 
 let shownAddress = location.search;
+/** The address leads elsewhere already, and what is still on screen would name itself there. */
+let isBeingLeft = false;
+
+/** After a step back or forward, until the view is shown to which it leads. */
+export function leavePlace(): void {
+  isBeingLeft = true;
+}
 
 /** Names another view, or another place in it, as a step of its own or in place of the step before. */
 export function goTo(view: string, place: Place = {}, isStep = true): void {
+  isBeingLeft = false;
   shownAddress = `?${queryOf(view, place)}`;
   if (shownAddress === location.search && history.state) return;
   // Places mean nothing in the books of another company.

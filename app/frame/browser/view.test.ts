@@ -3,8 +3,10 @@ import { beforeEach, test } from 'node:test';
 import { openComponent } from '../../../tools/testing/component.ts';
 
 const page = await openComponent(`
+  import { notePlace } from './app/frame/browser/address.ts';
   import { draw, html } from './app/frame/browser/draw.ts';
   import { addEntries } from './app/frame/browser/entries.ts';
+  import { watchHistory } from './app/frame/browser/main-app/view-history.ts';
   import { installRequestRules, request } from './app/frame/browser/request.ts';
   import { setCompany } from './app/frame/browser/state.ts';
   import { mountView, registerView, showContent, startViews } from './app/frame/browser/view.ts';
@@ -34,7 +36,8 @@ const page = await openComponent(`
     published: [{ names: ['openThing'], load: async () => ({ openThing: async (name) => 'opened ' + name }) }],
   }]);
   startViews();
-  Object.assign(window, { setCompany, showContent });
+  watchHistory();
+  Object.assign(window, { notePlace, setCompany, showContent });
 `);
 await page.route('/api/refused', (route) => route.fulfill({ status: 400, json: { error: 'Choose a bank first' } }));
 await page.route('/api/version', (route) => route.fulfill({ json: { version: '2.0.0' } }));
@@ -118,4 +121,28 @@ test('a screen of a version that is gone offers to load the page again', async (
 test('a published name answers like the function that it stands for', async () => {
   const calls = () => page.evaluate(() => (window as any).openThing('it'));
   assert.deepEqual([await calls(), await calls()], ['opened it', 'opened it']);
+});
+
+test('a record that hears of its data only after a step back doesn’t add itself to the steps', async () => {
+  const note = (id: string) => page.evaluate((id) => (window as any).notePlace('slow', { id }), id);
+  await page.evaluate(() => {
+    (window as any).gate = undefined;
+  });
+  await show('slow');
+  await note('1');
+  await note('2');
+  await page.evaluate(() => {
+    const page = window as any;
+    page.gate = new Promise((resolve) => {
+      page.openGate = resolve;
+    });
+  });
+  await page.goBack();
+  await note('2');
+  assert.match(page.url(), /view=slow&id=1$/);
+  await page.evaluate(() => (window as any).openGate());
+  await page.waitForFunction(() => (window as any).log.at(-1) === 'slow');
+  await page.goBack();
+  await page.locator('#accountsContent:not(.hidden)').waitFor();
+  assert.match(page.url(), /view=accounts$/);
 });

@@ -1,5 +1,5 @@
 // The browser's back and forward buttons lead through the views that were on screen, instead of out of the page.
-import { clearAddress, goTo, placeOfAddress, stayInPlace, viewOfAddress } from '../address.ts';
+import { clearAddress, goTo, leavePlace, placeOfAddress, stayInPlace, viewOfAddress } from '../address.ts';
 import { openDialogs } from '../modal-stack.ts';
 import { onSignedOut, state } from '../state.ts';
 import { currentView, onViewShown, showContent } from '../view.ts';
@@ -15,8 +15,9 @@ export function watchHistory(): void {
     const view = viewOfAddress();
     if (!view || currentView() === null) return;
     // What stands in a dialog belongs to the view behind it.
-    if (openDialogs().length > 0) stayInPlace();
-    else void showContent(view, undefined, step?.companyId === state.companyId ? placeOfAddress() : undefined);
+    if (openDialogs().length > 0) return stayInPlace();
+    leavePlace();
+    void showContent(view, undefined, step?.companyId === state.companyId ? placeOfAddress() : undefined);
   });
   onSignedOut(clearAddress);
 }
