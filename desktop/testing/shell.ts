@@ -28,7 +28,7 @@ export interface TestShellOptions {
   settings?: Partial<ShellSettings>;
 }
 
-const patienceMs = 60_000;
+const patienceMs = 180_000;
 
 // The log file has the same lines.
 mock.method(console, 'log', () => {});

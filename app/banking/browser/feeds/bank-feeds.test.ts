@@ -198,6 +198,29 @@ test('older links go on working, and a window that closes before its lines are s
   assert.deepEqual(await linesOf(books), ['2027-01-04 -120.50 HOTEL', '2027-01-05 300.00 PAYMENT']);
 });
 
+test('a list of links that was asked for earlier and comes later is not shown', async () => {
+  await signIn(await owner.createCompany(), '/?view=bank-feeds');
+  await button('Link Bank with Stripe').waitFor();
+  await page.waitForLoadState('networkidle');
+  const laterIsShown = Promise.withResolvers<void>();
+  await page.route(
+    '**/api/stripe-fc/accounts',
+    async (route) => {
+      await laterIsShown.promise;
+      await route.fulfill({ json: { accounts: [{ id: 1, institution_name: 'Overtaken Bank' }] } });
+    },
+    { times: 1 },
+  );
+  await page.evaluate(() => {
+    const page = window as any;
+    page.earlier = page.BankFeeds.refresh();
+    return page.BankFeeds.refresh();
+  });
+  laterIsShown.resolve();
+  await page.evaluate(() => (window as any).earlier);
+  assert.equal(await page.getByText('Overtaken Bank').count(), 0);
+});
+
 test('an installation that the bank service does not know says so in place of offering links', async () => {
   // The page of the test before may still ask about its banks.
   await page.goto('about:blank');

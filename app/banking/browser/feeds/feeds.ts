@@ -37,6 +37,9 @@ onCompanyChanged(() => {
 
 const part = (id: string) => document.getElementById(id);
 
+/** Rises with each reading: an earlier answer that comes last doesn't know the latest links. */
+let latestReading = 0;
+
 /** Reads and draws all feeds. Whether US banks can be linked takes the cloud service longer to say. */
 export async function loadStripeFCData(): Promise<void> {
   void readAvailability().catch(() => null);
@@ -48,11 +51,14 @@ export async function loadFeeds(): Promise<void> {
   const list = part('bankFeedsList');
   if (!list) return;
   if (!feeds) drawInPlace(list, html`<p class="text-muted">Loading your bank connections…</p>`);
+  latestReading += 1;
+  const ownReading = latestReading;
   const [stripe, plaid, linkable] = await Promise.all([
     readList<StripeAccount>('/api/stripe-fc/accounts'),
     readList<PlaidAccount>('/api/plaid/accounts'),
     readList<LinkableAccount>('/api/bank-feeds/linkable-accounts'),
   ]);
+  if (ownReading !== latestReading) return;
   const isPartial = !stripe || !plaid || !linkable;
   feeds = { rows: feedRows(stripe ?? [], plaid ?? []), accounts: linkable ?? [], isPartial };
   render();
