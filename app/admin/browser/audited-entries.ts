@@ -11,10 +11,12 @@ interface PostingChanges {
 
 /** The sentence alone where the journal was not touched. */
 export function withEntries(sentence: string, changes: unknown): TemplateResult | string {
-  const { before = [], after = [] } = (changes ?? {}) as PostingChanges;
-  if (before.length + after.length === 0) return sentence;
+  const { before, after } = (changes ?? {}) as PostingChanges;
+  // A corrected punch, for one, keeps its own fields there.
+  const [old, now] = [before, after].map((side) => (Array.isArray(side) ? side : []));
+  if (old!.length + now!.length === 0) return sentence;
   return html`<details><summary>${sentence}</summary>
-    <div class="audited-entries">${sideTemplate('Before', before)}${sideTemplate('After', after)}</div></details>`;
+    <div class="audited-entries">${sideTemplate('Before', old!)}${sideTemplate('After', now!)}</div></details>`;
 }
 
 function sideTemplate(name: string, entries: readonly DescribedEntry[]): TemplateResult | typeof nothing {

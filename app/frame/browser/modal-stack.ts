@@ -48,10 +48,17 @@ export function focusDialog(element: HTMLElement): void {
   if (body.contains(document.activeElement)) return;
   const field =
     element.querySelector<HTMLElement>('[autofocus]') ??
-    focusableIn(body).find((candidate) => candidate.matches('input, select, textarea')) ??
-    focusableIn(element.querySelector('.modal-footer') ?? body)[0] ??
+    focusableIn(body).find((candidate) => candidate.matches('input, select, textarea') && !isChosen(candidate)) ??
+    // Enter must not delete what was only opened to be read.
+    element.querySelector<HTMLElement>('.modal-footer .btn-primary:enabled') ??
+    element.querySelector<HTMLElement>('[data-close], .modal-close') ??
     focusableIn(element)[0];
   field?.focus();
+}
+
+/** A field that opens its list would cover the form for a choice that has been made. */
+function isChosen(candidate: HTMLElement): boolean {
+  return candidate.matches('.cs-combo') && (candidate as HTMLInputElement).value !== '';
 }
 
 /** Lists of suggestions lie above everything and outlive their field unless they are hidden. */

@@ -12,6 +12,7 @@ import {
   emptyTemplate,
   type Figure,
   figuresTemplate,
+  filterToggle,
   headerButtons,
   searchField,
   tickAllTemplate,
@@ -162,6 +163,7 @@ export class RecordList<Row extends ListedRecord, Summary = unknown> {
     const filters = this.readFilters();
     const isOtherList = filters.toString() !== this.askedFilters || page !== this.pagination.page;
     this.askedFilters = filters.toString();
+    this.container.querySelector('.clear-filters')?.classList.toggle('hidden', this.askedFilters === '');
     const body = this.part('tbody');
     body.ariaBusy = 'true';
     try {
@@ -375,8 +377,8 @@ export class RecordList<Row extends ListedRecord, Summary = unknown> {
       ${
         search || filters
           ? html`<form class="toolbar filters" role="search" @input=${filterSoon} @change=${filterSoon} @submit=${submit}>
-              ${search ? searchField(records, search.id) : nothing}${filters}
-              <button type="button" class="btn btn-quiet" @click=${() => this.filter()}>Clear</button></form>`
+              ${search ? searchField(records, search.id) : nothing}${filters ? filterToggle() : nothing}${filters}
+              <button type="button" class="btn btn-quiet clear-filters" @click=${() => this.filter()}>Clear</button></form>`
           : nothing
       }
       <div class="table-wrap fills-view"><table class="table ${hasStatus ? 'two-lines' : ''}">

@@ -5,7 +5,7 @@ import { type IconName, icon } from './icons.ts';
 const typeIcons: readonly [RegExp, IconName][] = [
   [/void/i, 'void'],
   [/transfer/i, 'transfer'],
-  [/deposit|receipt/i, 'deposit'],
+  [/deposit|receipt|customer payment/i, 'deposit'],
   [/invoice/i, 'invoice'],
   [/estimate/i, 'estimate'],
   [/bill|purchase/i, 'bill'],
@@ -17,6 +17,6 @@ const typeIcons: readonly [RegExp, IconName][] = [
 
 /** The icon that grids put beside a transaction's type; users may hide it. */
 export function typeIcon(type: string | null | undefined): TemplateResult {
-  const name = typeIcons.find(([pattern]) => pattern.test(type ?? ''))?.[1] ?? 'more';
+  const name = typeIcons.find(([pattern]) => pattern.test(type ?? ''))?.[1] ?? 'journal';
   return html`<span class="reg-type-icon">${icon(name)}</span>`;
 }

@@ -9,7 +9,7 @@ const olderKey = 'saasMetricsVisible';
 export function healthTemplate(): TemplateResult {
   const fact = (label: TemplateResult | string, id: string, cardId?: string) =>
     html`<div id=${cardId ?? `${id}Card`}><dt>${label}</dt><dd id=${id}></dd></div>`;
-  return html`<section class="tile" id="saasMetricsWidget">
+  return html`<section class="tile tile-tall" id="saasMetricsWidget">
       <header><h2>Business Health</h2><button type="button" class="btn-link" @click=${toggleSaasWidget}>Hide</button></header>
       <div id="businessHealthBars"></div>
       <dl class="legend">

@@ -36,7 +36,7 @@ mountView('dashboard', {
     <section class="tile tile-wide" id="aiInsightsContainer"></section>
     ${healthTemplate()}
     <section class="tile" id="dashboardTasksWidget"></section>
-    <section class="tile-wide hidden" id="fileHealthCard"></section>
+    <section class="tile hidden" id="fileHealthCard"></section>
   </div>`,
 });
 registerView('dashboard', { onShow: () => loadDashboardData() });

@@ -81,7 +81,8 @@ function makeField(select: HTMLSelectElement, options: ComboOptions): ComboField
   const field = document.createElement('input');
   field.type = 'text';
   field.className = ['cs-combo', options.className].filter(Boolean).join(' ');
-  field.placeholder = options.placeholder ?? 'Type to search…';
+  // '-- No class --' is how an empty option is told from the others in a plain list. Here its colour does that.
+  field.placeholder = options.placeholder?.replace(/^[-—\s]+|[-—\s]+$/g, '') || 'Type to search…';
   field.autocomplete = 'off';
   field.spellcheck = false;
   // What is typed here changes the form only once the select has changed.

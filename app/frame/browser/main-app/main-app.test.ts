@@ -64,13 +64,14 @@ test('the bar shows as many views as fit, and every link marks the view on scree
 
 test("the user's order survives, by mouse and by keyboard, and hidden views keep their places", async () => {
   await call('toggleNavCustomizeMode');
-  await page.locator('.nav-item', { hasText: 'accounts' }).dragTo(page.locator('.nav-item', { hasText: 'register' }));
-  assert.deepEqual((await bar()).slice(0, 3), ['journal', 'register', 'accounts']);
-  await page.locator('.nav-item', { hasText: 'register' }).press('ArrowLeft');
+  assert.deepEqual((await bar()).slice(0, 3), ['dashboard', 'invoices', 'customers'], 'what is opened every day');
+  await page.locator('.nav-item', { hasText: 'dashboard' }).dragTo(page.locator('.nav-item', { hasText: 'customers' }));
+  assert.deepEqual((await bar()).slice(0, 3), ['invoices', 'customers', 'dashboard']);
+  await page.locator('.nav-item', { hasText: 'customers' }).press('ArrowLeft');
   await page.keyboard.press('ArrowLeft');
   assert.equal(await stored('navBarOrder'), null, 'nothing is stored before the end');
   await page.getByRole('button', { name: 'Done' }).click();
-  assert.deepEqual((await bar()).slice(0, 3), ['register', 'journal', 'accounts']);
+  assert.deepEqual((await bar()).slice(0, 3), ['customers', 'invoices', 'dashboard']);
 
   const order = JSON.parse((await stored('navBarOrder'))!);
   assert.deepEqual(order.slice(-2), [{ id: 'systemadmin' }, { id: 'settings' }]);

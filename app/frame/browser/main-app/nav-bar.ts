@@ -11,10 +11,17 @@ import { listedViews, markShownView, maySee } from './nav-links.ts';
 import { navigateView } from './navigation.ts';
 
 const NAV_PREFS_KEY = 'navBarOrder';
+const daily = 'dashboard invoices customers bills matching reconciliation accounts reports'.split(' ');
 
 let navItems: ViewEntry[] = [];
 let isCustomizing = false;
 let draggedItem: ViewEntry | null = null;
+
+/** What a firm opens every day stands on the bar; the others follow by their groups, as in the sidebar. */
+function defaultItems(): ViewEntry[] {
+  const place = ({ view }: ViewEntry) => (daily.includes(view) ? daily.indexOf(view) : daily.length);
+  return listedViews().sort((a, b) => place(a) - place(b));
+}
 
 /** Draws the bar below the header; called once. */
 export function initNavBar(): void {
@@ -29,7 +36,7 @@ export function initNavBar(): void {
 export function loadNavPreferences(): void {
   const stored: unknown = storage.get(NAV_PREFS_KEY, []);
   const order = Array.isArray(stored) ? stored.map((item) => item?.id) : [];
-  const items = listedViews();
+  const items = defaultItems();
   const position = (item: ViewEntry) => (order.includes(item.view) ? order.indexOf(item.view) : order.length);
   navItems = items.sort((a, b) => position(a) - position(b));
 }
@@ -48,7 +55,7 @@ export async function resetNavPreferences(): Promise<void> {
     confirmText: 'Reset',
   });
   if (!isSure) return;
-  navItems = listedViews();
+  navItems = defaultItems();
   saveNavPreferences();
   renderNavBar();
   showNotice('Navigation reset to defaults', 'success');

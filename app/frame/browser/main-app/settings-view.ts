@@ -53,7 +53,8 @@ export async function navigateToSettingsSection(wanted: string): Promise<void> {
   await showSections((id) => isAll || id === (section === 'email' ? 'preferences' : section));
   if (section === 'email')
     scrollTo(document.getElementById('companyEmailMethod')?.closest('.settings-section-content'));
-  else if (!isAll) view.querySelector(`[data-section="${section}"]`)?.scrollIntoView({ behavior: 'smooth' });
+  // It stands there alone, below the heading.
+  else if (!isAll) view.closest('.content-area')?.scrollTo({ top: 0 });
 }
 
 export function toggleSettingsShowAll(checked: boolean): Promise<void> {

@@ -38,6 +38,15 @@ export function searchField(records: string, id?: string): TemplateResult {
     <input type="search" name="search" class="form-input" id=${id ?? nothing} placeholder="Search ${records}"></label>`;
 }
 
+/** On a phone the fields would push the rows out of sight: this shows and hides them. */
+export function filterToggle(): TemplateResult {
+  const toggle = ({ currentTarget }: Event) => {
+    const button = currentTarget as HTMLElement;
+    button.ariaExpanded = String(button.ariaExpanded !== 'true');
+  };
+  return html`<button type="button" class="btn filter-toggle" aria-expanded="false" @click=${toggle}>${icon('filter')}Filter</button>`;
+}
+
 /** Fields that are seldom needed, behind a button in the line of filters. It is marked while one of them is set. */
 export function filterPanel(title: string, fields: Content): TemplateResult {
   const place = ({ currentTarget }: Event) => {

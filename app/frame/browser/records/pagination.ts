@@ -13,7 +13,9 @@ export function pageControls(
   const button = (sign: IconName, label: string, target: number) =>
     html`<button type="button" class="row-button" title=${label} aria-label=${label}
       ?disabled=${target === page || target < 1 || target > totalPages} @click=${() => showPage(target)}>${icon(sign)}</button>`;
-  return html`<span role="status">${formatNumber(first, 0)}–${formatNumber(last, 0)} of ${formatNumber(totalCount, 0)}</span>
+  const count = html`<span role="status">${formatNumber(first, 0)}–${formatNumber(last, 0)} of ${formatNumber(totalCount, 0)}</span>`;
+  if (totalPages <= 1) return count;
+  return html`${count}
     <nav class="pager" aria-label="Pages">${button('first', 'First page', 1)}${button('left', 'Page before', page - 1)}${button(
       'right',
       'Next page',

@@ -52,12 +52,12 @@ const buttonsAtMost = 3;
 export function headTemplate<Row>({ columns, rowActions }: RowParts<Row>, tickAll: Content): TemplateResult {
   return html`<tr>${tickAll}${columns.map(
     ({ title, className }) => html`<th class=${classesOf(className, isAmount(className) && 'amount')}>${title}</th>`,
-  )}${rowActions ? actionsHead() : nothing}</tr>`;
+  )}${rowActions ? actionsHead(rowActions.length === 1) : nothing}</tr>`;
 }
 
 /** Above the buttons of rows that have a menu in their place on a phone. */
-export function actionsHead(): TemplateResult {
-  return html`<th class="col-actions folds"><span class="visually-hidden">Actions</span></th>`;
+export function actionsHead(isSingle = false): TemplateResult {
+  return html`<th class="${isSingle ? 'col-action' : 'col-actions'} folds"><span class="visually-hidden">Actions</span></th>`;
 }
 
 export function rowTemplate<Row extends ListedRecord>(parts: RowParts<Row>, row: Row, isTicked?: boolean) {
@@ -80,6 +80,8 @@ export function offeredActions<Row>(actions: readonly RowAction<Row>[] | undefin
 
 function cellTemplate<Row>({ className, leads, show }: Column<Row>, row: Row, isLink: boolean): TemplateResult {
   const value = show(row);
+  // However a screen writes that there is nothing, the list shows it in one way.
+  if (typeof value === 'string' && /^[-–—]$/.test(value)) return html`<td class=${classesOf(className, 'zero')}>–</td>`;
   const text = isDate(className) && typeof value === 'string' ? formatDateDisplay(value) : value;
   if (isAmount(className) && (typeof value === 'string' || typeof value === 'number'))
     return amountCell(value, classesOf(className, leads && 'leads'));
@@ -104,7 +106,7 @@ function actionButtons<Row>(actions: readonly RowAction<Row>[], row: Row, name: 
       aria-label="${action.text} ${name}">${icon(action.icon)}</button>`,
   );
   const writes = !offered.some(({ reads }) => reads) && 'writes';
-  // The last button of a row always shows.
+  // The menu always shows, the buttons when somebody is at the row.
   return needsMenu
     ? [buttons, menuButton(name, classesOf(writes))]
     : [menuButton(name, classesOf('unless-roomy', writes)), buttons];

@@ -30,7 +30,8 @@ export const loadInventoryDashboard = async (): Promise<void> => list?.load();
 
 function mountList(container: HTMLElement, onPlace: (place: Place) => void): RecordList<ListedStock, StockSummary> {
   const place = container.appendChild(document.createElement('div'));
-  const quantity = (value: string | number) => html`${Number(value) === 0 ? '–' : formatNumber(value)}`;
+  const quantity = (value: string | number) =>
+    html`${Number(value) === 0 ? '–' : formatNumber(value).replace('-', '−')}`;
   const mounted = new RecordList<ListedStock, StockSummary>(
     place,
     {
@@ -39,13 +40,30 @@ function mountList(container: HTMLElement, onPlace: (place: Place) => void): Rec
         { title: 'Product', show: (row) => row.product_name },
         { title: 'SKU', className: 'col-number spare', show: (row) => row.sku ?? '' },
         { title: 'Location', className: 'col-type', show: (row) => row.location_name },
-        { title: 'On hand', className: 'col-amount roomy', show: (row) => quantity(row.quantity_on_hand) },
-        { title: 'Allocated', className: 'col-amount spare', show: (row) => quantity(row.quantity_allocated) },
-        { title: 'Available', className: 'col-amount', leads: true, show: (row) => quantity(row.quantity_available) },
-        { title: 'On order', className: 'col-amount spare', show: (row) => quantity(row.quantity_on_order) },
+        { title: 'On hand', className: 'col-amount col-quantity roomy', show: (row) => quantity(row.quantity_on_hand) },
+        {
+          title: 'Allocated',
+          className: 'col-amount col-quantity spare',
+          show: (row) => quantity(row.quantity_allocated),
+        },
+        {
+          title: 'Available',
+          className: 'col-amount col-quantity',
+          leads: true,
+          show: (row) => quantity(row.quantity_available),
+        },
+        {
+          title: 'On order',
+          className: 'col-amount col-quantity spare',
+          show: (row) => quantity(row.quantity_on_order),
+        },
         { title: 'Average cost', className: 'col-amount roomy', show: (row) => row.average_cost },
         { title: 'Value', className: 'col-amount', show: (row) => row.total_value },
-        { title: 'Reorder at', className: 'col-amount spare', show: (row) => quantity(row.reorder_point ?? 0) },
+        {
+          title: 'Reorder at',
+          className: 'col-amount col-quantity spare',
+          show: (row) => quantity(row.reorder_point ?? 0),
+        },
       ],
       nameOf: (row) => `${row.product_name}, ${row.location_name}`,
       rowClass: (row) => (row.needs_reorder ? 'needs-reorder' : ''),

@@ -188,7 +188,6 @@ test('viewers read and export, and are offered nothing to write', async () => {
     'Other payees',
     'Export CSV',
     'Amount',
-    'Clear',
     'Export',
     'Clear selection',
   ]);

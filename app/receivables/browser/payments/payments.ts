@@ -20,7 +20,7 @@ const paymentList = mountRecordList<CustomerPayment, PaymentSummary>('payments',
     { title: 'Customer', show: (payment) => payment.customer_name ?? '' },
     { title: 'Date', className: 'col-date roomy', show: (payment) => payment.payment_date },
     { title: 'Method', className: 'col-type roomy', show: (payment) => payment.payment_method ?? '' },
-    { title: 'Reference', className: 'spare', show: (payment) => payment.reference_number ?? '' },
+    { title: 'Reference', className: 'col-number spare', show: (payment) => payment.reference_number ?? '' },
     { title: 'Put into', className: 'spare', show: (payment) => payment.deposit_account_name ?? '' },
     { title: 'Unused', className: 'col-amount roomy', show: (payment) => payment.unapplied_amount },
     {

@@ -198,11 +198,14 @@ function drawSaveButtons(invoice: InvoiceDetail | undefined, isFromTemplate = fa
   }
   const isDraft = usualStatus() === 'draft';
   const draftButton = saveButton('Save draft', { status: 'draft' }, isDraft);
+  const finalButton = saveButton('Save and finalize', { status: 'sent' }, !isDraft);
   draw(place, [
     invoice || isFromTemplate ? undefined : memorizeButton(),
     invoice || isFromTemplate ? undefined : saveButton('Save & Copy', { copies: true }),
+    // The filled one, which Enter means, stands last.
+    isDraft ? finalButton : undefined,
     state.company?.allow_draft_invoices === false ? undefined : draftButton,
-    saveButton('Save and finalize', { status: 'sent' }, !isDraft),
+    isDraft ? undefined : finalButton,
   ]);
 }
 

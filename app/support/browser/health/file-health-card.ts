@@ -1,7 +1,6 @@
 // The dashboard's line on how fast the books are. It never runs the check itself.
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { formatNumber } from '../../../frame/browser/format.ts';
-import { icon } from '../../../frame/browser/icons.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
 import { showContent } from '../../../frame/browser/view.ts';
@@ -72,8 +71,8 @@ function drawCard(count: number, title: unknown, subtitle: string, callToAction:
   card.classList.toggle('hidden', count === 0);
   draw(
     card,
-    html`<button type="button" class="ticket" @click=${() => showContent('file-health')}>
-      <span class="ticket-text"><strong>${title}</strong><small>${subtitle}</small></span>
-      <span class="text-accent">${callToAction}${icon('right')}</span></button>`,
+    html`<header><h2>${title}</h2>
+        <button type="button" class="btn-link" @click=${() => showContent('file-health')}>${callToAction}</button></header>
+      <p class="text-muted">${subtitle}</p>`,
   );
 }
