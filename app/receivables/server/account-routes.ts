@@ -1,5 +1,8 @@
 // What customers owe and have paid ahead: statements, retainers, and files of payments.
+import { readPaging } from '../../frame/server/paging.ts';
 import { type CompanyCall, created, pathId, type Route } from '../../frame/server/routes.ts';
+import { readPartyHistory } from '../../parties/server/party-history.ts';
+import { customerHistory, readCustomerBalance } from './customer-history.ts';
 import { listPaymentBatches, processPaymentBatch, readPaymentBatch } from './imports/payment-batches.ts';
 import {
   changeRetainer,
@@ -10,10 +13,24 @@ import {
 } from './retainers/retainers.ts';
 import { listOwingCustomers, readStatement } from './statements/customer-statements.ts';
 
+const customerId = (call: CompanyCall) => pathId(call, 'Customer not found');
 const retainerId = (call: CompanyCall) => pathId(call, 'Retainer not found');
 const batchId = (call: CompanyCall) => pathId(call, 'Batch not found');
 
 export const accountRoutes: Route[] = [
+  {
+    method: 'GET',
+    path: '/api/customers/:id/history',
+    failure: 'Failed to load the history',
+    handle: (call) =>
+      readPartyHistory(customerHistory, call.companyId, customerId(call), call.query, readPaging(call.query, 100)),
+  },
+  {
+    method: 'GET',
+    path: '/api/customers/:id/balance',
+    failure: 'Failed to load what the customer owes',
+    handle: (call) => readCustomerBalance(call.companyId, customerId(call)),
+  },
   {
     method: 'GET',
     path: '/api/customer-statements/batch',
@@ -23,7 +40,7 @@ export const accountRoutes: Route[] = [
     method: 'GET',
     path: '/api/customers/:id/statement',
     failure: 'Failed to generate statement',
-    handle: (call) => readStatement(call.companyId, pathId(call, 'Customer not found'), call.query),
+    handle: (call) => readStatement(call.companyId, customerId(call), call.query),
   },
   {
     method: 'GET',

@@ -1,12 +1,9 @@
 // What reports answer. Those with a path below `/api/reports/` can also be run from within the server, see `report-runner.ts`.
 import type { Route } from '../../frame/server/routes.ts';
-import { boardRoutes } from './board/board-routes.ts';
 import { dashboardHandler } from './dashboard/dashboard.ts';
 import { insightsHandler } from './dashboard/insights.ts';
 import { forgetReports } from './engine/report-cache.ts';
 import type { ReportCall } from './engine/report-scope.ts';
-import { exportRoutes } from './exports/export-routes.ts';
-import { ledgerFileRoutes } from './exports/ledger-files.ts';
 import { customReportHandler } from './ledger/custom-report.ts';
 import { balanceDiagnosticsHandler } from './ledger/diagnostics.ts';
 import { countedLinesHandler, generalLedgerHandler, ledgerLinesHandler } from './ledger/general-ledger.ts';
@@ -28,9 +25,6 @@ import {
   salesByCustomerHandler,
   vendorTransactionsHandler,
 } from './lists/record-reports.ts';
-import { memorizedReportRoutes } from './memorized/memorized-report-routes.ts';
-import { paperRoutes } from './paper/paper-routes.ts';
-import { datePresetRoutes } from './report-dates.ts';
 import { balanceSheetHandler } from './statements/balance-sheet.ts';
 import { balanceByLocationHandler, incomeByClassHandler, incomeByLocationHandler } from './statements/by-tag.ts';
 import { cashFlowHandler } from './statements/cash-flow.ts';
@@ -89,15 +83,9 @@ export function findReportHandler(path: string): ReportHandler {
   return handler;
 }
 
-export const routes: Route[] = [
-  ...datePresetRoutes,
-  ...exportRoutes,
-  ...ledgerFileRoutes,
-  ...memorizedReportRoutes,
-  ...boardRoutes,
+export const reportRoutes: Route[] = [
   { method: 'GET', path: '/api/dashboard', handle: dashboardHandler },
   { method: 'GET', path: '/api/dashboard/ai-insights', handle: insightsHandler },
-  ...paperRoutes,
   ...Object.entries(reports).map(([name, handle]): Route => ({ method: 'GET', path: base + name, handle })),
   ...Object.entries(postedReports).map(([name, handle]): Route => {
     return { method: 'POST', path: base + name, writes: 'viewersToo', handle };

@@ -1,8 +1,18 @@
 // Which hours an invoice billed: an internal report, never shown to the customer.
 import { readSnapshot } from '../../frame/server/database.ts';
 import { notFound } from '../../frame/server/refusal.ts';
+import { pathId, type Route } from '../../frame/server/routes.ts';
 
-export function readBillingDetail(companyId: number, invoiceId: number) {
+export const billingDetailRoutes: Route[] = [
+  {
+    method: 'GET',
+    path: '/api/invoices/:id/billing-detail',
+    failure: 'Failed to fetch billing detail',
+    handle: (call) => readBillingDetail(call.companyId, pathId(call, 'Invoice not found')),
+  },
+];
+
+function readBillingDetail(companyId: number, invoiceId: number) {
   return readSnapshot(async (client) => {
     const { rows: invoices } = await client.query(
       `SELECT invoices.id, invoice_number, invoice_date, total_amount, currency AS currency_code, customer_name,

@@ -1,11 +1,7 @@
-import { created, pathId, type Route } from '../../frame/server/routes.ts';
-import { companyRoutes } from './groups/company-routes.ts';
-import { groupRoutes } from './groups/group-routes.ts';
-import { reportRoutes } from './reports/report-routes.ts';
-import { runRoutes } from './runs/run-routes.ts';
-import { readTransfer, recordTransfer, voidTransfer } from './transfers/transfers.ts';
+import { created, pathId, type Route } from '../../../frame/server/routes.ts';
+import { readTransfer, recordTransfer, voidTransfer } from './transfers.ts';
 
-const transferRoutes: Route[] = [
+export const transferRoutes: Route[] = [
   {
     method: 'POST',
     path: '/api/consolidation/transfers',
@@ -28,5 +24,3 @@ const transferRoutes: Route[] = [
     handle: (call) => voidTransfer(call, pathId(call, 'Transfer not found')),
   },
 ];
-
-export const routes: Route[] = [...companyRoutes, ...groupRoutes, ...runRoutes, ...transferRoutes, ...reportRoutes];

@@ -1,0 +1,16 @@
+import type { Area } from '../../frame/server/server.ts';
+import { feedRoutes } from './feeds/feed-routes.ts';
+import { revocationJob } from './feeds/revocations.ts';
+import { fileRoutes } from './files/file-routes.ts';
+import { linkRoutes } from './links/link-routes.ts';
+import { receiptRoutes } from './receipts/receipt-routes.ts';
+import { schema } from './schema.ts';
+import { stagingRoutes } from './staging/staging-routes.ts';
+import { transferRoutes } from './transfers/transfer-routes.ts';
+
+export const area: Area = {
+  name: 'banking',
+  schema,
+  routes: [...linkRoutes, ...feedRoutes, ...stagingRoutes, ...fileRoutes, ...receiptRoutes, ...transferRoutes],
+  jobs: [revocationJob],
+};

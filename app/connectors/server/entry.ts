@@ -1,0 +1,16 @@
+import type { Area } from '../../frame/server/server.ts';
+import { apiKeyRoutes } from './api-key-routes.ts';
+import { apiKeyRules } from './api-keys.ts';
+import { schema } from './schema.ts';
+import { deliveryJob, historyJob } from './webhooks/deliveries.ts';
+import { queueEvents } from './webhooks/event-queue.ts';
+import { webhookRoutes } from './webhooks/webhook-routes.ts';
+
+export const area: Area = {
+  name: 'connectors',
+  schema,
+  routes: [...apiKeyRoutes, ...webhookRoutes],
+  jobs: [deliveryJob, historyJob],
+  callers: apiKeyRules,
+  webhooks: queueEvents,
+};

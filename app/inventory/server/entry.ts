@@ -1,0 +1,11 @@
+import type { Area } from '../../frame/server/server.ts';
+import { assemblyRoutes } from './assemblies/assembly-routes.ts';
+import { productRoutes } from './products/product-routes.ts';
+import { schema } from './schema.ts';
+import { inventoryRoutes } from './stock/inventory-routes.ts';
+
+export const area: Area = {
+  name: 'inventory',
+  schema,
+  routes: [...productRoutes, ...assemblyRoutes, ...inventoryRoutes],
+};

@@ -1,0 +1,4 @@
+import type { Area } from '../../frame/server/server.ts';
+import { schema } from './schema.ts';
+
+export const area: Area = { name: 'law', schema };

@@ -1,0 +1,13 @@
+import type { Area } from '../../frame/server/server.ts';
+import { employeeRoutes } from './employees/employee-routes.ts';
+import { queuePaychecks } from './paychecks/paystubs.ts';
+import { payrollRoutes } from './payroll-routes.ts';
+import { providerRoutes } from './provider/provider-routes.ts';
+import { schema } from './schema.ts';
+
+export const area: Area = {
+  name: 'payroll',
+  schema,
+  routes: [...employeeRoutes, ...payrollRoutes, ...providerRoutes],
+  connect: queuePaychecks,
+};

@@ -1,0 +1,5 @@
+import type { Area } from '../../frame/server/server.ts';
+import { remoteCallerRules } from './remote-callers.ts';
+import { schema } from './schema.ts';
+
+export const area: Area = { name: 'practice', schema, callers: remoteCallerRules };

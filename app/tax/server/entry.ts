@@ -1,0 +1,5 @@
+import type { Area } from '../../frame/server/server.ts';
+import { routes } from './routes.ts';
+import { schema } from './schema.ts';
+
+export const area: Area = { name: 'tax', schema, routes };
