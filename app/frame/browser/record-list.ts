@@ -6,6 +6,7 @@ import { notePlace, type Place } from './address.ts';
 import { addStyles, type Content, draw, drawInPlace, html, nothing, repeat, type TemplateResult } from './draw.ts';
 import { fillForm, readForm } from './form.ts';
 import type { IconName } from './icons.ts';
+import { askFor } from './latest.ts';
 import styles from './record-list.css' with { type: 'text' };
 import {
   bulkBarTemplate,
@@ -128,8 +129,6 @@ export class RecordList<Row extends ListedRecord, Summary = unknown> {
   private pagination: Pagination = { page: 1, pageSize, totalCount: 0, totalPages: 0 };
   /** What was last asked for: the filters as a query. */
   private askedFilters = '';
-  /** Rises with each request: of overlapping ones only the newest answer is drawn. */
-  private latestRequest = 0;
   private filterTimer: ReturnType<typeof setTimeout> | undefined;
 
   /** `onPlace` hears of every page that is shown, by its number and its filters. */
@@ -158,8 +157,7 @@ export class RecordList<Row extends ListedRecord, Summary = unknown> {
   /** Reads the page on screen anew, or another one. */
   async load(page = this.pagination.page): Promise<void> {
     clearTimeout(this.filterTimer);
-    this.latestRequest += 1;
-    const ownRequest = this.latestRequest;
+    const asking = askFor(this);
     const filters = this.readFilters();
     const isOtherList = filters.toString() !== this.askedFilters || page !== this.pagination.page;
     this.askedFilters = filters.toString();
@@ -168,8 +166,8 @@ export class RecordList<Row extends ListedRecord, Summary = unknown> {
     body.ariaBusy = 'true';
     try {
       const query = new URLSearchParams([...filters, ['page', String(page)], ['limit', String(pageSize)]]);
-      const answer = await this.options.read(query);
-      if (ownRequest !== this.latestRequest) return;
+      const answer = await asking.answer(this.options.read(query));
+      if (!answer) return;
       const shown = pageOf(answer, page);
       const { totalPages } = shown.pagination;
       // The last page went with its last row.
@@ -180,12 +178,11 @@ export class RecordList<Row extends ListedRecord, Summary = unknown> {
       this.show(shown, isUnseen ? firstRowCount : undefined);
       this.onPlace({ ...Object.fromEntries(filters), page: page > 1 ? String(page) : '' });
     } catch (error) {
-      if (ownRequest !== this.latestRequest) return;
       // Without an answer the rows on screen are better than none.
       if (!(error instanceof RequestError)) throw error;
       drawInPlace(body, this.failureTemplate());
     } finally {
-      if (ownRequest === this.latestRequest) {
+      if (asking.isLatest()) {
         body.ariaBusy = null;
         this.container.classList.remove('unread');
       }
@@ -247,7 +244,7 @@ export class RecordList<Row extends ListedRecord, Summary = unknown> {
   /** Forgets what belongs to the books that were open. */
   reset(): void {
     clearTimeout(this.filterTimer);
-    this.latestRequest += 1;
+    askFor(this);
     this.container.querySelector<HTMLFormElement>('.filters')?.reset();
     this.tickedIds.clear();
     this.pagination = { ...this.pagination, page: 1 };

@@ -4,6 +4,7 @@ import { type Content, draw, drawInto, html, nothing } from './draw.ts';
 import { allViews, findView, loadModule, type ViewEntry } from './entries.ts';
 import { onServiceBack } from './health/service-notices.ts';
 import { icon } from './icons.ts';
+import { askFor } from './latest.ts';
 import { showFailure } from './notice.ts';
 import { onCompanyChanged, openBooks, roleIsKnown, state } from './state.ts';
 
@@ -41,7 +42,6 @@ const shownListeners = new Set<(view: string) => void>();
 /** The books that each section was last drawn for. */
 const drawnBooks = new Map<ViewEntry, number>();
 let shown: ViewEntry | null = null;
-let latestCall = 0;
 /** A fresh drawing would lose what stands in the fields of the view. */
 let isTypedIn = false;
 
@@ -94,18 +94,17 @@ export async function showContent(view: string, options?: unknown, place?: Place
     hideAllBut(null);
     return;
   }
-  latestCall += 1;
-  const call = latestCall;
   const area = contentArea();
+  const asking = askFor(area);
   area.ariaBusy = 'true';
   try {
     await roleIsKnown();
     await loadModule(entry.load);
-    if (call === latestCall) await show(entry, options, place);
+    if (asking.isLatest()) await show(entry, options, place);
   } catch (error) {
     showFailure(error);
   } finally {
-    if (call === latestCall) area.ariaBusy = null;
+    if (asking.isLatest()) area.ariaBusy = null;
   }
 }
 
@@ -113,7 +112,7 @@ export async function showContent(view: string, options?: unknown, place?: Place
 export function leaveView(): void {
   if (shown) behaviours.get(shown.view)?.onLeave?.();
   shown = null;
-  latestCall += 1;
+  askFor(contentArea());
   contentArea().ariaBusy = null;
   hideAllBut(null);
 }
