@@ -18,6 +18,8 @@ export interface ViewEntry {
   icon: IconName;
   /** Where the sidebar lists it, '' being above all groups; a view without one is reached from other screens only. */
   group?: string;
+  /** Stands first in its group, whatever the order of the areas. */
+  leads?: boolean;
   /** Shown in the navigation to the installation's primary administrator only. */
   adminOnly?: boolean;
   load: LoadModule;

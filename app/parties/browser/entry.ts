@@ -1,39 +1,8 @@
-// What customers, vendors and sales reps offer to the page.
+// What forms for customers, vendors and sales reps offer to the page. Their lists and records belong to the areas that know
+// what was bought and sold.
 import type { AreaEntry } from '../../frame/browser/entries.ts';
 
 export const entry: AreaEntry = {
-  views: [
-    {
-      view: 'customers',
-      contentId: 'customersContent',
-      title: 'Customers',
-      icon: 'customer',
-      group: 'Sales',
-      load: () => import('./customers.ts'),
-    },
-    {
-      view: 'customer',
-      contentId: 'customerDetailView',
-      title: 'Customer',
-      icon: 'customer',
-      load: () => import('./customer.ts'),
-    },
-    {
-      view: 'vendors',
-      contentId: 'vendorsContent',
-      title: 'Vendors',
-      icon: 'vendor',
-      group: 'Purchases',
-      load: () => import('./vendors.ts'),
-    },
-    {
-      view: 'vendor',
-      contentId: 'vendorDetailView',
-      title: 'Vendor',
-      icon: 'vendor',
-      load: () => import('./vendor.ts'),
-    },
-  ],
   modals: [
     { id: 'newCustomerModal', load: () => import('./customer-form.ts') },
     { id: 'newVendorModal', load: () => import('./vendor-form.ts') },
@@ -49,34 +18,9 @@ export const entry: AreaEntry = {
       load: () => import('./entity-type-choice.ts'),
     },
     {
-      names: [
-        'clearCustomerListSearch',
-        'displayCustomers',
-        'ensureCustomerListLoaded',
-        'filterCustomers',
-        'loadCustomers',
-        'toggleInactiveCustomers',
-      ],
-      load: () => import('./customers.ts'),
-    },
-    {
-      names: [
-        'clearCustomerFilters',
-        'closeCustomerDetail',
-        'editCurrentCustomer',
-        'loadCustomerHistory',
-        'loadCustomerSummary',
-        'switchCustomerTab',
-        'viewCustomerDetail',
-      ],
-      load: () => import('./customer.ts'),
-    },
-    {
       names: ['deleteCustomer', 'editCustomer', 'openNewCustomerModal', 'toggleCustomerStatus'],
       load: () => import('./customer-form.ts'),
     },
-    { names: ['loadVendors', 'renderVendors'], load: () => import('./vendors.ts') },
-    { names: ['loadVendorHistory', 'loadVendorSummary', 'viewVendorDetail'], load: () => import('./vendor.ts') },
     {
       names: ['deleteVendor', 'editVendor', 'openNewVendorModal', 'toggleVendorStatus'],
       load: () => import('./vendor-form.ts'),

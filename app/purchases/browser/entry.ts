@@ -1,6 +1,8 @@
 // What buying and paying offer to the page.
 import type { AreaEntry } from '../../frame/browser/entries.ts';
 
+const vendors = () => import('./vendors/vendors.ts');
+const vendor = () => import('./vendors/vendor.ts');
 const billForm = () => import('./bills/bill-form.ts');
 const billDetail = () => import('./bills/bill-detail.ts');
 const paymentForm = () => import('./payments/payment-form.ts');
@@ -14,6 +16,16 @@ const paymentEdit = () => import('./payments/payment-edit.ts');
 
 export const entry: AreaEntry = {
   views: [
+    {
+      view: 'vendors',
+      contentId: 'vendorsContent',
+      title: 'Vendors',
+      icon: 'vendor',
+      group: 'Purchases',
+      leads: true,
+      load: vendors,
+    },
+    { view: 'vendor', contentId: 'vendorDetailView', title: 'Vendor', icon: 'vendor', load: vendor },
     {
       view: 'bills',
       contentId: 'billsContent',
@@ -49,6 +61,8 @@ export const entry: AreaEntry = {
     { id: 'quickExpenseModal', load: quickExpense },
   ],
   published: [
+    { names: ['loadVendors', 'renderVendors'], load: vendors },
+    { names: ['loadVendorHistory', 'loadVendorSummary', 'viewVendorDetail'], load: vendor },
     { names: ['clearBillFilters', 'loadBills'], load: () => import('./bills/bills.ts') },
     {
       names: ['copyBill', 'openBillModal', 'openEditBillModal', 'openNewBillModal', 'saveBill', 'updateBillItem'],

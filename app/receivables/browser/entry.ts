@@ -2,6 +2,8 @@
 import type { AreaEntry } from '../../frame/browser/entries.ts';
 import { showContent } from '../../frame/browser/view.ts';
 
+const customers = () => import('./customers/customers.ts');
+const customer = () => import('./customers/customer.ts');
 const paymentForm = () => import('./payments/payment-form.ts');
 const depositForm = () => import('./deposits/deposit-form.ts');
 const credits = () => import('./credits/customer-credits.ts');
@@ -11,6 +13,16 @@ const viewSalesReceipt = async (id: number) => (await import('./receipts/receipt
 
 export const entry: AreaEntry = {
   views: [
+    {
+      view: 'customers',
+      contentId: 'customersContent',
+      title: 'Customers',
+      icon: 'customer',
+      group: 'Sales',
+      leads: true,
+      load: customers,
+    },
+    { view: 'customer', contentId: 'customerDetailView', title: 'Customer', icon: 'customer', load: customer },
     {
       view: 'payments',
       contentId: 'paymentsContent',
@@ -94,6 +106,29 @@ export const entry: AreaEntry = {
     { id: 'creditMemoModal', load: () => import('./credits/credit-memo.ts') },
   ],
   published: [
+    {
+      names: [
+        'clearCustomerListSearch',
+        'displayCustomers',
+        'ensureCustomerListLoaded',
+        'filterCustomers',
+        'loadCustomers',
+        'toggleInactiveCustomers',
+      ],
+      load: customers,
+    },
+    {
+      names: [
+        'clearCustomerFilters',
+        'closeCustomerDetail',
+        'editCurrentCustomer',
+        'loadCustomerHistory',
+        'loadCustomerSummary',
+        'switchCustomerTab',
+        'viewCustomerDetail',
+      ],
+      load: customer,
+    },
     {
       names: [
         'closeCustomerPaymentModal',

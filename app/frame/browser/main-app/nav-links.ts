@@ -20,7 +20,8 @@ export function byGroups<T extends { group?: string }>(entries: readonly T[]): T
 
 /** By groups. Views without one are reached from other screens only. */
 export function listedViews(): ViewEntry[] {
-  return byGroups(allViews().filter((view) => view.group !== undefined));
+  const listed = allViews().filter((view) => view.group !== undefined);
+  return byGroups(listed.toSorted((a, b) => Number(b.leads ?? false) - Number(a.leads ?? false)));
 }
 
 /** Whether the signed-in user has any use for the view in the open company. */

@@ -1,17 +1,17 @@
 // The company's customers, and what each of them owes.
-import type { Customer } from '../../frame/browser/lists.ts';
-import { customerList } from '../../frame/browser/lists.ts';
-import { publishedFunction } from '../../frame/browser/publish.ts';
-import { request } from '../../frame/browser/request.ts';
-import { state } from '../../frame/browser/state.ts';
-import { currentView } from '../../frame/browser/view.ts';
-import type { Pagination } from '../../frame/common/pagination.ts';
-import { onJournalChanged } from '../../ledger/browser/journal/journal-changes.ts';
-import type { PartyTotals } from '../common/party-account.ts';
-import { customerKind } from '../common/party-kinds.ts';
+import type { Customer } from '../../../frame/browser/lists.ts';
+import { customerList } from '../../../frame/browser/lists.ts';
+import { publishedFunction } from '../../../frame/browser/publish.ts';
+import { request } from '../../../frame/browser/request.ts';
+import { state } from '../../../frame/browser/state.ts';
+import { currentView } from '../../../frame/browser/view.ts';
+import type { Pagination } from '../../../frame/common/pagination.ts';
+import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
+import type { Party } from '../../../parties/browser/party-actions.ts';
+import { mountPartyList } from '../../../parties/browser/party-list.ts';
+import type { PartyTotals } from '../../../parties/common/party-account.ts';
+import { customerKind } from '../../../parties/common/party-kinds.ts';
 import { viewCustomerDetail } from './customer.ts';
-import type { Party } from './party-actions.ts';
-import { mountPartyList } from './party-list.ts';
 
 const list = mountPartyList<PartyTotals>(customerKind, {
   columns: [
@@ -29,7 +29,7 @@ const list = mountPartyList<PartyTotals>(customerKind, {
     return { rows: customers, pagination, summary };
   },
   open: ({ id }) => viewCustomerDetail(id),
-  edit: async ({ id }) => void (await (await import('./customer-form.ts')).editCustomer(id)),
+  edit: async ({ id }) => void (await (await import('../../../parties/browser/customer-form.ts')).editCustomer(id)),
   rowActions: [
     {
       text: 'New invoice',
@@ -41,14 +41,14 @@ const list = mountPartyList<PartyTotals>(customerKind, {
   create: {
     text: 'New customer',
     icon: 'add',
-    run: async () => (await import('./customer-form.ts')).openNewCustomerModal(),
+    run: async () => (await import('../../../parties/browser/customer-form.ts')).openNewCustomerModal(),
   },
   buttons: [
     {
       text: 'Add several',
       icon: 'people',
       fillsList: true,
-      run: async () => (await import('./multi-add.ts')).openMultiAddClients(),
+      run: async () => (await import('../../../parties/browser/multi-add.ts')).openMultiAddClients(),
     },
   ],
   empty: {

@@ -1,11 +1,11 @@
 // One vendor: what they are owed and why, and what can be done with their bills, payments and credits.
-import { html } from '../../frame/browser/draw.ts';
-import { icon } from '../../frame/browser/icons.ts';
-import { publishedFunction } from '../../frame/browser/publish.ts';
-import type { VendorBalance } from '../common/party-account.ts';
-import { vendorKind } from '../common/party-kinds.ts';
-import type { HistoryRow } from './party-history.ts';
-import { PartyView } from './party-view.ts';
+import { html } from '../../../frame/browser/draw.ts';
+import { icon } from '../../../frame/browser/icons.ts';
+import { publishedFunction } from '../../../frame/browser/publish.ts';
+import type { HistoryRow } from '../../../parties/browser/party-history.ts';
+import { PartyView } from '../../../parties/browser/party-view.ts';
+import type { VendorBalance } from '../../../parties/common/party-account.ts';
+import { vendorKind } from '../../../parties/common/party-kinds.ts';
 
 /** Purchases come after parties, so their screens are reached by name. */
 const call =
@@ -84,7 +84,7 @@ const view: PartyView<VendorBalance> = new PartyView<VendorBalance>(vendorKind, 
     <button type="button" class="btn btn-primary writes" @click=${() => view.withParty(({ id }) => call('openNewBillModal')(id))}>
       ${icon('add')}New bill</button>`,
   onShown: ({ id }) => void call('followOpenTransfers')(id),
-  edit: async ({ id }) => (await import('./vendor-form.ts')).editVendor(id),
+  edit: async ({ id }) => (await import('../../../parties/browser/vendor-form.ts')).editVendor(id),
 });
 
 export const viewVendorDetail = (id: number | string) => view.open(id);

@@ -1,15 +1,15 @@
 // The company's vendors, and what each of them is owed.
-import { vendorList } from '../../frame/browser/lists.ts';
-import { publishedFunction } from '../../frame/browser/publish.ts';
-import { request } from '../../frame/browser/request.ts';
-import { state } from '../../frame/browser/state.ts';
-import { currentView } from '../../frame/browser/view.ts';
-import type { Pagination } from '../../frame/common/pagination.ts';
-import { onJournalChanged } from '../../ledger/browser/journal/journal-changes.ts';
-import type { PartyTotals } from '../common/party-account.ts';
-import { vendorKind } from '../common/party-kinds.ts';
-import type { Party } from './party-actions.ts';
-import { mountPartyList } from './party-list.ts';
+import { vendorList } from '../../../frame/browser/lists.ts';
+import { publishedFunction } from '../../../frame/browser/publish.ts';
+import { request } from '../../../frame/browser/request.ts';
+import { state } from '../../../frame/browser/state.ts';
+import { currentView } from '../../../frame/browser/view.ts';
+import type { Pagination } from '../../../frame/common/pagination.ts';
+import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
+import type { Party } from '../../../parties/browser/party-actions.ts';
+import { mountPartyList } from '../../../parties/browser/party-list.ts';
+import type { PartyTotals } from '../../../parties/common/party-account.ts';
+import { vendorKind } from '../../../parties/common/party-kinds.ts';
 import { viewVendorDetail } from './vendor.ts';
 
 const list = mountPartyList<PartyTotals>(vendorKind, {
@@ -28,7 +28,7 @@ const list = mountPartyList<PartyTotals>(vendorKind, {
     return { rows: vendors, pagination, summary };
   },
   open: ({ id }) => viewVendorDetail(id),
-  edit: async ({ id }) => void (await (await import('./vendor-form.ts')).editVendor(id)),
+  edit: async ({ id }) => void (await (await import('../../../parties/browser/vendor-form.ts')).editVendor(id)),
   rowActions: [
     {
       text: 'New bill',
@@ -46,14 +46,14 @@ const list = mountPartyList<PartyTotals>(vendorKind, {
   create: {
     text: 'New vendor',
     icon: 'add',
-    run: async () => (await import('./vendor-form.ts')).openNewVendorModal(),
+    run: async () => (await import('../../../parties/browser/vendor-form.ts')).openNewVendorModal(),
   },
   buttons: [
     {
       text: 'Add several',
       icon: 'people',
       fillsList: true,
-      run: async () => (await import('./multi-add.ts')).openMultiAddVendors(),
+      run: async () => (await import('../../../parties/browser/multi-add.ts')).openMultiAddVendors(),
     },
   ],
   empty: {

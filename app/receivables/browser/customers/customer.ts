@@ -1,13 +1,13 @@
 // One customer: what they owe and why, what is sent to them by itself, and the business travel that they pay for.
-import { html } from '../../frame/browser/draw.ts';
-import { icon } from '../../frame/browser/icons.ts';
-import { publishedFunction } from '../../frame/browser/publish.ts';
-import { showContent } from '../../frame/browser/view.ts';
-import type { CustomerBalance } from '../common/party-account.ts';
-import { customerKind } from '../common/party-kinds.ts';
+import { html } from '../../../frame/browser/draw.ts';
+import { icon } from '../../../frame/browser/icons.ts';
+import { publishedFunction } from '../../../frame/browser/publish.ts';
+import { showContent } from '../../../frame/browser/view.ts';
+import { PartyView } from '../../../parties/browser/party-view.ts';
+import type { CustomerBalance } from '../../../parties/common/party-account.ts';
+import { customerKind } from '../../../parties/common/party-kinds.ts';
 import { loadCustomerReminderSettings, reminderFields } from './customer-reminders.ts';
 import { loadCustomerTravelSummary } from './customer-travel.ts';
-import { PartyView } from './party-view.ts';
 
 const view = new PartyView<CustomerBalance>(customerKind, {
   figures: [
@@ -40,7 +40,7 @@ const view = new PartyView<CustomerBalance>(customerKind, {
     <button type="button" class="btn btn-primary writes" @click=${writeInvoice}>${icon('add')}New invoice</button>`,
   funds: html`<section id="customerFunds"></section>`,
   aside: html`<section class="hidden" id="customerTravelActivity"></section>${reminderFields()}`,
-  edit: async ({ id }) => (await import('./customer-form.ts')).editCustomer(id),
+  edit: async ({ id }) => (await import('../../../parties/browser/customer-form.ts')).editCustomer(id),
   onSummary: (id) => publishedFunction('loadCustomerFunds')?.(id),
   onShown(customer) {
     void loadCustomerReminderSettings(customer.id);

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { openBooks } from '../../../tools/testing/books.ts';
-import { openBrowser } from '../../../tools/testing/browser.ts';
-import { startTestServer } from '../../../tools/testing/server.ts';
-import { addDays } from '../../frame/common/dates.ts';
-import { todayLocal } from '../../frame/common/local-dates.ts';
+import { openBooks } from '../../../../tools/testing/books.ts';
+import { openBrowser } from '../../../../tools/testing/browser.ts';
+import { startTestServer } from '../../../../tools/testing/server.ts';
+import { addDays } from '../../../frame/common/dates.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 
 const owner = await (await startTestServer()).register();
 const { page, signIn, screenshot, notice } = await openBrowser({ width: 1280 });

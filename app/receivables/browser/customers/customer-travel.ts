@@ -1,12 +1,12 @@
 // What a customer of a travel agency has booked. The section shows only where the travel screens are and know of bookings.
-import { type Content, draw, html } from '../../frame/browser/draw.ts';
-import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
-import { publishedFunction } from '../../frame/browser/publish.ts';
-import { request } from '../../frame/browser/request.ts';
-import { writeStored } from '../../frame/browser/storage.ts';
-import { showContent } from '../../frame/browser/view.ts';
-import { formatMoney, toCents } from '../../frame/common/money.ts';
-import type { Party } from './party-actions.ts';
+import { type Content, draw, html } from '../../../frame/browser/draw.ts';
+import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
+import { publishedFunction } from '../../../frame/browser/publish.ts';
+import { request } from '../../../frame/browser/request.ts';
+import { writeStored } from '../../../frame/browser/storage.ts';
+import { showContent } from '../../../frame/browser/view.ts';
+import { formatMoney, toCents } from '../../../frame/common/money.ts';
+import type { Party } from '../../../parties/browser/party-actions.ts';
 
 interface TravelSummary {
   booking_count: number;

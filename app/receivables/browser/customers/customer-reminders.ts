@@ -1,9 +1,9 @@
 // When a customer is reminded of payments, in place of what the company's settings say. Every choice is saved at once.
-import { type Content, draw, html } from '../../frame/browser/draw.ts';
-import { field } from '../../frame/browser/form.ts';
-import { showFailure, showNotice } from '../../frame/browser/notice.ts';
-import { request } from '../../frame/browser/request.ts';
-import { mayWrite } from '../../frame/browser/state.ts';
+import { type Content, draw, html } from '../../../frame/browser/draw.ts';
+import { field } from '../../../frame/browser/form.ts';
+import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
+import { request } from '../../../frame/browser/request.ts';
+import { mayWrite } from '../../../frame/browser/state.ts';
 
 interface ReminderSettings {
   enabled: boolean;
