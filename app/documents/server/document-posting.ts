@@ -1,5 +1,6 @@
 // What an issued document does to stock and journal. An edit changes both in place, so that reconciliation marks, cost
 // layers and whatever else refers to them stay.
+import type { Author } from '../../frame/server/audit.ts';
 import type { Transaction } from '../../frame/server/database.ts';
 import { moveDocumentGoods, type StockDocument } from '../../inventory/server/costing/document-goods.ts';
 import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
@@ -8,7 +9,7 @@ import { createTransaction, type PostedEntry } from '../../ledger/server/journal
 import { deleteTransaction } from '../../ledger/server/journal/journal-delete.ts';
 import { editEntry } from '../../ledger/server/journal/journal-edit.ts';
 import type { DocumentKind, DocumentRow, WrittenDocument } from './document-kind.ts';
-import type { DocumentCaller, SavedDocument } from './document-writer.ts';
+import type { SavedDocument } from './document-writer.ts';
 
 type Posted = Pick<SavedDocument, 'reopenedYears' | 'inventory_warning'>;
 
@@ -16,16 +17,16 @@ type Posted = Pick<SavedDocument, 'reopenedYears' | 'inventory_warning'>;
 export async function postDocument(
   client: Transaction,
   kind: DocumentKind,
-  caller: DocumentCaller,
+  author: Author,
   { row, lines, tags }: WrittenDocument & { tags: ClassAndLocation },
 ): Promise<Posted> {
   const { posting } = kind;
   if (!posting?.isIssued(row.status)) return { reopenedYears: [], inventory_warning: null };
-  const { companyId, userId } = caller;
+  const { companyId, userId } = author;
   // Accounts before stock: whoever creates one may have to wait.
   const entryLines = await posting.journalLines(client, companyId, { row, lines });
   const goods = posting.goodsLines?.({ row, lines }) ?? lines;
-  const moved = await moveDocumentGoods(client, { ...stockDocument(kind, caller, row), tags }, posting.goods, goods);
+  const moved = await moveDocumentGoods(client, { ...stockDocument(kind, author, row), tags }, posting.goods, goods);
   const header = {
     transaction_date: row[kind.dateColumn],
     reference_number: row[kind.number.column],
@@ -47,15 +48,15 @@ export async function postDocument(
 export async function unpostDocument(
   client: Transaction,
   kind: DocumentKind,
-  caller: DocumentCaller,
+  author: Author,
   row: DocumentRow,
 ): Promise<ReopenedYear[]> {
   if (!kind.posting) return [];
-  const moved = await moveDocumentGoods(client, stockDocument(kind, caller, row), kind.posting.goods, []);
+  const moved = await moveDocumentGoods(client, stockDocument(kind, author, row), kind.posting.goods, []);
   if (!row.transaction_id) return moved.reopenedYears;
   await client.query(`UPDATE ${kind.table} SET transaction_id = NULL WHERE id = $1`, [row.id]);
   const owner = { type: kind.type, id: row.id };
-  const years = await deleteTransaction(row.transaction_id, caller.companyId, { owner, client });
+  const years = await deleteTransaction(row.transaction_id, author.companyId, { owner, client });
   return joinYears(moved.reopenedYears, years);
 }
 
@@ -71,7 +72,7 @@ async function postFirst(
   return entry.reopenedYears;
 }
 
-function stockDocument(kind: DocumentKind, { companyId, userId }: DocumentCaller, row: DocumentRow): StockDocument {
+function stockDocument(kind: DocumentKind, { companyId, userId }: Author, row: DocumentRow): StockDocument {
   const owner = { type: kind.type, id: row.id };
   return { companyId, userId, owner, number: row[kind.number.column], date: row[kind.dateColumn] };
 }

@@ -1,46 +1,37 @@
 // Documents as their forms save them: in a transaction of their own, and once, however often the form is sent.
 import { fieldsOf } from '../../frame/common/field-rules.ts';
+import type { Author } from '../../frame/server/audit.ts';
 import { holdRecord } from '../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
 import { journalTransaction, postOnce } from '../../ledger/server/journal/balances.ts';
 import { type DocumentKind, type DocumentRow, missingSentence } from './document-kind.ts';
-import {
-  changeDocument,
-  createDocument,
-  type DocumentCaller,
-  deleteDocument,
-  type SavedDocument,
-} from './document-writer.ts';
+import { changeDocument, createDocument, deleteDocument, type SavedDocument } from './document-writer.ts';
 
-export function createOnce<Answer extends object>(
-  kind: DocumentKind,
-  caller: DocumentCaller,
-  body: unknown,
-): Promise<Answer> {
-  return postOnce(caller.companyId, body, async (client) =>
-    savedAnswer<Answer>(kind, await createDocument(client, kind, caller, body)),
+export function createOnce<Answer extends object>(kind: DocumentKind, author: Author, body: unknown): Promise<Answer> {
+  return postOnce(author.companyId, body, async (client) =>
+    savedAnswer<Answer>(kind, await createDocument(client, kind, author, body)),
   );
 }
 
 export function changeOnce<Answer extends object>(
   kind: DocumentKind,
-  caller: DocumentCaller,
+  author: Author,
   id: number,
   body: unknown,
 ): Promise<Answer> {
-  return postOnce(caller.companyId, { ...fieldsOf(body), id }, async (client) =>
-    savedAnswer<Answer>(kind, await changeDocument(client, kind, caller, id, body)),
+  return postOnce(author.companyId, { ...fieldsOf(body), id }, async (client) =>
+    savedAnswer<Answer>(kind, await changeDocument(client, kind, author, id, body)),
   );
 }
 
 /** Deletes a document in a transaction of its own. Answers the closed years that this reopened. */
-export function removeDocument(kind: DocumentKind, caller: DocumentCaller, id: number): Promise<ReopenedYear[]> {
-  const { companyId } = caller;
+export function removeDocument(kind: DocumentKind, author: Author, id: number): Promise<ReopenedYear[]> {
+  const { companyId } = author;
   return journalTransaction(async (client) =>
     deleteDocument(
       client,
       kind,
-      caller,
+      author,
       await holdRecord<DocumentRow>(client, kind.table, companyId, id, undefined, missingSentence(kind)),
     ),
   );

@@ -5,10 +5,9 @@
 import { readText } from '../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../frame/common/field-rules.ts';
 import { centsToDecimal, toCents } from '../../frame/common/money.ts';
-import { type Actor, actorOf, auditChange } from '../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../frame/server/audit.ts';
 import type { Transaction } from '../../frame/server/database.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
-import type { CompanyCall } from '../../frame/server/routes.ts';
 import { type Columns, holdRecord, insertRow, updateRow } from '../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
 import { type ClassAndLocation, readTags, saveTags } from '../../ledger/server/dimensions/tags.ts';
@@ -30,17 +29,6 @@ import {
 import { postDocument, unpostDocument } from './document-posting.ts';
 import { takeNumber } from './numbers.ts';
 
-export interface DocumentCaller {
-  companyId: number;
-  /** Null for a remote accountant and for jobs. */
-  userId: number | null;
-  actor: Actor;
-}
-
-export function callerOf(call: CompanyCall): DocumentCaller {
-  return { companyId: call.companyId, userId: call.localUserId, actor: actorOf(call) };
-}
-
 export interface SavedDocument {
   id: number;
   number: string;
@@ -57,17 +45,17 @@ const untagged: ClassAndLocation = { class_id: null, location_id: null };
 export async function createDocument(
   client: Transaction,
   kind: DocumentKind,
-  caller: DocumentCaller,
+  author: Author,
   body: unknown,
 ): Promise<SavedDocument> {
   const fields = fieldsOf(body);
-  const header = await readHeader(client, kind, caller.companyId, fields, null);
-  header[kind.number.column] = await numberFor(client, caller.companyId, kind, fields, typedNumber(kind, fields));
+  const header = await readHeader(client, kind, author.companyId, fields, null);
+  header[kind.number.column] = await numberFor(client, author.companyId, kind, fields, typedNumber(kind, fields));
   const lines = readLines(fields.items ?? [], kind);
-  const saved = await write(client, kind, caller, null, header, lines, fields);
+  const saved = await write(client, kind, author, null, header, lines, fields);
   const summary = summaryOf(kind, saved.row, 'created');
-  auditChange(client, caller.companyId, caller.actor, kind.type.replaceAll(' ', '_'), saved.id, 'create', summary);
-  announceDocument(client, kind, caller.companyId, saved.row, 'created');
+  auditChange(client, author.companyId, author.actor, kind.type.replaceAll(' ', '_'), saved.id, 'create', summary);
+  announceDocument(client, kind, author.companyId, saved.row, 'created');
   return saved;
 }
 
@@ -78,12 +66,12 @@ export async function createDocument(
 export async function changeDocument(
   client: Transaction,
   kind: DocumentKind,
-  caller: DocumentCaller,
+  author: Author,
   id: number,
   body: unknown,
 ): Promise<SavedDocument> {
   const fields = fieldsOf(body);
-  const { companyId } = caller;
+  const { companyId } = author;
   const typed = typedNumber(kind, fields);
   // The series comes before the document, as for new ones: otherwise the two could wait for each other.
   const number = typed && (await numberFor(client, companyId, kind, fields, typed, id));
@@ -92,8 +80,8 @@ export async function changeDocument(
   const header = await readHeader(client, kind, companyId, fields, stored);
   if (number) header[kind.number.column] = number;
   const lines = await readChangedLines(client, kind, id, fields.items);
-  const saved = await audited(client, kind, caller, stored, 'update', 'updated', () =>
-    write(client, kind, caller, stored, header, lines, fields),
+  const saved = await audited(client, kind, author, stored, 'update', 'updated', () =>
+    write(client, kind, author, stored, header, lines, fields),
   );
   announceDocument(client, kind, companyId, saved.row, 'updated');
   return saved;
@@ -103,23 +91,23 @@ export async function changeDocument(
 export async function repostDocument(
   client: Transaction,
   kind: DocumentKind,
-  caller: DocumentCaller,
+  author: Author,
   changed: DocumentRow,
 ): Promise<SavedDocument> {
-  const saved = await audited(client, kind, caller, changed, 'update', 'brought in line with the books', () =>
-    repost(client, kind, caller, changed),
+  const saved = await audited(client, kind, author, changed, 'update', 'brought in line with the books', () =>
+    repost(client, kind, author, changed),
   );
-  announceDocument(client, kind, caller.companyId, saved.row, 'updated');
+  announceDocument(client, kind, author.companyId, saved.row, 'updated');
   return saved;
 }
 
 async function repost(
   client: Transaction,
   kind: DocumentKind,
-  caller: DocumentCaller,
+  author: Author,
   changed: DocumentRow,
 ): Promise<SavedDocument> {
-  const { companyId } = caller;
+  const { companyId } = author;
   const row = (await updateRow<DocumentRow>(client, kind.table, companyId, changed.id, {
     status: changed.status,
     updated_at: new Date(),
@@ -131,7 +119,7 @@ async function repost(
     await storeAccounts(client, kind, unplaced);
   }
   const tags = kind.tagged ? await readTags(client, companyId, kind.tagged, row.id) : untagged;
-  const posted = await postDocument(client, kind, caller, { row, lines, tags });
+  const posted = await postDocument(client, kind, author, { row, lines, tags });
   return { id: row.id, number: row[kind.number.column], row, ...posted };
 }
 
@@ -159,13 +147,13 @@ function typedNumber({ number, type }: DocumentKind, fields: Record<string, unkn
 async function write(
   client: Transaction,
   kind: DocumentKind,
-  caller: DocumentCaller,
+  author: Author,
   stored: DocumentRow | null,
   header: Columns,
   lines: DocumentLine[],
   fields: Record<string, unknown>,
 ): Promise<SavedDocument> {
-  const { companyId } = caller;
+  const { companyId } = author;
   await completeLines(client, companyId, kind, lines);
   const row = await writeHeader(client, kind, companyId, stored, header, lines);
   await kind.settle?.(client, companyId, { row, lines }, stored);
@@ -175,7 +163,7 @@ async function write(
   const tags = kind.tagged
     ? await saveTags(client, companyId, kind.tagged, row.id, fields, stored ? 'edit' : 'create')
     : untagged;
-  const posted = await postDocument(client, kind, caller, { row, lines, tags });
+  const posted = await postDocument(client, kind, author, { row, lines, tags });
   return { id: row.id, number: row[kind.number.column], row, ...posted };
 }
 
@@ -213,17 +201,17 @@ async function writeHeader(
 export async function deleteDocument(
   client: Transaction,
   kind: DocumentKind,
-  caller: DocumentCaller,
+  author: Author,
   stored: DocumentRow,
 ): Promise<ReopenedYear[]> {
-  await kind.release?.(client, caller.companyId, stored);
-  return audited(client, kind, caller, stored, 'delete', 'deleted', async () => {
-    const reopenedYears = await unpostDocument(client, kind, caller, stored);
+  await kind.release?.(client, author.companyId, stored);
+  return audited(client, kind, author, stored, 'delete', 'deleted', async () => {
+    const reopenedYears = await unpostDocument(client, kind, author, stored);
     await client.query(`DELETE FROM ${kind.table} WHERE id = $1`, [stored.id]);
     if (kind.tagged)
       await client.query(
         'DELETE FROM tracking_assignments WHERE company_id = $1 AND entity_type = $2 AND entity_id = $3',
-        [caller.companyId, kind.tagged, stored.id],
+        [author.companyId, kind.tagged, stored.id],
       );
     return reopenedYears;
   });
@@ -233,7 +221,7 @@ export async function deleteDocument(
 function audited<T>(
   client: Transaction,
   kind: DocumentKind,
-  { companyId, actor }: DocumentCaller,
+  { companyId, actor }: Author,
   row: DocumentRow,
   action: string,
   done: string,

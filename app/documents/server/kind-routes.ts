@@ -1,11 +1,11 @@
 // The routes by which people list, read, write, correct and delete the documents of a kind.
+import { type Author, authorOf } from '../../frame/server/audit.ts';
 import { database } from '../../frame/server/database.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../frame/server/routes.ts';
 import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
 import { type DocumentKind, missingSentence, titleOf } from './document-kind.ts';
 import { findDocumentOfEntry, type ListQuery, listDocuments, readDocument } from './document-reads.ts';
 import { changeOnce, createOnce, removeDocument } from './document-saves.ts';
-import { callerOf, type DocumentCaller } from './document-writer.ts';
 import { proposeNumber } from './numbers.ts';
 
 /** What this kind does in its own way. */
@@ -13,9 +13,9 @@ export interface OwnHandlers {
   list?(companyId: number, query: ListQuery): unknown;
   proposeNumber?(companyId: number): unknown;
   read?(companyId: number, id: number): unknown;
-  create?(caller: DocumentCaller, body: unknown): Promise<unknown>;
-  change?(caller: DocumentCaller, id: number, body: unknown): Promise<unknown>;
-  remove?(caller: DocumentCaller, id: number): Promise<ReopenedYear[]>;
+  create?(author: Author, body: unknown): Promise<unknown>;
+  change?(author: Author, id: number, body: unknown): Promise<unknown>;
+  remove?(author: Author, id: number): Promise<ReopenedYear[]>;
 }
 
 /** `path` is that of all documents: '/api/invoices'. */
@@ -27,9 +27,9 @@ export function kindRoutes(kind: DocumentKind, path: string, own: OwnHandlers = 
     list = (companyId, query) => listDocuments(kind, companyId, query),
     proposeNumber: propose = async (companyId) => ({ [number.column]: await proposeNumber(database, companyId, kind) }),
     read = (companyId, id) => readDocument(kind, companyId, id),
-    create = (caller, body) => createOnce(kind, caller, body),
-    change = (caller, id, body) => changeOnce(kind, caller, id, body),
-    remove = (caller, id) => removeDocument(kind, caller, id),
+    create = (author, body) => createOnce(kind, author, body),
+    change = (author, id, body) => changeOnce(kind, author, id, body),
+    remove = (author, id) => removeDocument(kind, author, id),
   } = own;
   return [
     { method: 'GET', path, failure: failure.list, handle: ({ companyId, query }) => list(companyId, query) },
@@ -49,13 +49,13 @@ export function kindRoutes(kind: DocumentKind, path: string, own: OwnHandlers = 
       method: 'POST',
       path,
       failure: failure.save,
-      handle: async (call) => created(await create(callerOf(call), call.body)),
+      handle: async (call) => created(await create(authorOf(call), call.body)),
     },
     {
       method: 'PUT',
       path: `${path}/:id`,
       failure: failure.save,
-      handle: (call) => change(callerOf(call), idOf(call), call.body),
+      handle: (call) => change(authorOf(call), idOf(call), call.body),
     },
     {
       method: 'DELETE',
@@ -63,7 +63,7 @@ export function kindRoutes(kind: DocumentKind, path: string, own: OwnHandlers = 
       failure: `Failed to delete ${type}`,
       handle: async (call) => ({
         message: `${titleOf(kind)} deleted successfully`,
-        reopenedYears: await remove(callerOf(call), idOf(call)),
+        reopenedYears: await remove(authorOf(call), idOf(call)),
       }),
     },
   ];

@@ -1,7 +1,7 @@
 // The audit log: who changed what in a company's books, with a sentence for people.
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { database, type EndStep, type Runner, type Transaction } from './database.ts';
-import type { SignedInCall } from './routes.ts';
+import type { CompanyCall, SignedInCall } from './routes.ts';
 
 /** `summary` is the sentence that the audit screen shows; `from` and `to` hold the values of a one-value change. */
 export type AuditChanges = Record<string, unknown>;
@@ -19,6 +19,18 @@ export interface Actor {
 
 export function actorOf({ user, ip, query }: SignedInCall): Actor {
   return { id: user.id, ip, ...(query.agreed !== undefined && { agreed: query.agreed.split(',') }) };
+}
+
+/** Who does something in a company: what operations that write are told of their caller. */
+export interface Author {
+  companyId: number;
+  /** For columns that refer to users: null for a remote accountant and for jobs. */
+  userId: number | null;
+  actor: Actor;
+}
+
+export function authorOf(call: CompanyCall): Author {
+  return { companyId: call.companyId, userId: call.localUserId, actor: actorOf(call) };
 }
 
 const actors = new AsyncLocalStorage<Actor>();

@@ -1,5 +1,5 @@
 // Whatever shows or moves wages. All of it is for those who run the payroll.
-import { callerOf } from '../../documents/server/document-writer.ts';
+import { authorOf } from '../../frame/server/audit.ts';
 import { created, pathId, type Route } from '../../frame/server/routes.ts';
 import { payrollRoles as roles } from '../common/employees.ts';
 import { confirmRegister, parseRegister, previewRegister } from './import/payroll-import.ts';
@@ -41,7 +41,7 @@ export const payrollRoutes: Route[] = (
       method: 'POST',
       path: '/api/payroll/paycheck',
       failure: 'Failed to post the paycheck',
-      handle: async (call) => created(await writePaycheck(callerOf(call), call.body)),
+      handle: async (call) => created(await writePaycheck(authorOf(call), call.body)),
     },
     {
       method: 'GET',
@@ -71,7 +71,7 @@ export const payrollRoutes: Route[] = (
       method: 'POST',
       path: '/api/payroll/liabilities/pay',
       failure: 'Failed to record payment',
-      handle: async (call) => created(await payLiabilities(callerOf(call), call.body)),
+      handle: async (call) => created(await payLiabilities(authorOf(call), call.body)),
     },
     {
       method: 'GET',
@@ -83,7 +83,7 @@ export const payrollRoutes: Route[] = (
       method: 'POST',
       path: '/api/repair/payroll-tax-misposting',
       failure: 'Repair failed',
-      handle: (call) => repairMisposting(callerOf(call)),
+      handle: (call) => repairMisposting(authorOf(call)),
     },
     {
       method: 'POST',
@@ -106,7 +106,7 @@ export const payrollRoutes: Route[] = (
       path: '/api/payroll/import/confirm',
       bodyLimit: largeBody,
       failure: 'Failed to post the payroll',
-      handle: (call) => confirmRegister(callerOf(call), call.body),
+      handle: (call) => confirmRegister(authorOf(call), call.body),
     },
     {
       method: 'POST',
@@ -115,7 +115,7 @@ export const payrollRoutes: Route[] = (
       handle: async (call) => ({
         success: true,
         message: 'Payroll run voided',
-        ...(await voidPayrollRun(callerOf(call), pathId(call, 'Payroll run not found'))),
+        ...(await voidPayrollRun(authorOf(call), pathId(call, 'Payroll run not found'))),
       }),
     },
     {

@@ -4,16 +4,17 @@ import { readAmount, readDate, readText } from '../../frame/common/body-columns.
 import { fieldsOf } from '../../frame/common/field-rules.ts';
 import { todayLocal } from '../../frame/common/local-dates.ts';
 import { centsToDecimal } from '../../frame/common/money.ts';
+import type { Author } from '../../frame/server/audit.ts';
 import type { Transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { readId } from '../../frame/server/routes.ts';
 import { type PostedEntry, postEntry } from '../../ledger/server/journal/journal.ts';
 import { type AdjustmentType, adjustmentTypes } from '../common/adjustment-types.ts';
-import { holdOpenSession, type SessionCaller } from './sessions.ts';
+import { holdOpenSession } from './sessions.ts';
 
 export async function postAdjustment(
   client: Transaction,
-  { companyId, userId }: SessionCaller,
+  { companyId, userId }: Author,
   body: unknown,
 ): Promise<PostedEntry> {
   const { type, date, cents, description, sessionId, accountId, offsetId } = readAdjustment(body);

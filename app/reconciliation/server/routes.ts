@@ -1,5 +1,5 @@
 import { handlePdfUpload } from '../../banking/server/files/file-routes.ts';
-import { actorOf } from '../../frame/server/audit.ts';
+import { actorOf, authorOf } from '../../frame/server/audit.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../frame/server/request-keys.ts';
 import { type CompanyCall, pathId, type Route, readId } from '../../frame/server/routes.ts';
@@ -21,17 +21,11 @@ import {
   deleteSession,
   findOpenSession,
   readSession,
-  type SessionCaller,
   startSession,
 } from './sessions.ts';
 import { readStatement } from './statement-reading.ts';
 import { tickLines } from './ticks.ts';
 
-const callerOf = (call: CompanyCall): SessionCaller => ({
-  companyId: call.companyId,
-  userId: call.localUserId,
-  actor: actorOf(call),
-});
 /** Lists of an account that the company doesn't have are empty. */
 const accountId = ({ params }: CompanyCall) => readId(params.accountId);
 const openSessionId = (call: CompanyCall) => pathId(call, 'Incomplete reconciliation session not found', 'sessionId');
@@ -57,7 +51,7 @@ export const routes: Route[] = [
     handle: (call) =>
       journalTransaction((client) =>
         answerOnce(client, keyedRequest(call.companyId, call.body), () =>
-          startSession(client, callerOf(call), call.body),
+          startSession(client, authorOf(call), call.body),
         ),
       ),
   },
@@ -107,7 +101,7 @@ export const routes: Route[] = [
     handle: (call) =>
       journalTransaction((client) =>
         answerOnce(client, keyedRequest(call.companyId, call.body), () =>
-          completeSession(client, callerOf(call), call.body),
+          completeSession(client, authorOf(call), call.body),
         ),
       ),
   },
@@ -117,7 +111,7 @@ export const routes: Route[] = [
     handle: (call) =>
       journalTransaction((client) =>
         answerOnce(client, keyedRequest(call.companyId, call.body), async () => {
-          const { id, reopenedYears } = await postAdjustment(client, callerOf(call), call.body);
+          const { id, reopenedYears } = await postAdjustment(client, authorOf(call), call.body);
           return { message: 'Adjustment recorded', id, transactionId: id, reopenedYears };
         }),
       ),

@@ -4,7 +4,7 @@ import { readCents, readDate, readText } from '../../frame/common/body-columns.t
 import { fieldsOf, isEmptyField } from '../../frame/common/field-rules.ts';
 import { todayLocal } from '../../frame/common/local-dates.ts';
 import { centsToDecimal, centsToNumber, formatMoney, toCents } from '../../frame/common/money.ts';
-import { type Actor, auditChange } from '../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../frame/server/audit.ts';
 import { database, type Transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../frame/server/refusal.ts';
 import { readId } from '../../frame/server/routes.ts';
@@ -12,17 +12,10 @@ import type { CompletedSession, SessionDetails, SessionRow, StartedSession } fro
 import { bookBalanceSql, sumReconciledLines } from './open-lines.ts';
 import { untickAccount, untickSession } from './ticks.ts';
 
-export interface SessionCaller {
-  companyId: number;
-  /** Null for a remote accountant. */
-  userId: number | null;
-  actor: Actor;
-}
-
 /** Begins anew with nothing ticked, whatever an earlier session has left. */
 export async function startSession(
   client: Transaction,
-  { companyId, userId }: SessionCaller,
+  { companyId, userId }: Author,
   body: unknown,
 ): Promise<StartedSession> {
   const fields = fieldsOf(body);
@@ -115,7 +108,7 @@ export async function deleteSession(client: Transaction, companyId: number, sess
  */
 export async function completeSession(
   client: Transaction,
-  { companyId, actor }: SessionCaller,
+  { companyId, actor }: Author,
   body: unknown,
 ): Promise<CompletedSession> {
   const { sessionId, accountId, notes, mustBalance } = fieldsOf(body);

@@ -2,7 +2,6 @@
 // link that opens the user's mail program, and nothing counts as sent.
 import { formatCurrencyWithSymbol } from '../../documents/common/currency-symbols.ts';
 import type { DocumentRecord, EstimateRecord, InvoiceRecord } from '../../documents/common/paper/document-record.ts';
-import type { DocumentCaller } from '../../documents/server/document-writer.ts';
 import {
   generateEstimateEmailHtml,
   generateEstimateEmailText,
@@ -16,6 +15,7 @@ import { generateEstimatePdfBuffer, generateInvoicePdfBuffer } from '../../docum
 import { formatDateOnPaper } from '../../frame/common/dates.ts';
 import { fieldsOf, validateEmail } from '../../frame/common/field-rules.ts';
 import { centsToDecimal, toCents } from '../../frame/common/money.ts';
+import type { Author } from '../../frame/server/audit.ts';
 import { type CompanyMail, mailRefusal, sendCompanyMail } from '../../frame/server/company-mail.ts';
 import { query } from '../../frame/server/database.ts';
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
@@ -32,26 +32,26 @@ type FindPayLink = (companyId: number, invoiceId: number) => Promise<string | nu
 
 /** E-mails an invoice. The body may name further readers: `cc`, with commas between them, and `bcc_self`. */
 export async function emailInvoice(
-  caller: DocumentCaller,
+  author: Author,
   id: number,
   body: unknown,
   findPayLink: FindPayLink,
 ): Promise<SentDocument> {
-  const { companyId } = caller;
+  const { companyId } = author;
   const invoice = await loadInvoiceForPdf(companyId, id);
   if (!invoice) throw notFound('Invoice not found');
-  const recipients = await findRecipients(caller, invoice, 'invoice', body);
+  const recipients = await findRecipients(author, invoice, 'invoice', body);
   const payLink = await findPayLink(companyId, id);
   const mail = await writeInvoiceMail(companyId, invoice, payLink);
   const link = generateMailtoLink({ ...invoice, _cc: recipients.cc.join(','), _pay_link: payLink });
   return send(companyId, { ...mail, ...recipients }, `Invoice ${invoice.invoice_number}`, link);
 }
 
-export async function emailEstimate(caller: DocumentCaller, id: number, body: unknown): Promise<SentDocument> {
-  const { companyId } = caller;
+export async function emailEstimate(author: Author, id: number, body: unknown): Promise<SentDocument> {
+  const { companyId } = author;
   const estimate = await loadEstimateForPdf(companyId, id);
   if (!estimate) throw notFound('Estimate not found');
-  const recipients = await findRecipients(caller, estimate, 'estimate', body);
+  const recipients = await findRecipients(author, estimate, 'estimate', body);
   const mail = await writeEstimateMail(companyId, estimate);
   const { to, cc } = recipients;
   const link = mailtoLink({ to, cc: cc.join(','), subject: mail.subject, body: mail.text });
@@ -59,13 +59,13 @@ export async function emailEstimate(caller: DocumentCaller, id: number, body: un
 }
 
 /** The same, and the estimate counts as sent, once it is. One that the customer has accepted stays accepted. */
-export async function sendEstimate(caller: DocumentCaller, id: number, body: unknown): Promise<SentDocument> {
-  const answer = await emailEstimate(caller, id, body);
+export async function sendEstimate(author: Author, id: number, body: unknown): Promise<SentDocument> {
+  const answer = await emailEstimate(author, id, body);
   if (answer.method === 'smtp')
     await query(
       `UPDATE estimates SET status = 'sent', declined_at = NULL, decline_reason = NULL, updated_at = now()
        WHERE id = $1 AND company_id = $2 AND status IN ('draft', 'rejected')`,
-      [id, caller.companyId],
+      [id, author.companyId],
     );
   return answer;
 }
@@ -160,7 +160,7 @@ async function send(companyId: number, mail: CompanyMail, name: string, link: st
 
 /** The customer's address is that of the primary contact. Other contacts get a copy where theirs says so. */
 async function findRecipients(
-  { companyId, userId }: DocumentCaller,
+  { companyId, userId }: Author,
   { customer_id, customer_email: to }: DocumentRecord,
   document: 'invoice' | 'estimate',
   body: unknown,

@@ -1,8 +1,8 @@
 // Posting the periods of accrual schedules, and taking the latest one back.
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readDate } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -30,8 +30,8 @@ export interface PostedAccruals {
  * Posts the next period of the schedules that `scheduleIds` names, or of all that are due. What can't be posted doesn't keep
  * the others back; where nothing could, the first refusal is the answer.
  */
-export async function postAccruals(caller: DocumentCaller, body: unknown): Promise<PostedAccruals> {
-  const { companyId } = caller;
+export async function postAccruals(author: Author, body: unknown): Promise<PostedAccruals> {
+  const { companyId } = author;
   const { scheduleIds } = fieldsOf(body);
   const named = Array.isArray(scheduleIds) ? scheduleIds.map(readId).filter((id) => id !== null) : null;
   await passCountedPeriods(companyId);
@@ -45,7 +45,7 @@ export async function postAccruals(caller: DocumentCaller, body: unknown): Promi
     }
     const results = await postEntries(
       client,
-      due.map((schedule) => postingOf(caller, schedule)),
+      due.map((schedule) => postingOf(author, schedule)),
     );
     const refusals = results.filter((result) => result instanceof Refusal);
     if (refusals.length === due.length) throw refusals[0]!;
@@ -79,7 +79,7 @@ async function whyNotDue(client: Transaction, companyId: number, ids: readonly n
   return badRequest(schedule.is_active ? `"${name}" is not due before ${date}` : `"${name}" is paused`);
 }
 
-function postingOf({ companyId, userId }: DocumentCaller, schedule: AccrualSchedule): Posting {
+function postingOf({ companyId, userId }: Author, schedule: AccrualSchedule): Posting {
   const { source_account_id: source, target_account_id: target, per_period_amount: amount } = schedule;
   const [debited, credited] = debitsTarget(schedule.schedule_type) ? [target, source] : [source, target];
   const memo = schedule.schedule_name;
@@ -159,8 +159,8 @@ function describe(due: readonly AccrualSchedule[], results: readonly (PostedEntr
 }
 
 /** Reverses the latest posting that still counts. Its period falls due again on its own date. */
-export function reverseLatestPosting(caller: DocumentCaller, id: number, body: unknown): Promise<PostedEntry> {
-  const { companyId, userId } = caller;
+export function reverseLatestPosting(author: Author, id: number, body: unknown): Promise<PostedEntry> {
+  const { companyId, userId } = author;
   const given = fieldsOf(body).date;
   const date = isEmptyField(given) ? todayLocal() : readDate(given);
   if (!date) throw badRequest('A valid date is required');

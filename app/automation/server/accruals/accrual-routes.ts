@@ -1,6 +1,6 @@
-import { callerOf } from '../../../documents/server/document-writer.ts';
 import { readDate } from '../../../frame/common/body-columns.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
+import { authorOf } from '../../../frame/server/audit.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
 import { postAccruals, reverseLatestPosting } from './accrual-posting.ts';
@@ -22,7 +22,7 @@ export const accrualRoutes: Route[] = [
     method: 'POST',
     path,
     handle: async (call) =>
-      created({ message: 'Accrual schedule created', schedule: await createSchedule(callerOf(call), call.body) }),
+      created({ message: 'Accrual schedule created', schedule: await createSchedule(authorOf(call), call.body) }),
   },
   {
     method: 'GET',
@@ -33,7 +33,7 @@ export const accrualRoutes: Route[] = [
       return previewPostings(companyId, day);
     },
   },
-  { method: 'POST', path: `${path}/post`, handle: (call) => postAccruals(callerOf(call), call.body) },
+  { method: 'POST', path: `${path}/post`, handle: (call) => postAccruals(authorOf(call), call.body) },
   {
     method: 'PUT',
     path: `${path}/:id`,
@@ -59,7 +59,7 @@ export const accrualRoutes: Route[] = [
     method: 'POST',
     path: `${path}/:id/reverse`,
     handle: async (call) => {
-      const { id, reopenedYears } = await reverseLatestPosting(callerOf(call), scheduleId(call), call.body);
+      const { id, reopenedYears } = await reverseLatestPosting(authorOf(call), scheduleId(call), call.body);
       return { message: 'Reversing entry created', transaction_id: id, reopenedYears };
     },
   },

@@ -1,11 +1,10 @@
 // Amounts that are spread evenly over periods: insurance that was paid ahead, revenue that is earned later. A period is
 // posted when a user asks for it, as an ordinary entry.
 import { requireOwn } from '../../../documents/server/document-header.ts';
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readCents, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, centsToNumber, shareCents, toCents } from '../../../frame/common/money.ts';
-import { auditChange } from '../../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Runner } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
@@ -82,8 +81,8 @@ export async function listSchedules(companyId: number, id: number | null = null)
   return rows;
 }
 
-export function createSchedule(caller: DocumentCaller, body: unknown): Promise<StoredAccrual> {
-  const { companyId, userId, actor } = caller;
+export function createSchedule(author: Author, body: unknown): Promise<StoredAccrual> {
+  const { companyId, userId, actor } = author;
   const columns = readSchedule(body);
   return saveOnce(companyId, body, async (client) => {
     await requireOwn(client, companyId, [columns], { source_account_id: 'accounts', target_account_id: 'accounts' });

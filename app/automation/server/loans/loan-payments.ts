@@ -1,9 +1,8 @@
 // Payments on loans. Each posts an entry that belongs to its loan, and they are made and taken back in the schedule's order.
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readCents, readDate } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
-import { auditChange } from '../../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -28,8 +27,8 @@ export interface RecordedPayment {
   reopenedYears: ReopenedYear[];
 }
 
-export function recordLoanPayment(caller: DocumentCaller, loanId: number, body: unknown): Promise<RecordedPayment> {
-  const { companyId, userId, actor } = caller;
+export function recordLoanPayment(author: Author, loanId: number, body: unknown): Promise<RecordedPayment> {
+  const { companyId, userId, actor } = author;
   const fields = fieldsOf(body);
   const date = readDate(fields.payment_date);
   if (!date) throw badRequest('Please select a payment date');
@@ -100,7 +99,7 @@ function paymentLines(loan: LoanRow, principalCents: number, interestCents: numb
 
 /** Takes the last payment back: its entry goes, and the schedule is as it was before. */
 export function takeBackLoanPayment(
-  { companyId, actor }: DocumentCaller,
+  { companyId, actor }: Author,
   loanId: number,
   number: number,
 ): Promise<{ reopenedYears: ReopenedYear[] }> {

@@ -1,4 +1,4 @@
-import { callerOf } from '../../../documents/server/document-writer.ts';
+import { authorOf } from '../../../frame/server/audit.ts';
 import { type CompanyCall, created, pathId, type Route } from '../../../frame/server/routes.ts';
 import { recordLoanPayment, takeBackLoanPayment } from './loan-payments.ts';
 import { changeLoan, createLoan, deleteLoan, listLoans, missingLoan, readLoan } from './loans.ts';
@@ -11,35 +11,35 @@ export const loanRoutes: Route[] = [
   {
     method: 'POST',
     path: '/api/loans',
-    handle: async (call) => created({ message: 'Loan created', loan: await createLoan(callerOf(call), call.body) }),
+    handle: async (call) => created({ message: 'Loan created', loan: await createLoan(authorOf(call), call.body) }),
   },
   {
     method: 'PUT',
     path: '/api/loans/:id',
     handle: async (call) => ({
       message: 'Loan updated',
-      loan: await changeLoan(callerOf(call), loanId(call), call.body),
+      loan: await changeLoan(authorOf(call), loanId(call), call.body),
     }),
   },
   {
     method: 'DELETE',
     path: '/api/loans/:id',
     handle: async (call) => {
-      await deleteLoan(callerOf(call), loanId(call));
+      await deleteLoan(authorOf(call), loanId(call));
       return { message: 'Loan deleted' };
     },
   },
   {
     method: 'POST',
     path: '/api/loans/:id/payment',
-    handle: (call) => recordLoanPayment(callerOf(call), loanId(call), call.body),
+    handle: (call) => recordLoanPayment(authorOf(call), loanId(call), call.body),
   },
   {
     method: 'DELETE',
     path: '/api/loans/:id/payment/:number',
     handle: async (call) => {
       const number = pathId(call, 'The loan has no such payment', 'number');
-      const { reopenedYears } = await takeBackLoanPayment(callerOf(call), loanId(call), number);
+      const { reopenedYears } = await takeBackLoanPayment(authorOf(call), loanId(call), number);
       return { message: 'Payment taken back', reopenedYears };
     },
   },

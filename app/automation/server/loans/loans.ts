@@ -1,10 +1,9 @@
 // Loans with the schedules by which they are paid back.
 import { requireOwn } from '../../../documents/server/document-header.ts';
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readAmount, readColumns, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
-import { auditChange } from '../../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { readSnapshot, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
@@ -61,8 +60,8 @@ export function readLoan(companyId: number, id: number): Promise<LoanDetail> {
   });
 }
 
-export function createLoan(caller: DocumentCaller, body: unknown): Promise<LoanRow> {
-  const { companyId, actor } = caller;
+export function createLoan(author: Author, body: unknown): Promise<LoanRow> {
+  const { companyId, actor } = author;
   const terms = readTerms(fieldsOf(body));
   const columns: Columns = { ...terms, ...readColumns(fieldsOf(body), changeableColumns) };
   if (!columns.loan_name) throw badRequest('A loan name is required');
@@ -114,7 +113,7 @@ function readTerms(fields: Record<string, unknown>) {
 
 const readRate = decimalColumn('The interest rate', { digits: 7, decimals: 4 });
 
-export function changeLoan({ companyId, actor }: DocumentCaller, id: number, body: unknown): Promise<LoanRow> {
+export function changeLoan({ companyId, actor }: Author, id: number, body: unknown): Promise<LoanRow> {
   const fields = fieldsOf(body);
   const columns = readColumns(fields, { ...changeableColumns, status: [readText] });
   if (columns.loan_name === null) throw badRequest('A loan name is required');
@@ -129,7 +128,7 @@ export function changeLoan({ companyId, actor }: DocumentCaller, id: number, bod
   });
 }
 
-export function deleteLoan({ companyId, actor }: DocumentCaller, id: number): Promise<void> {
+export function deleteLoan({ companyId, actor }: Author, id: number): Promise<void> {
   return transaction(async (client) => {
     const loan = await holdRecord<LoanRow>(client, 'loans', companyId, id, undefined, missingLoan);
     const { rowCount } = await client.query('SELECT FROM loan_amortization WHERE loan_id = $1 AND is_paid LIMIT 1', [

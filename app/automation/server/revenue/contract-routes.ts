@@ -1,7 +1,7 @@
-import { callerOf } from '../../../documents/server/document-writer.ts';
 import { isCalendarDate } from '../../../frame/common/dates.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
+import { authorOf } from '../../../frame/server/audit.ts';
 import { database, readSnapshot } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
@@ -39,20 +39,20 @@ export const contractRoutes: Route[] = [
     method: 'POST',
     path: `${path}/contracts`,
     failure: 'Failed to create contract',
-    handle: async (call) => created(await createContract(callerOf(call), call.body)),
+    handle: async (call) => created(await createContract(authorOf(call), call.body)),
   },
   {
     method: 'PUT',
     path: `${path}/contracts/:id`,
     failure: 'Failed to update contract',
-    handle: (call) => changeContract(callerOf(call), contractId(call), call.body),
+    handle: (call) => changeContract(authorOf(call), contractId(call), call.body),
   },
   {
     method: 'DELETE',
     path: `${path}/contracts/:id`,
     failure: 'Failed to delete contract',
     handle: async (call) => {
-      await deleteContract(callerOf(call), contractId(call));
+      await deleteContract(authorOf(call), contractId(call));
       return { message: 'Contract deleted' };
     },
   },
@@ -81,10 +81,10 @@ export const contractRoutes: Route[] = [
     failure: 'Failed to post recognition entries',
     handle: (call) => {
       const { contract_ids, post_all } = fieldsOf(call.body);
-      if (post_all === true) return postDueRevenue(callerOf(call), null);
+      if (post_all === true) return postDueRevenue(authorOf(call), null);
       if (!Array.isArray(contract_ids)) throw badRequest('Choose the contracts whose revenue is to be posted');
       const ids = contract_ids.map(readId).filter((id) => id !== null);
-      return postDueRevenue(callerOf(call), ids);
+      return postDueRevenue(authorOf(call), ids);
     },
   },
   {
@@ -104,7 +104,7 @@ export const contractRoutes: Route[] = [
     failure: 'Failed to open the milestone again',
     handle: async (call) => {
       const id = pathId(call, 'Milestone not found');
-      await reopenMilestone(callerOf(call), id);
+      await reopenMilestone(authorOf(call), id);
       return { message: 'Milestone is open again', milestone_id: id };
     },
   },

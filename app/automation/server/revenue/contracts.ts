@@ -1,12 +1,11 @@
 // Revenue contracts: what customers have agreed to pay for, and the schedule by which it becomes revenue.
 
 import { requireOwn } from '../../../documents/server/document-header.ts';
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readAmount, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField, validateDate } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, formatMoney } from '../../../frame/common/money.ts';
-import { auditChange } from '../../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
@@ -94,8 +93,8 @@ export async function readSchedule(client: Runner, companyId: number, id: number
 }
 
 /** The contract, its own obligation with the whole price, and the schedule. */
-export function createContract(caller: DocumentCaller, body: unknown): Promise<ContractRow> {
-  const { companyId, actor } = caller;
+export function createContract(author: Author, body: unknown): Promise<ContractRow> {
+  const { companyId, actor } = author;
   return saveOnce(companyId, body, async (client) => {
     const { columns, milestones } = readNewContract(fieldsOf(body));
     await requireOwn(client, companyId, [{ ...columns }], {
@@ -239,7 +238,7 @@ function readMilestones(value: unknown, valueCents: number): NewMilestone[] {
 }
 
 /** What is agreed changes by modifications alone. */
-export function changeContract({ companyId, actor }: DocumentCaller, id: number, body: unknown): Promise<ContractRow> {
+export function changeContract({ companyId, actor }: Author, id: number, body: unknown): Promise<ContractRow> {
   const { contract_name, description, status, updated_at } = fieldsOf(body);
   return transaction(async (client) => {
     await holdContract(client, companyId, id, updated_at);
@@ -255,7 +254,7 @@ export function changeContract({ companyId, actor }: DocumentCaller, id: number,
   });
 }
 
-export function deleteContract({ companyId, actor }: DocumentCaller, id: number): Promise<void> {
+export function deleteContract({ companyId, actor }: Author, id: number): Promise<void> {
   return transaction(async (client) => {
     const contract = await holdContract(client, companyId, id);
     if (contract.periods_recognized > 0)
@@ -286,8 +285,8 @@ export async function completeMilestone(companyId: number, id: number, completed
 }
 
 /** For one that was completed by mistake. Its revenue is taken back from the days that got it, and waits for it again. */
-export async function reopenMilestone(caller: DocumentCaller, id: number): Promise<void> {
-  const { companyId, actor } = caller;
+export async function reopenMilestone(author: Author, id: number): Promise<void> {
+  const { companyId, actor } = author;
   await journalTransaction(async (client) => {
     const { contract, milestone } = await holdMilestone(client, companyId, id);
     const name = milestone.milestone_name;
@@ -309,7 +308,7 @@ export async function reopenMilestone(caller: DocumentCaller, id: number): Promi
     );
     await numberEntries(client, contract.id);
     if (await takeBackMilestone(client, contract, milestone))
-      await postHeldContract(client, caller, contract.id, todayLocal());
+      await postHeldContract(client, author, contract.id, todayLocal());
     const summary = `Milestone of ${contract.contract_name} opened again: ${name}`;
     auditChange(client, companyId, actor, 'revenue_contract', contract.id, 'update', summary);
   });

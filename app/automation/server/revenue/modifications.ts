@@ -1,11 +1,10 @@
 // Changes of signed contracts: proposed with a picture of the contract and a recommended treatment, approved, then applied once.
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readCents, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { addDays } from '../../../frame/common/dates.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
-import { auditChange } from '../../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
@@ -52,7 +51,7 @@ export async function listModifications(client: Runner, contractId: number): Pro
 
 /** Changes nothing of the contract yet. */
 export function proposeModification(
-  { companyId, userId }: DocumentCaller,
+  { companyId, userId }: Author,
   contractId: number,
   body: unknown,
 ): Promise<Modification & { recommendation: Recommendation }> {
@@ -169,7 +168,7 @@ export function _recommendTreatment(
 const applied = 'Modification has already been applied and is now immutable.';
 
 export function changeModification(
-  { companyId, userId }: DocumentCaller,
+  { companyId, userId }: Author,
   contractId: number,
   id: number,
   body: unknown,
@@ -195,7 +194,7 @@ export function changeModification(
   });
 }
 
-export function deleteModification({ companyId }: DocumentCaller, contractId: number, id: number): Promise<void> {
+export function deleteModification({ companyId }: Author, contractId: number, id: number): Promise<void> {
   return transaction(async (client) => {
     await holdContract(client, companyId, contractId);
     const modification = await readModification(client, contractId, id);
@@ -215,8 +214,8 @@ async function readModification(client: Runner, contractId: number, id: number):
 }
 
 /** Answers what has changed, in sentences. */
-export function applyModification(caller: DocumentCaller, contractId: number, id: number): Promise<string[]> {
-  const { companyId, actor } = caller;
+export function applyModification(author: Author, contractId: number, id: number): Promise<string[]> {
+  const { companyId, actor } = author;
   return journalTransaction(async (client) => {
     await holdContract(client, companyId, contractId);
     const modification = await readModification(client, contractId, id);
@@ -229,12 +228,12 @@ export function applyModification(caller: DocumentCaller, contractId: number, id
     if (isEnd && date > todayLocal())
       throw badRequest(`Until ${date} revenue is earned as planned, so apply this on that day or later.`);
     // What was due before that day is revenue by the old terms. People end something with its last day.
-    await postHeldContract(client, caller, contractId, isEnd ? date : addDays(date, -1));
+    await postHeldContract(client, author, contractId, isEnd ? date : addDays(date, -1));
     const contract = await holdContract(client, companyId, contractId);
-    const change = { client, caller, contract, date, treatment, params: after_snapshot.proposed_params };
+    const change = { client, author, contract, date, treatment, params: after_snapshot.proposed_params };
     const terms_before = await readTerms(client, contractId);
     const changed = await appliers[type](change);
-    if (treatment === 'cumulative_catchup') await postHeldContract(client, caller, contractId, date);
+    if (treatment === 'cumulative_catchup') await postHeldContract(client, author, contractId, date);
     const after = { ...after_snapshot, applied_at: new Date().toISOString(), changed, terms_before };
     await updateRow(client, 'contract_modifications', companyId, id, { after_snapshot: JSON.stringify(after) });
     const summary = `Contract ${contract.contract_name} modified: ${changed.join('; ')}`;
@@ -259,7 +258,7 @@ async function readTerms(client: Runner, contractId: number): Promise<Modificati
 
 interface Change {
   client: Transaction;
-  caller: DocumentCaller;
+  author: Author;
   contract: ContractRow;
   date: string;
   treatment: Treatment;
@@ -315,7 +314,7 @@ async function endObligations(change: Change, ids: readonly number[]): Promise<n
  * Each amount goes from the day that got it, so that later periods don't keep revenue which an earlier one lacks. Corrections
  * of it that are dated earlier go with it.
  */
-async function takeBackLater({ client, caller, contract, date }: Change, ids: readonly number[]): Promise<void> {
+async function takeBackLater({ client, author, contract, date }: Change, ids: readonly number[]): Promise<void> {
   await cancelPending(client, ids);
   const { rows } = await client.query<{ id: number }>(
     `WITH recognized AS (
@@ -334,7 +333,7 @@ async function takeBackLater({ client, caller, contract, date }: Change, ids: re
   await client.query("UPDATE revenue_contracts SET status = 'active' WHERE id = $1 AND status = 'completed'", [
     contract.id,
   ]);
-  await postHeldContract(client, caller, contract.id, todayLocal());
+  await postHeldContract(client, author, contract.id, todayLocal());
   const { rows: unposted } = await client.query<{ failure_reason: string | null }>(
     "SELECT failure_reason FROM revenue_recognition_entries WHERE id = ANY ($1) AND status = 'pending'",
     [rows.map(({ id }) => id)],

@@ -1,5 +1,5 @@
 // What belongs to one contract: its obligations, modifications, estimates and invoices.
-import { callerOf } from '../../../documents/server/document-writer.ts';
+import { authorOf } from '../../../frame/server/audit.ts';
 import { database } from '../../../frame/server/database.ts';
 import { type CompanyCall, created, pathId, type Route } from '../../../frame/server/routes.ts';
 import type { ListedContract } from '../../common/revenue/contracts.ts';
@@ -45,20 +45,20 @@ export const obligationRoutes: Route[] = [
     method: 'POST',
     path: `${path}/obligations`,
     failure: 'Failed to create obligation',
-    handle: async (call) => created(await createObligation(callerOf(call), contractId(call), call.body)),
+    handle: async (call) => created(await createObligation(authorOf(call), contractId(call), call.body)),
   },
   {
     method: 'PUT',
     path: `${path}/obligations/:oid`,
     failure: 'Failed to update obligation',
-    handle: (call) => changeObligation(callerOf(call), contractId(call), obligationId(call), call.body),
+    handle: (call) => changeObligation(authorOf(call), contractId(call), obligationId(call), call.body),
   },
   {
     method: 'DELETE',
     path: `${path}/obligations/:oid`,
     failure: 'Failed to delete obligation',
     handle: async (call) => {
-      await deleteObligation(callerOf(call), contractId(call), obligationId(call));
+      await deleteObligation(authorOf(call), contractId(call), obligationId(call));
       return { success: true };
     },
   },
@@ -66,13 +66,13 @@ export const obligationRoutes: Route[] = [
     method: 'POST',
     path: `${path}/allocate`,
     failure: 'Failed to allocate',
-    handle: async (call) => ({ message: await allocatePrice(callerOf(call), contractId(call), call.body) }),
+    handle: async (call) => ({ message: await allocatePrice(authorOf(call), contractId(call), call.body) }),
   },
   {
     method: 'POST',
     path: `${path}/progress`,
     failure: 'Failed to save the progress',
-    handle: async (call) => created(await reportProgress(callerOf(call), contractId(call), call.body)),
+    handle: async (call) => created(await reportProgress(authorOf(call), contractId(call), call.body)),
   },
   {
     method: 'GET',
@@ -84,20 +84,20 @@ export const obligationRoutes: Route[] = [
     method: 'POST',
     path: `${path}/modifications`,
     failure: 'Failed to create modification',
-    handle: async (call) => created(await proposeModification(callerOf(call), contractId(call), call.body)),
+    handle: async (call) => created(await proposeModification(authorOf(call), contractId(call), call.body)),
   },
   {
     method: 'PATCH',
     path: `${path}/modifications/:mid`,
     failure: 'Failed to update modification',
-    handle: (call) => changeModification(callerOf(call), contractId(call), modificationId(call), call.body),
+    handle: (call) => changeModification(authorOf(call), contractId(call), modificationId(call), call.body),
   },
   {
     method: 'DELETE',
     path: `${path}/modifications/:mid`,
     failure: 'Failed to delete modification',
     handle: async (call) => {
-      await deleteModification(callerOf(call), contractId(call), modificationId(call));
+      await deleteModification(authorOf(call), contractId(call), modificationId(call));
       return { success: true };
     },
   },
@@ -106,7 +106,7 @@ export const obligationRoutes: Route[] = [
     path: `${path}/modifications/:mid/apply`,
     failure: 'Failed to apply modification',
     handle: async (call) => ({
-      changed: await applyModification(callerOf(call), contractId(call), modificationId(call)),
+      changed: await applyModification(authorOf(call), contractId(call), modificationId(call)),
     }),
   },
   {

@@ -1,12 +1,11 @@
 // What a contract promises: distinct goods and services, each with its part of the price and a plan of its own.
 
 import { requireOwn } from '../../../documents/server/document-header.ts';
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { type BodyColumns, readCents, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, formatMoney, shareCents, toCents } from '../../../frame/common/money.ts';
-import { auditChange } from '../../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
@@ -54,7 +53,7 @@ export async function listObligations(client: Runner, contractId: number): Promi
   return rows;
 }
 
-export function createObligation({ companyId, actor }: DocumentCaller, contractId: number, body: unknown) {
+export function createObligation({ companyId, actor }: Author, contractId: number, body: unknown) {
   return saveOnce(companyId, { ...fieldsOf(body), contractId }, async (client) => {
     const contract = await holdContract(client, companyId, contractId);
     const obligation = await insertObligation(client, contract, fieldsOf(body));
@@ -144,7 +143,7 @@ async function checkObligation(
 }
 
 export async function changeObligation(
-  { companyId, actor }: DocumentCaller,
+  { companyId, actor }: Author,
   contractId: number,
   id: number,
   body: unknown,
@@ -207,7 +206,7 @@ export async function holdObligation(
   return obligation;
 }
 
-export function deleteObligation({ companyId, actor }: DocumentCaller, contractId: number, id: number): Promise<void> {
+export function deleteObligation({ companyId, actor }: Author, contractId: number, id: number): Promise<void> {
   return transaction(async (client) => {
     const contract = await holdContract(client, companyId, contractId);
     const obligation = await holdObligation(client, contract, id);
@@ -238,11 +237,7 @@ interface Share {
 }
 
 /** Spreads a price over the live obligations, and answers the sentence that says so. */
-export function allocatePrice(
-  { companyId, actor }: DocumentCaller,
-  contractId: number,
-  body: unknown,
-): Promise<string> {
+export function allocatePrice({ companyId, actor }: Author, contractId: number, body: unknown): Promise<string> {
   const { transaction_price, allocation_method, residual_obligation_id } = fieldsOf(body);
   const priceCents = readCents(transaction_price);
   if (priceCents === null || priceCents <= 0) throw badRequest('The transaction price must be greater than zero');
@@ -334,7 +329,7 @@ function allocateResidual(shares: readonly Share[], priceCents: number, residual
  * earned before is due on that day.
  */
 export function reportProgress(
-  { companyId, actor }: DocumentCaller,
+  { companyId, actor }: Author,
   contractId: number,
   body: unknown,
 ): Promise<{ id: number | null; message: string; entry: RecognitionEntry | null }> {

@@ -1,8 +1,8 @@
 // Contract revenue that is due, on its way into the books. It is posted whatever its day: what is locked or closed gets it on
 // the first open day after it.
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import { query, type Runner, type Transaction } from '../../../frame/server/database.ts';
 import type { Job } from '../../../frame/server/jobs.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
@@ -40,23 +40,24 @@ export async function readPending(client: Runner, companyId: number, asOfDate: s
   return { asOfDate, pendingCount: entries.length, totalAmount: centsToNumber(totalCents), entries };
 }
 
-type Caller = Pick<DocumentCaller, 'companyId' | 'userId'>;
+/** The job posts in nobody's name. */
+type Poster = Pick<Author, 'companyId' | 'userId'>;
 
 /** Small enough that others who post to the same accounts hardly wait. */
 const entriesInBatch = 250;
 
 /** Posts what is due today, of these contracts or of all. */
-export async function postDueRevenue(caller: Caller, contractIds: readonly number[] | null): Promise<PostedRevenue> {
+export async function postDueRevenue(author: Poster, contractIds: readonly number[] | null): Promise<PostedRevenue> {
   const { rows } = await query<{ id: number; contract_id: number }>(
     `SELECT entry.id, contract_id FROM revenue_recognition_entries entry
      JOIN revenue_contracts contract ON contract.id = contract_id
      WHERE entry.company_id = $1 AND ${isDueSql('$2')} AND ($3::integer[] IS NULL OR contract_id = ANY ($3))
      ORDER BY period_end, entry.id`,
-    [caller.companyId, todayLocal(), contractIds],
+    [author.companyId, todayLocal(), contractIds],
   );
   const outcomes: Outcome[] = [];
   await inTurns(batchesOf(rows, entriesInBatch), async (batch) => {
-    outcomes.push(...(await journalTransaction((client) => postBatch(client, caller, batch))));
+    outcomes.push(...(await journalTransaction((client) => postBatch(client, author, batch))));
   });
   return summarize(outcomes);
 }
@@ -64,7 +65,7 @@ export async function postDueRevenue(caller: Caller, contractIds: readonly numbe
 /** Posts what is due by then, and not after today, of a contract that the caller holds. */
 export async function postHeldContract(
   client: Transaction,
-  caller: Caller,
+  author: Poster,
   contractId: number,
   by: string,
 ): Promise<void> {
@@ -73,7 +74,7 @@ export async function postHeldContract(
      WHERE contract_id = $1 AND status = 'pending' AND period_end <= $2`,
     [contractId, by],
   );
-  await postBatch(client, caller, rows);
+  await postBatch(client, author, rows);
 }
 
 interface Outcome {
@@ -88,7 +89,7 @@ type DueEntry = PendingEntry & { customer_id: number | null };
 
 async function postBatch(
   client: Transaction,
-  { companyId, userId }: Caller,
+  { companyId, userId }: Poster,
   batch: readonly { id: number; contract_id: number }[],
 ): Promise<Outcome[]> {
   // Whoever changes a contract or posts its entries locks the contract, so its entries stay as they are read here.

@@ -1,3 +1,4 @@
+import { authorOf } from '../../../frame/server/audit.ts';
 import { database } from '../../../frame/server/database.ts';
 import { type CompanyCall, created, pathId, type Route } from '../../../frame/server/routes.ts';
 import { contractRoutes } from './contract-routes.ts';
@@ -17,7 +18,6 @@ import {
 } from './selling-prices.ts';
 
 const itemId = (call: CompanyCall) => pathId(call, 'Product not found');
-const authorOf = (call: CompanyCall) => ({ companyId: call.companyId, userId: call.localUserId });
 
 const sellingPriceRoutes: Route[] = [
   {

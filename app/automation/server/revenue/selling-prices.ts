@@ -3,6 +3,7 @@ import { readCents, readDate, readText } from '../../../frame/common/body-column
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
@@ -56,11 +57,6 @@ export async function listSellingPrices(
     [itemId],
   );
   return rows;
-}
-
-interface Author {
-  companyId: number;
-  userId: number | null;
 }
 
 export function setSellingPrice(author: Author, itemId: number, body: unknown): Promise<SellingPrice> {

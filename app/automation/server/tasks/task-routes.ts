@@ -1,3 +1,4 @@
+import { authorOf } from '../../../frame/server/audit.ts';
 import { type CompanyCall, pathId, type Route } from '../../../frame/server/routes.ts';
 import {
   changeTask,
@@ -13,7 +14,6 @@ import {
 } from './tasks.ts';
 
 const taskId = (call: CompanyCall) => pathId(call, missingTask);
-const callerOf = ({ companyId, localUserId: userId }: CompanyCall) => ({ companyId, userId });
 
 const base = '/api/scheduled-tasks';
 
@@ -40,7 +40,7 @@ export const taskRoutes: Route[] = [
     method: 'POST',
     path: base,
     failure: 'Failed to create scheduled task',
-    handle: (call) => createTask(callerOf(call), call.body),
+    handle: (call) => createTask(authorOf(call), call.body),
   },
   {
     method: 'PUT',
@@ -62,7 +62,7 @@ export const taskRoutes: Route[] = [
     path: `${base}/:id/complete`,
     failure: 'Failed to complete task',
     handle: async (call) => ({
-      task: await completeTask(callerOf(call), taskId(call), call.body),
+      task: await completeTask(authorOf(call), taskId(call), call.body),
       message: 'Task marked as completed',
     }),
   },
@@ -71,7 +71,7 @@ export const taskRoutes: Route[] = [
     path: `${base}/:id/skip`,
     failure: 'Failed to skip task',
     handle: async (call) => ({
-      task: await skipTask(callerOf(call), taskId(call), call.body),
+      task: await skipTask(authorOf(call), taskId(call), call.body),
       message: 'Task skipped',
     }),
   },

@@ -2,6 +2,7 @@
 import { type BodyColumns, readColumns, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { localDateStr, parseLocalDate, todayLocal } from '../../../frame/common/local-dates.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import { database, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
@@ -20,7 +21,6 @@ import {
   type TaskRun,
 } from '../../common/tasks.ts';
 
-type Caller = { companyId: number; userId: number | null };
 /** As the database has it; answers turn moments into text. */
 type TaskRow = Omit<ScheduledTask, 'updated_at'> & { updated_at: Date };
 
@@ -79,7 +79,7 @@ export async function readTask(companyId: number, id: number): Promise<TaskHisto
   return { task: rows[0], history };
 }
 
-export function createTask({ companyId, userId }: Caller, body: unknown): Promise<ScheduledTask> {
+export function createTask({ companyId, userId }: Author, body: unknown): Promise<ScheduledTask> {
   const fields = readFields(body);
   const { task_type, task_name, schedule_type, schedule_day = 1 } = fields;
   if (!task_type || !task_name || !schedule_type) throw badRequest('Task type, name, and schedule type are required');
@@ -119,17 +119,17 @@ export async function deleteTask(companyId: number, id: number): Promise<void> {
   if (rowCount === 0) throw notFound(missingTask);
 }
 
-export function completeTask(caller: Caller, id: number, body: unknown): Promise<ScheduledTask> {
-  return moveOn(caller, id, { completion_type: 'manual', notes: readText(fieldsOf(body).notes) });
+export function completeTask(author: Author, id: number, body: unknown): Promise<ScheduledTask> {
+  return moveOn(author, id, { completion_type: 'manual', notes: readText(fieldsOf(body).notes) });
 }
 
-export function skipTask(caller: Caller, id: number, body: unknown): Promise<ScheduledTask> {
+export function skipTask(author: Author, id: number, body: unknown): Promise<ScheduledTask> {
   const notes = readText(fieldsOf(body).notes) ?? 'Skipped this occurrence';
-  return moveOn(caller, id, { completion_type: 'skipped', notes });
+  return moveOn(author, id, { completion_type: 'skipped', notes });
 }
 
 function moveOn(
-  { companyId, userId }: Caller,
+  { companyId, userId }: Author,
   id: number,
   completion: Pick<TaskCompletion, 'completion_type' | 'notes'>,
 ): Promise<ScheduledTask> {

@@ -2,11 +2,11 @@
 // in the same transaction.
 import { lineTypeOf } from '../../../documents/common/line-types.ts';
 import { parseTemplateData, type TemplateLine, templateLineItems } from '../../../documents/common/template-totals.ts';
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { priceLine, toCents } from '../../../frame/common/money.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { insertRow } from '../../../frame/server/rows.ts';
@@ -40,16 +40,12 @@ export interface Created {
 }
 
 /** Makes the template's next document. The row is held, and whether it is due has been looked at. */
-export async function createFromTemplate(
-  client: Transaction,
-  caller: DocumentCaller,
-  stored: TemplateRow,
-): Promise<Created> {
+export async function createFromTemplate(client: Transaction, author: Author, stored: TemplateRow): Promise<Created> {
   const content = parseTemplateData(stored.template_data) as TemplateData;
   const template = { ...stored, template_data: await withoutDeletedTags(client, stored.company_id, content) };
   const { invoiceDate: date } = calculateMemorizedTransactionDates(template);
   await refuseInactiveParty(client, template);
-  const { reopenedYears, ...document } = await writers[template.transaction_type](client, caller, template);
+  const { reopenedYears, ...document } = await writers[template.transaction_type](client, author, template);
   await noteDocument(client, template, { ...document, date }, date);
   const next_date = await advanceTemplate(client, template, date);
   client.afterCommit(() =>
@@ -61,20 +57,20 @@ export async function createFromTemplate(
 }
 
 type Written = Omit<CreatedDocument, 'date'> & { reopenedYears: ReopenedYear[] };
-type Writer = (client: Transaction, caller: DocumentCaller, template: TemplateRow) => Promise<Written>;
+type Writer = (client: Transaction, author: Author, template: TemplateRow) => Promise<Written>;
 
 const writers: Record<TemplateRow['transaction_type'], Writer> = {
-  invoice: async (client, caller, template) => {
+  invoice: async (client, author, template) => {
     const { invoice_number, custom_fields, ...body } = await documentBody(client, template);
     const invoice = { ...body, custom_fields, customer_id: template.entity_id, status: 'sent' };
-    const { id, invoice_number: number, reopenedYears } = await insertInvoice(client, caller, invoice);
+    const { id, invoice_number: number, reopenedYears } = await insertInvoice(client, author, invoice);
     return { type: 'invoice', id, number, reopenedYears };
   },
-  bill: async (client, caller, template) => {
+  bill: async (client, author, template) => {
     // The vendor numbers each bill anew; until its paper is there, the company's own series does.
     const { bill_number, ...body } = await documentBody(client, template);
     const bill = { ...body, vendor_id: template.entity_id };
-    const { id, bill_number: number, reopenedYears } = await insertBill(client, caller, bill);
+    const { id, bill_number: number, reopenedYears } = await insertBill(client, author, bill);
     return { type: 'bill', id, number, reopenedYears };
   },
   transaction: writeEntry,
@@ -142,11 +138,7 @@ export async function prepareRates(
   await refreshRates('USD').catch((error) => console.error('Exchange rates for templates:', (error as Error).message));
 }
 
-async function writeEntry(
-  client: Transaction,
-  { companyId, userId }: DocumentCaller,
-  template: TemplateRow,
-): Promise<Written> {
+async function writeEntry(client: Transaction, { companyId, userId }: Author, template: TemplateRow): Promise<Written> {
   const data = contentOf(template);
   const entry = readEntryBody({
     ...fieldsOf(data.party),

@@ -1,11 +1,10 @@
 // The ways in which templates become documents on the server: the run that makes what is due in all companies, and the
 // buttons for one template.
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readDate } from '../../../frame/common/body-columns.ts';
 import { formatDateOnPaper } from '../../../frame/common/dates.ts';
 import { fieldsOf, isEmptyField, validateDate } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
-import { actAs, currentActor } from '../../../frame/server/audit.ts';
+import { type Author, actAs, currentActor } from '../../../frame/server/audit.ts';
 import { database, isConnectionError, query, type Transaction, transaction } from '../../../frame/server/database.ts';
 import type { Job } from '../../../frame/server/jobs.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
@@ -151,7 +150,7 @@ async function endTemplate(client: Transaction, { id }: TemplateRow): Promise<vo
 }
 
 /** Whoever has written the template has written what comes of it. */
-function authorOf({ company_id: companyId, written_by: userId }: TemplateRow): DocumentCaller {
+function authorOf({ company_id: companyId, written_by: userId }: TemplateRow): Author {
   return { companyId, userId, actor: { ...currentActor(), id: userId ?? 0, ip: '' } };
 }
 
@@ -173,8 +172,8 @@ export const templateJob: Job = {
 };
 
 /** Makes the template's next document at once, due or not. `expected_date` is the document's date as the page showed it. */
-export async function createNow(caller: DocumentCaller, id: number, body: unknown): Promise<CreatedNow> {
-  const { companyId } = caller;
+export async function createNow(author: Author, id: number, body: unknown): Promise<CreatedNow> {
+  const { companyId } = author;
   const asked = fieldsOf(body);
   await prepareRatesFor(companyId, id);
   return postOnce(companyId, { ...asked, id }, async (client) => {
@@ -182,7 +181,7 @@ export async function createNow(caller: DocumentCaller, id: number, body: unknow
     const expected = readDay(asked.expected_date);
     if (expected && expected !== nextDateOf(template))
       throw movedOn(template, await findMade(client, template, expected));
-    const created = await createFromTemplate(client, { ...authorOf(template), actor: caller.actor }, template);
+    const created = await createFromTemplate(client, { ...authorOf(template), actor: author.actor }, template);
     return { transaction_type: template.transaction_type, id: created.document.id, ...created };
   });
 }
@@ -214,8 +213,8 @@ export function advanceNextDate(companyId: number, id: number, body: unknown): P
 }
 
 /** What becomes of the documents that a template has missed: they are made, or left out. */
-export async function settleMissed(caller: DocumentCaller, id: number, action: unknown): Promise<CaughtUp> {
-  const { companyId } = caller;
+export async function settleMissed(author: Author, id: number, action: unknown): Promise<CaughtUp> {
+  const { companyId } = author;
   if (action === 'skip') {
     const next_date = await transaction(async (client) =>
       skipMissed(client, await holdTemplate(client, companyId, id)),
@@ -227,7 +226,7 @@ export async function settleMissed(caller: DocumentCaller, id: number, action: u
   const years = new Map<string, ReopenedYear>();
   let created = 0;
   for (; created < mostMissed; created += 1) {
-    const next = await journalTransaction((client) => createNextMissed(client, caller, id));
+    const next = await journalTransaction((client) => createNextMissed(client, author, id));
     if (!next) break;
     for (const year of next.reopenedYears) years.set(year.fiscalYearEnd, year);
   }
@@ -236,10 +235,10 @@ export async function settleMissed(caller: DocumentCaller, id: number, action: u
 }
 
 /** Each in a transaction of its own: what stands in the books stays there when a later one is refused. */
-async function createNextMissed(client: Transaction, caller: DocumentCaller, id: number): Promise<Created | null> {
-  const template = await holdTemplate(client, caller.companyId, id);
+async function createNextMissed(client: Transaction, author: Author, id: number): Promise<Created | null> {
+  const template = await holdTemplate(client, author.companyId, id);
   if (template.next_date > todayLocal() || !runsByItself(template)) return null;
-  if (!isOver(template)) return createFromTemplate(client, { ...authorOf(template), actor: caller.actor }, template);
+  if (!isOver(template)) return createFromTemplate(client, { ...authorOf(template), actor: author.actor }, template);
   await endTemplate(client, template);
   return null;
 }

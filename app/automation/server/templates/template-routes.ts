@@ -1,5 +1,4 @@
-import { callerOf } from '../../../documents/server/document-writer.ts';
-import { actorOf } from '../../../frame/server/audit.ts';
+import { actorOf, authorOf } from '../../../frame/server/audit.ts';
 import { type CompanyCall, created, pathId, type Route } from '../../../frame/server/routes.ts';
 import type { ProcessedNow } from '../../common/templates.ts';
 import { advanceNextDate, createNow, processMemorizedTransactions, settleMissed } from './processing.ts';
@@ -75,13 +74,13 @@ export const templateRoutes: Route[] = [
     method: 'POST',
     path: `${path}/:id/create-now`,
     failure: 'Failed to create transaction',
-    handle: (call) => createNow(callerOf(call), templateId(call), call.body),
+    handle: (call) => createNow(authorOf(call), templateId(call), call.body),
   },
   {
     method: 'POST',
     path: `${path}/:id/missed`,
     failure: 'Failed to create what was missed',
-    handle: (call) => settleMissed(callerOf(call), templateId(call), call.body.action),
+    handle: (call) => settleMissed(authorOf(call), templateId(call), call.body.action),
   },
   {
     method: 'POST',

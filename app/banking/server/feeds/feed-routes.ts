@@ -1,3 +1,4 @@
+import { authorOf } from '../../../frame/server/audit.ts';
 import { type CompanyCall, pathId, type Route } from '../../../frame/server/routes.ts';
 import { cancelInvitation, claimInvitations, inviteClient, listInvitations } from './invitations.ts';
 import {
@@ -20,7 +21,6 @@ import {
 import { refreshBalance, refreshTransactions } from './stripe-refresh.ts';
 
 const feedId = (call: CompanyCall) => pathId(call, 'Linked account not found');
-const callerOf = ({ companyId, localUserId: userId }: CompanyCall) => ({ companyId, userId });
 
 export const feedRoutes: Route[] = [
   {
@@ -81,12 +81,12 @@ export const feedRoutes: Route[] = [
   {
     method: 'POST',
     path: '/api/stripe-fc/accounts/:id/refresh',
-    handle: (call) => refreshTransactions(callerOf(call), feedId(call)),
+    handle: (call) => refreshTransactions(authorOf(call), feedId(call)),
   },
   {
     method: 'POST',
     path: '/api/stripe-fc/accounts/:id/refresh-balance',
-    handle: (call) => refreshBalance(callerOf(call), feedId(call)),
+    handle: (call) => refreshBalance(authorOf(call), feedId(call)),
   },
   {
     method: 'DELETE',

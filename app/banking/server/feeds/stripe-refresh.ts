@@ -2,6 +2,7 @@
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, centsToNumber } from '../../../frame/common/money.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import { database, transaction } from '../../../frame/server/database.ts';
 import { Refusal } from '../../../frame/server/refusal.ts';
 import { fromMinorUnits } from '../../../receivables/server/gateways/minor-units.ts';
@@ -13,10 +14,10 @@ import { type StagedLines, stageBankLines } from '../staging/stage-lines.ts';
 import { findStripeAccount, releaseInactiveFCSlots, type StripeFeed } from './stripe-accounts.ts';
 import { callAdminFCProxy, type ProxyFailure, refusalOfProxy } from './stripe-proxy.ts';
 
-type Caller = { companyId: number; userId: number | null };
+type Refresher = Pick<Author, 'companyId' | 'userId'>;
 
 /** An account without a ledger account stages nothing, and loses nothing by it. */
-export async function refreshTransactions({ companyId, userId }: Caller, id: number): Promise<FeedRefresh> {
+export async function refreshTransactions({ companyId, userId }: Refresher, id: number): Promise<FeedRefresh> {
   const feed = await findStripeAccount(companyId, id);
   const { lines, withdrawnIds, refreshId } = await readTransactions(companyId, feed);
   const { stagedIds, stagedCount, duplicateCount } = await transaction(async (client): Promise<StagedLines> => {
@@ -43,11 +44,11 @@ export async function refreshTransactions({ companyId, userId }: Caller, id: num
   return { staged: stagedCount, stagedCount, duplicateCount, matchStats };
 }
 
-export async function refreshBalance(caller: Caller, id: number): Promise<FeedBalance & { success: true }> {
-  const feed = await findStripeAccount(caller.companyId, id);
+export async function refreshBalance(author: Refresher, id: number): Promise<FeedBalance & { success: true }> {
+  const feed = await findStripeAccount(author.companyId, id);
   const fields = { stripe_account_id: feed.stripe_account_id };
   const result = await callAdminFCProxy('/api/stripe-fc/refresh-balance', fields, 30_000);
-  if (!result.success) throw await refusalOfRefresh(caller.companyId, feed, result);
+  if (!result.success) throw await refusalOfRefresh(author.companyId, feed, result);
   const balance = fieldsOf(result.data.balance);
   const [current, available] = [firstAmount(balance.current), firstAmount(fieldsOf(balance.cash).available)];
   const currency = current?.currency.toUpperCase() ?? null;
@@ -58,7 +59,7 @@ export async function refreshBalance(caller: Caller, id: number): Promise<FeedBa
          balance_refreshed_at = now() WHERE id = $1`,
       [feed.id, ...amounts, currency],
     );
-    await noteRefresh(client, caller, feed.id, 'balance');
+    await noteRefresh(client, author, feed.id, 'balance');
   });
   const [currentBalance, availableBalance] = [current, available].map(
     (amount) => amount && centsToNumber(amount.cents),
@@ -80,7 +81,7 @@ function firstAmount(amounts: unknown): { currency: string; cents: number } | nu
 
 async function noteRefresh(
   client: Pick<typeof database, 'query'>,
-  { companyId, userId }: Caller,
+  { companyId, userId }: Refresher,
   accountId: number,
   type: 'balance' | 'transactions',
 ): Promise<void> {

@@ -1,7 +1,6 @@
 // What transfers do to the books: each pays its bills once it is sent, and what comes back is taken off them again.
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
-import { actAs, auditChange } from '../../../frame/server/audit.ts';
+import { type Author, actAs, auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { Refusal } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
@@ -27,14 +26,14 @@ export interface StoredTransfer {
 }
 
 /** Books a transfer that was sent, once. */
-export async function bookTransfer(caller: DocumentCaller, id: number): Promise<ReopenedYear[]> {
-  const { id: userId, ip } = caller.actor;
+export async function bookTransfer(author: Author, id: number): Promise<ReopenedYear[]> {
+  const { id: userId, ip } = author.actor;
   // It is too late for questions, even if a fiscal year was closed while the money was sent.
   const attempt = (paysBills: boolean) =>
     actAs({ id: userId, ip }, () =>
       journalTransaction(async (client) => {
-        const transfer = await holdTransfer(client, caller.companyId, id);
-        return transfer && !transfer.is_booked ? record(client, caller, transfer, paysBills) : [];
+        const transfer = await holdTransfer(client, author.companyId, id);
+        return transfer && !transfer.is_booked ? record(client, author, transfer, paysBills) : [];
       }),
     );
   try {
@@ -56,18 +55,18 @@ export async function holdTransfer(client: Transaction, companyId: number, id: n
 
 async function record(
   client: Transaction,
-  caller: DocumentCaller,
+  author: Author,
   { id, payment, teller_transfer_id: reference }: StoredTransfer,
   paysBills: boolean,
 ): Promise<ReopenedYear[]> {
-  const { date: payment_date, note } = await openPostingDate(caller.companyId, payment.payment_date, client);
+  const { date: payment_date, note } = await openPostingDate(author.companyId, payment.payment_date, client);
   const { rows: allocations } = await client.query(
     'SELECT bill_id, amount FROM bank_transfer_bills WHERE transfer_id = $1 AND $2 ORDER BY id',
     [id, paysBills],
   );
   const notes = [payment.notes, note].filter(Boolean).join('. ') || null;
   const body = { ...payment, payment_date, notes, reference_number: reference, allocations };
-  const { transaction_id, reopenedYears } = await recordBillPayment(client, caller, body);
+  const { transaction_id, reopenedYears } = await recordBillPayment(client, author, body);
   await client.query('UPDATE bank_transfers SET is_booked = TRUE, transaction_id = $2 WHERE id = $1', [
     id,
     transaction_id,
@@ -81,12 +80,12 @@ async function record(
  */
 export async function reverseTransfer(
   client: Transaction,
-  caller: DocumentCaller,
+  author: Author,
   { id, transaction_id: transactionId }: StoredTransfer,
   status: string,
 ): Promise<ReopenedYear[]> {
   if (transactionId === null) return [];
-  const { companyId, userId, actor } = caller;
+  const { companyId, userId, actor } = author;
   const entry = await holdPaymentEntry(client, companyId, transactionId);
   const { rowCount } = await client.query('SELECT FROM bill_payments WHERE transaction_id = $1 LIMIT 1', [entry.id]);
   if (rowCount > 0) {

@@ -1,10 +1,9 @@
 // Sends a payment to a vendor from a linked bank account. Money that left can't be called back: everything is checked first,
 // what is sent is stored before, and whatever the outcome, nothing is sent a second time by itself.
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
-import { auditChange } from '../../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { type CloudAnswer, CloudFailure, callCloud, isKnownToCloud } from '../../../frame/server/cloud.ts';
 import { query, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
@@ -37,20 +36,20 @@ interface AskedTransfer {
   isDespiteOthers: boolean;
 }
 
-export async function sendTransfer(caller: DocumentCaller, body: unknown): Promise<SentTransfer> {
+export async function sendTransfer(author: Author, body: unknown): Promise<SentTransfer> {
   const key = readRequestKey({ request_key: fieldsOf(body).request_key, content: body });
   if (!key) throw badRequest('request_key is required');
-  const earlier = await findSent(caller.companyId, key.request_key, key.content_digest);
+  const earlier = await findSent(author.companyId, key.request_key, key.content_digest);
   if (earlier) return earlier;
   if (!(await isKnownToCloud()))
     throw badRequest('This installation is not connected to the service that sends transfers');
-  const asked = await readAsked(caller.companyId, body);
-  await tryOut((client) => recordBillPayment(client, caller, asked.payment));
-  const id = await storeTransfer(caller, asked, key);
-  if (id === null) return (await findSent(caller.companyId, key.request_key, key.content_digest))!;
+  const asked = await readAsked(author.companyId, body);
+  await tryOut((client) => recordBillPayment(client, author, asked.payment));
+  const id = await storeTransfer(author, asked, key);
+  if (id === null) return (await findSent(author.companyId, key.request_key, key.content_digest))!;
   await keepOutcome(id, await send(asked, `${key.request_key}:${id}`));
-  const reopenedYears = await bookTransfer(caller, id);
-  return { ...(await findSent(caller.companyId, key.request_key, key.content_digest))!, reopenedYears };
+  const reopenedYears = await bookTransfer(author, id);
+  return { ...(await findSent(author.companyId, key.request_key, key.content_digest))!, reopenedYears };
 }
 
 /** What became of the same form when it was sent before. */
@@ -94,11 +93,11 @@ async function readAsked(companyId: number, body: unknown): Promise<AskedTransfe
 
 /** Null when the same form is being sent at this moment. */
 function storeTransfer(
-  caller: DocumentCaller,
+  author: Author,
   asked: AskedTransfer,
   key: { request_key: string; content_digest: string },
 ): Promise<number | null> {
-  const { companyId, actor } = caller;
+  const { companyId, actor } = author;
   const { vendorId: vendor_id, allocations, cents, payment } = asked;
   return journalTransaction(async (client) => {
     const ids = allocations.map((each) => each.bill_id);

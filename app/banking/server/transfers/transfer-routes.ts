@@ -1,6 +1,6 @@
 // Paying vendors by transfer from a linked bank account.
-import { callerOf } from '../../../documents/server/document-writer.ts';
 import { requireLocalPerson } from '../../../frame/server/access/guards.ts';
+import { authorOf } from '../../../frame/server/audit.ts';
 import { created, pathId, type Route } from '../../../frame/server/routes.ts';
 import { sendTransfer } from './send-transfer.ts';
 import { checkTransfer, listTransfers } from './transfer-status.ts';
@@ -26,13 +26,13 @@ export const transferRoutes: Route[] = [
     failure: 'Failed to send the transfer',
     handle: async (call) => {
       requireLocalPerson(call);
-      return created(await sendTransfer(callerOf(call), call.body));
+      return created(await sendTransfer(authorOf(call), call.body));
     },
   },
   {
     method: 'POST',
     path: '/api/bank-transfers/:id/check-status',
     failure: 'Failed to check transfer status',
-    handle: (call) => checkTransfer(callerOf(call), pathId(call, 'Transfer not found')),
+    handle: (call) => checkTransfer(authorOf(call), pathId(call, 'Transfer not found')),
   },
 ];

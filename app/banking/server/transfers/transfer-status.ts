@@ -1,7 +1,7 @@
 // What became of transfers: they are listed, and the bank is asked about those that are still under way.
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import { callCloud, isKnownToCloud } from '../../../frame/server/cloud.ts';
 import { query } from '../../../frame/server/database.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
@@ -33,19 +33,19 @@ const idOf = (value: string | undefined) => (value ? (readId(value) ?? 0) : null
 /** Of transfers that aren't booked: these have sent no money, as far as anybody knows. */
 const unsentStatuses = ['unclear', 'failed', 'returned'];
 
-export async function checkTransfer(caller: DocumentCaller, id: number): Promise<TransferStatus> {
+export async function checkTransfer(author: Author, id: number): Promise<TransferStatus> {
   const { rows } = await query<StoredTransfer>('SELECT * FROM bank_transfers WHERE id = $1 AND company_id = $2', [
     id,
-    caller.companyId,
+    author.companyId,
   ]);
   const [stored] = rows;
   if (!stored) throw notFound('Transfer not found');
   const { status, status_detail: detail } = stored;
   // The server may have stopped between sending and booking. Some transfers arrive at once, so a completed one counts too.
-  if (!stored.is_booked && !unsentStatuses.includes(status)) await bookTransfer(caller, id);
+  if (!stored.is_booked && !unsentStatuses.includes(status)) await bookTransfer(author, id);
   if (finalStatuses.includes(status)) return { id, status, ...(detail && { status_detail: detail }) };
   const answer = await askCloud(stored);
-  return answer ? followStatus(caller, stored, answer) : { id, status };
+  return answer ? followStatus(author, stored, answer) : { id, status };
 }
 
 /** Null when nobody can tell. That is not the user's error. */
@@ -63,12 +63,12 @@ async function askCloud({ teller_transfer_id: id, teller_account_id }: StoredTra
 }
 
 function followStatus(
-  caller: DocumentCaller,
+  author: Author,
   { id }: StoredTransfer,
   answer: Record<string, unknown>,
 ): Promise<TransferStatus> {
   return journalTransaction(async (client) => {
-    const transfer = await holdTransfer(client, caller.companyId, id);
+    const transfer = await holdTransfer(client, author.companyId, id);
     if (!transfer) throw notFound('Transfer not found');
     const detail = readText(answer.status_detail);
     const told = { ...(detail && { status_detail: detail }) };
@@ -77,7 +77,7 @@ function followStatus(
     if (status === transfer.status || finalStatuses.includes(transfer.status))
       return { id, status: transfer.status, ...told };
     const isFailed = status === 'failed' || status === 'returned';
-    const reopenedYears = isFailed ? await reverseTransfer(client, caller, transfer, status) : [];
+    const reopenedYears = isFailed ? await reverseTransfer(client, author, transfer, status) : [];
     await client.query(
       `UPDATE bank_transfers SET status = $2, updated_at = now(),
          completed_at = CASE WHEN $2 = 'completed' THEN now() END,

@@ -5,6 +5,7 @@ import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField, validateDate } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import { auditChange } from '../../../frame/server/audit.ts';
 import { database, type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
@@ -12,7 +13,6 @@ import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts'
 import type { UploadedFile } from '../../../frame/server/uploads.ts';
 import { runInWorker } from '../../../frame/server/workers.ts';
 import { type ImportedTrip, mileageRateOn, readDistance, tripCategories, tripDeduction } from '../../common/mileage.ts';
-import type { TripCaller } from './mileage.ts';
 import type { readMileageFile } from './mileage-file-worker.ts';
 
 export interface ImportResult {
@@ -35,7 +35,7 @@ export async function previewMileage(companyId: number, file: UploadedFile | und
 }
 
 /** Stores the trips that are new. One import of a company waits for the other, so none is stored twice. */
-export function importMileage({ companyId, userId, actor }: TripCaller, body: unknown): Promise<ImportResult> {
+export function importMileage({ companyId, userId, actor }: Author, body: unknown): Promise<ImportResult> {
   const { trips } = fieldsOf(body);
   if (!Array.isArray(trips) || trips.length === 0) throw badRequest('No trips to import');
   const read = trips.map((trip) => valueTrip(fieldsOf(trip)));

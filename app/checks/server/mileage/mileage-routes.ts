@@ -1,26 +1,12 @@
 import { refusalOf } from '../../../frame/server/answers.ts';
-import { actorOf } from '../../../frame/server/audit.ts';
+import { authorOf } from '../../../frame/server/audit.ts';
 import { Refusal } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, created, pathId, type Route } from '../../../frame/server/routes.ts';
-import {
-  changeTrip,
-  createTrip,
-  deleteTrip,
-  missingTrip,
-  readMileage,
-  summarizeMileage,
-  type TripCaller,
-} from './mileage.ts';
+import { changeTrip, createTrip, deleteTrip, missingTrip, readMileage, summarizeMileage } from './mileage.ts';
 import { importMileage, previewMileage } from './mileage-import.ts';
 import { recordTripExpense } from './trip-expense.ts';
 
 const tripId = (call: CompanyCall) => pathId(call, missingTrip);
-
-const callerOf = (call: CompanyCall): TripCaller => ({
-  companyId: call.companyId,
-  userId: call.localUserId,
-  actor: actorOf(call),
-});
 
 export const mileageRoutes: Route[] = [
   {
@@ -39,20 +25,20 @@ export const mileageRoutes: Route[] = [
     method: 'POST',
     path: '/api/mileage',
     failure: 'Failed to create mileage log',
-    handle: async (call) => created({ success: true, mileage: await createTrip(callerOf(call), call.body) }),
+    handle: async (call) => created({ success: true, mileage: await createTrip(authorOf(call), call.body) }),
   },
   {
     method: 'PUT',
     path: '/api/mileage/:id',
     failure: 'Failed to update mileage log',
-    handle: async (call) => ({ success: true, mileage: await changeTrip(callerOf(call), tripId(call), call.body) }),
+    handle: async (call) => ({ success: true, mileage: await changeTrip(authorOf(call), tripId(call), call.body) }),
   },
   {
     method: 'DELETE',
     path: '/api/mileage/:id',
     failure: 'Failed to delete mileage log',
     handle: async (call) => {
-      await deleteTrip(callerOf(call), tripId(call));
+      await deleteTrip(authorOf(call), tripId(call));
       return { success: true, message: 'Mileage log deleted' };
     },
   },
@@ -61,7 +47,7 @@ export const mileageRoutes: Route[] = [
     path: '/api/mileage/:id/create-expense',
     failure: 'Failed to create mileage expense',
     handle: async (call) => {
-      const expense = await recordTripExpense(callerOf(call), tripId(call), call.body);
+      const expense = await recordTripExpense(authorOf(call), tripId(call), call.body);
       return { success: true, message: `Mileage expense of $${expense.amount} recorded`, ...expense };
     },
   },
@@ -78,7 +64,7 @@ export const mileageRoutes: Route[] = [
     path: '/api/mileage/import/commit',
     bodyLimit: 20 * 1024 * 1024,
     failure: 'Mileage import failed',
-    handle: (call) => tellSuccess(() => importMileage(callerOf(call), call.body)),
+    handle: (call) => tellSuccess(() => importMileage(authorOf(call), call.body)),
   },
 ];
 

@@ -4,7 +4,7 @@ import { type BodyColumns, readColumns, readDate, readText } from '../../../fram
 import { fieldsOf, isEmptyField, validateDate } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
-import { type Actor, auditChange } from '../../../frame/server/audit.ts';
+import { type Actor, type Author, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { paginationOf, readPaging } from '../../../frame/server/paging.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
@@ -19,13 +19,6 @@ import {
   type Trip,
   tripDeduction,
 } from '../../common/mileage.ts';
-
-export interface TripCaller {
-  companyId: number;
-  /** Null for a remote accountant. */
-  userId: number | null;
-  actor: Actor;
-}
 
 export type TripRow = Omit<Trip, 'customer_name' | 'updated_at'> & {
   expense_transaction_id: number | null;
@@ -93,7 +86,7 @@ export async function summarizeMileage(companyId: number, askedYear: string | un
   return { year, irs_rate, by_category: categories.rows, monthly_business: months.rows };
 }
 
-export function createTrip({ companyId, userId, actor }: TripCaller, body: unknown): Promise<TripRow> {
+export function createTrip({ companyId, userId, actor }: Author, body: unknown): Promise<TripRow> {
   const fields = fieldsOf(body);
   if (isEmptyField(fields.trip_date) || readDistance(fields.distance) === null)
     throw badRequest('Trip date and distance are required');
@@ -109,7 +102,7 @@ export function createTrip({ companyId, userId, actor }: TripCaller, body: unkno
 }
 
 /** Replaces the trip by what the body says of it; only the day stays where the body has none. */
-export function changeTrip({ companyId, actor }: TripCaller, id: number, body: unknown): Promise<TripRow> {
+export function changeTrip({ companyId, actor }: Author, id: number, body: unknown): Promise<TripRow> {
   const fields = fieldsOf(body);
   return transaction(async (client) => {
     const stored = await holdRecord<TripRow>(client, 'mileage_logs', companyId, id, fields.updated_at, missingTrip);
@@ -123,7 +116,7 @@ export function changeTrip({ companyId, actor }: TripCaller, id: number, body: u
   });
 }
 
-export function deleteTrip({ companyId, actor }: TripCaller, id: number): Promise<void> {
+export function deleteTrip({ companyId, actor }: Author, id: number): Promise<void> {
   return transaction(async (client) => {
     const trip = await holdRecord<TripRow>(client, 'mileage_logs', companyId, id, undefined, missingTrip);
     await client.query('DELETE FROM mileage_logs WHERE id = $1', [id]);

@@ -2,7 +2,7 @@
 import { fieldsOf, isEmptyField, validateDate } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
-import { auditChange } from '../../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import type { Runner } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
@@ -12,7 +12,7 @@ import { EXPENSE_TYPES_SQL } from '../../../ledger/common/account-types.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { postEntry } from '../../../ledger/server/journal/journal.ts';
-import { missingTrip, type TripCaller, type TripRow } from './mileage.ts';
+import { missingTrip, type TripRow } from './mileage.ts';
 
 export interface TripExpense {
   /** The entry's. */
@@ -24,8 +24,8 @@ export interface TripExpense {
 }
 
 /** Posts the trip's deduction as an expense, once for each trip: again only when that entry was deleted or voided. */
-export function recordTripExpense(caller: TripCaller, id: number, body: unknown): Promise<TripExpense> {
-  const { companyId, userId, actor } = caller;
+export function recordTripExpense(author: Author, id: number, body: unknown): Promise<TripExpense> {
+  const { companyId, userId, actor } = author;
   const fields = fieldsOf(body);
   const payingId = readId(fields.payment_account_id);
   const day = isEmptyField(fields.payment_date) ? todayLocal() : fields.payment_date;

@@ -21,11 +21,11 @@ export interface BulkResult {
   reopenedYears: ReopenedYear[];
 }
 
-interface Author extends Actor {
+interface Submitter extends Actor {
   role: string;
 }
 
-type Operation = (client: Transaction, companyId: number, actor: Author, ids: number[]) => Promise<ReopenedYear[]>;
+type Operation = (client: Transaction, companyId: number, actor: Submitter, ids: number[]) => Promise<ReopenedYear[]>;
 
 const operations: Record<string, Operation> = {
   'Delete Selected': deleteSelected,
@@ -35,7 +35,7 @@ const operations: Record<string, Operation> = {
 
 export async function runBulkOperation(
   companyId: number,
-  actor: Author,
+  actor: Submitter,
   name: string,
   transactionIds: readonly number[],
   request: KeyedRequest,
@@ -70,7 +70,7 @@ async function markReviewed(client: Transaction, companyId: number, actor: Actor
 async function duplicateSelected(
   client: Transaction,
   companyId: number,
-  actor: Author,
+  actor: Submitter,
   ids: number[],
 ): Promise<ReopenedYear[]> {
   const reopenedYears: ReopenedYear[] = [];

@@ -17,7 +17,7 @@ import { submitForApproval } from './entry-approval.ts';
 import { type EntryBody, readEntryBody } from './entry-body.ts';
 import { holdRecords, recordsNamedBy } from './named-records.ts';
 
-interface Author {
+interface Submitter {
   userId: number | null;
   role: string | null;
 }
@@ -25,7 +25,7 @@ interface Author {
 /** `partnerId` is the other company that the entry is with; undefined when the form says nothing of it. */
 export async function saveTransaction(
   companyId: number,
-  { userId, role }: Author,
+  { userId, role }: Submitter,
   body: unknown,
   partnerId?: number | null,
 ): Promise<PostedEntry> {
@@ -50,7 +50,7 @@ export async function saveTransaction(
 export async function postTyped(
   client: Transaction,
   companyId: number,
-  { userId, role }: Author,
+  { userId, role }: Submitter,
   entry: EntryBody,
 ): Promise<PostedEntry> {
   const { header, lines } = entry;

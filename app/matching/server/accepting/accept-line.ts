@@ -1,7 +1,7 @@
 // Accepting a bank line: the books are searched once more, then it is posted or pays, and is marked last, if it is still
 // pending and unchanged; otherwise nothing has happened.
 import { findExistingMatches } from '../../../banking/server/existing-entries.ts';
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import { prepared, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
@@ -31,16 +31,16 @@ export interface Consent {
   isOfRule?: boolean;
 }
 
-export async function acceptLine(caller: DocumentCaller, lineId: number, consent: Consent = {}): Promise<AcceptedLine> {
+export async function acceptLine(author: Author, lineId: number, consent: Consent = {}): Promise<AcceptedLine> {
   const outcome = await journalTransaction(async (client): Promise<AcceptedLine | Refusal> => {
-    await takeReviewTurn(client, caller.companyId);
-    const line = await readLineInHand(client, caller.companyId, lineId);
+    await takeReviewTurn(client, author.companyId);
+    const line = await readLineInHand(client, author.companyId, lineId);
     refuseUnready(line, consent);
-    const [refusal] = await flagBooked(client, caller.companyId, [line]);
+    const [refusal] = await flagBooked(client, author.companyId, [line]);
     if (refusal) return refusal;
-    const { transactionId, reopenedYears } = await postLine(client, caller, line);
+    const { transactionId, reopenedYears } = await postLine(client, author, line);
     const accepted = { id: lineId, transaction_id: transactionId, reopenedYears };
-    await markAccepted(client, caller, [{ ...accepted, version: line.version }]);
+    await markAccepted(client, author, [{ ...accepted, version: line.version }]);
     return accepted;
   });
   if (outcome instanceof Refusal) throw outcome;
@@ -88,7 +88,7 @@ export async function flagBooked(
 /** All of them, or it throws. */
 export async function markAccepted(
   client: Transaction,
-  { companyId, userId }: DocumentCaller,
+  { companyId, userId }: Author,
   lines: readonly (AcceptedLine & { version: string })[],
 ): Promise<void> {
   const { rowCount } = await client.query(markStatement, [

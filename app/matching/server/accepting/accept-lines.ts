@@ -1,5 +1,5 @@
 // Accepting many bank lines at once. Most post a plain entry: these share transactions, and go through each step together.
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import { database } from '../../../frame/server/database.ts';
 import { Question, Refusal } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
@@ -16,13 +16,13 @@ import { handledElsewhere, type LineInHand, readLinesInHand, takeReviewTurn } fr
  * the new entries.
  */
 export async function acceptLines(
-  caller: DocumentCaller,
+  author: Author,
   lineIds: readonly number[],
   consent: Consent = {},
 ): Promise<ConfirmAnswer> {
   const errors: LineRefusal[] = [];
   const isOne = lineIds.length === 1;
-  const accepted = await acceptEach(caller, lineIds, isOne ? consent : {}, (id, error, isFirst) => {
+  const accepted = await acceptEach(author, lineIds, isOne ? consent : {}, (id, error, isFirst) => {
     errors.push({ id, ...describeRefusal(error, isOne || isFirst) });
   });
   if (errors.length > 0 && errors.length === lineIds.length && errors.every((each) => each.locked))
@@ -32,7 +32,7 @@ export async function acceptLines(
     lines: accepted.map(({ id, transaction_id }) => ({ id, transaction_id })),
     errors,
     detection: await detectEntries(
-      caller.companyId,
+      author.companyId,
       accepted.map((line) => line.transaction_id),
     ),
     reopenedYears: distinctYears(accepted.flatMap((line) => line.reopenedYears)),
@@ -41,17 +41,17 @@ export async function acceptLines(
 
 /** Passes on what keeps a line from being accepted; `isFirst` as long as none was. What that throws ends the work. */
 export async function acceptEach(
-  caller: DocumentCaller,
+  author: Author,
   lineIds: readonly number[],
   consent: Consent,
   refused: (lineId: number, error: unknown, isFirst: boolean) => void,
 ): Promise<AcceptedLine[]> {
   const accepted: AcceptedLine[] = [];
-  for (const ids of lineIds.length === 1 ? [lineIds] : await inPortions(caller.companyId, lineIds)) {
-    const together = ids.length > 1 ? await acceptTogether(caller, ids, consent) : null;
+  for (const ids of lineIds.length === 1 ? [lineIds] : await inPortions(author.companyId, lineIds)) {
+    const together = ids.length > 1 ? await acceptTogether(author, ids, consent) : null;
     for (const id of ids) {
       try {
-        const outcome = together?.get(id) ?? (await acceptLine(caller, id, consent));
+        const outcome = together?.get(id) ?? (await acceptLine(author, id, consent));
         if (outcome instanceof Refusal) throw outcome;
         accepted.push(outcome);
       } catch (error) {
@@ -67,11 +67,11 @@ export async function acceptEach(
  * or a lock date that was set meanwhile: nothing has happened then, and each line is tried alone.
  */
 async function acceptTogether(
-  caller: DocumentCaller,
+  author: Author,
   lineIds: readonly number[],
   consent: Consent,
 ): Promise<Map<number, AcceptedLine | Refusal> | null> {
-  const { companyId } = caller;
+  const { companyId } = author;
   try {
     return await journalTransaction(async (client) => {
       await takeReviewTurn(client, companyId);
@@ -85,7 +85,7 @@ async function acceptTogether(
       const booked = await flagBooked(client, companyId, ready);
       const postings = passing(outcomes, ready, (line, place) => {
         if (booked[place]) throw booked[place];
-        return { ...line, posting: plainPosting(caller, line) };
+        return { ...line, posting: plainPosting(author, line) };
       });
       const results = await postEntries(
         client,
@@ -96,7 +96,7 @@ async function acceptTogether(
         if (result instanceof Refusal) throw result;
         return { id, version, transaction_id: result.id, reopenedYears: result.reopenedYears };
       });
-      await markAccepted(client, caller, accepted);
+      await markAccepted(client, author, accepted);
       for (const line of accepted) outcomes.set(line.id, line);
       return outcomes;
     });

@@ -1,5 +1,5 @@
-import { callerOf } from '../../../documents/server/document-writer.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
+import { authorOf } from '../../../frame/server/audit.ts';
 import { database } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, pathId, type Route, readId } from '../../../frame/server/routes.ts';
@@ -21,7 +21,7 @@ export const acceptRoutes: Route[] = [
       const ids = readLineIds(pending_transaction_ids);
       if (action === 'ignore') return ignoreLines(call.companyId, ids);
       if (action !== 'accept') throw badRequest("action must be 'accept' or 'ignore'");
-      return acceptLines(callerOf(call), ids, { acceptsDoubtful: accept_duplicate === true });
+      return acceptLines(authorOf(call), ids, { acceptsDoubtful: accept_duplicate === true });
     },
   },
   {
@@ -32,7 +32,7 @@ export const acceptRoutes: Route[] = [
       const { action } = fieldsOf(call.body);
       if (action === 'reject') await rejectExisting(call.companyId, lineId(call));
       else if (action === 'confirm')
-        await confirmExisting(callerOf(call), lineId(call), await readCorrection(database, call.companyId, call.body));
+        await confirmExisting(authorOf(call), lineId(call), await readCorrection(database, call.companyId, call.body));
       else throw badRequest("action must be 'confirm' or 'reject'");
       return { success: true };
     },
@@ -44,7 +44,7 @@ export const acceptRoutes: Route[] = [
     handle: async (call) => {
       const { transaction_id } = fieldsOf(call.body);
       if (isEmptyField(transaction_id)) throw badRequest('transaction_id is required');
-      await linkJournalEntry(callerOf(call), readId(call.params.id) ?? 0, readId(transaction_id));
+      await linkJournalEntry(authorOf(call), readId(call.params.id) ?? 0, readId(transaction_id));
       return { success: true };
     },
   },
@@ -52,7 +52,7 @@ export const acceptRoutes: Route[] = [
     method: 'POST',
     path: '/api/transaction-matching/undo/:id',
     failure: 'Failed to undo',
-    handle: async (call) => ({ success: true, reopenedYears: await undoLine(callerOf(call), lineId(call)) }),
+    handle: async (call) => ({ success: true, reopenedYears: await undoLine(authorOf(call), lineId(call)) }),
   },
   {
     method: 'GET',

@@ -2,8 +2,8 @@
 // its bank account and the accounts that it was assigned. Plain entries have no owner, so that registers can correct them.
 
 import { checkNumberOf } from '../../../banking/common/bank-descriptions.ts';
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { centsToDecimal, formatMoney, shareCents } from '../../../frame/common/money.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
@@ -18,13 +18,13 @@ export interface LinePosting {
   reopenedYears: ReopenedYear[];
 }
 
-export async function postLine(client: Transaction, caller: DocumentCaller, line: ReadyLine): Promise<LinePosting> {
+export async function postLine(client: Transaction, author: Author, line: ReadyLine): Promise<LinePosting> {
   if (line.allocations.length === 0) {
-    const { id, reopenedYears } = await postEntry(client, plainPosting(caller, line));
+    const { id, reopenedYears } = await postEntry(client, plainPosting(author, line));
     return { transactionId: id, reopenedYears };
   }
   refuseEmpty(line);
-  const posting = line.cents > 0 ? await payInvoices(client, caller, line) : await payLinkedBills(client, caller, line);
+  const posting = line.cents > 0 ? await payInvoices(client, author, line) : await payLinkedBills(client, author, line);
   await refuseForeign(client, line);
   return posting;
 }
@@ -34,7 +34,7 @@ function refuseEmpty(line: ReadyLine): void {
 }
 
 /** The entry of a line that pays no documents. */
-export function plainPosting({ companyId, userId }: DocumentCaller, line: ReadyLine): Posting {
+export function plainPosting({ companyId, userId }: Author, line: ReadyLine): Posting {
   refuseEmpty(line);
   const party = partyOf(line);
   const header = {
@@ -84,12 +84,12 @@ const sided = (account_id: number, cents: number): EntryLine => ({
 });
 
 /** A deposit for invoices of one customer, which have to use all of it. */
-async function payInvoices(client: Transaction, caller: DocumentCaller, line: ReadyLine): Promise<LinePosting> {
+async function payInvoices(client: Transaction, author: Author, line: ReadyLine): Promise<LinePosting> {
   const customers = new Set(line.allocations.map((each) => each.party_id));
   const [customerId] = customers;
   if (customers.size > 1 || !customerId) throw badRequest('Cannot link across multiple customers');
   if (allocatedCents(line) !== line.cents) throw badRequest('Deposit must be fully allocated');
-  const { transaction_id, reopenedYears } = await receiveCustomerPayment(client, caller, customerId, {
+  const { transaction_id, reopenedYears } = await receiveCustomerPayment(client, author, customerId, {
     payment_date: line.date,
     payment_amount: centsToDecimal(line.cents),
     reference_number: line.reference,
@@ -104,14 +104,14 @@ async function payInvoices(client: Transaction, caller: DocumentCaller, line: Re
 }
 
 /** What the bills leave over goes to the line's account, if it has one; else it waits as the vendor's. */
-async function payLinkedBills(client: Transaction, caller: DocumentCaller, line: ReadyLine): Promise<LinePosting> {
+async function payLinkedBills(client: Transaction, author: Author, line: ReadyLine): Promise<LinePosting> {
   const vendors = [...new Set(line.allocations.map((each) => each.party_id))];
   const rest = -line.cents - allocatedCents(line);
   if (rest < 0)
     throw badRequest(`Bills get ${formatMoney(allocatedCents(line))}, more than the ${formatMoney(-line.cents)} paid`);
   if (rest > 0 && vendors.length > 1) throw badRequest('A payment to several vendors must be used up by their bills');
   const hasAccount = line.assigned_account_id !== null || line.splits.length > 0;
-  return payBills(client, caller, {
+  return payBills(client, author, {
     payment_date: line.date,
     payment_account_id: line.bank_account_id,
     payment_method: null,

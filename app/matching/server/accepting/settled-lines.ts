@@ -1,7 +1,7 @@
 // The other ways in which a line leaves review: it is tied to an entry that is there already, or to one that somebody has
 // written for it, or it is set aside.
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
@@ -35,11 +35,7 @@ export async function ignoreLines(companyId: number, lineIds: readonly number[])
 }
 
 /** The line is the entry that was found for it. What the user has corrected on it changes the line, never the entry. */
-export function confirmExisting(
-  { companyId, userId }: DocumentCaller,
-  lineId: number,
-  correction: Assignment,
-): Promise<void> {
+export function confirmExisting({ companyId, userId }: Author, lineId: number, correction: Assignment): Promise<void> {
   return settleFound(companyId, lineId, async (client, line) => {
     if (!(await isStillFree(client, line))) {
       await dropMatch(client, lineId, []);
@@ -119,7 +115,7 @@ async function dropMatch(client: Transaction, lineId: number, rejectedIds: reado
 
 /** Accepts a line by an entry that the user has just written for it. */
 export function linkJournalEntry(
-  { companyId, userId }: DocumentCaller,
+  { companyId, userId }: Author,
   lineId: number,
   transactionId: number | null,
 ): Promise<void> {

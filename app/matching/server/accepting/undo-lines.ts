@@ -1,5 +1,5 @@
 // The way back into review. Taking a line back deletes the entry that was written for it, and never another one.
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
@@ -16,8 +16,8 @@ import { takeReviewTurn } from './lines-in-hand.ts';
  * Puts an accepted or ignored line back into review. The entry that accepting posted is deleted, and with it goes every other
  * line that was tied to it, such as a transfer's other side: that is in review again, too.
  */
-export function undoLine(caller: DocumentCaller, lineId: number): Promise<ReopenedYear[]> {
-  const { companyId } = caller;
+export function undoLine(author: Author, lineId: number): Promise<ReopenedYear[]> {
+  const { companyId } = author;
   return journalTransaction(async (client) => {
     await takeReviewTurn(client, companyId);
     const { rows } = await client.query<{ status: string; entry_id: number | null; owns_entry: boolean }>(
@@ -30,7 +30,7 @@ export function undoLine(caller: DocumentCaller, lineId: number): Promise<Reopen
     if (status !== 'imported' && status !== 'ignored') throw badRequest('This line is neither accepted nor ignored');
     const entryId = owns_entry ? entry_id : null;
     const tied = entryId ? await findTied(client, entryId) : [];
-    const reopenedYears = entryId ? await removeEntry(client, caller, entryId) : [];
+    const reopenedYears = entryId ? await removeEntry(client, author, entryId) : [];
     await returnToReview(client, companyId, lineId, tied);
     await releaseLostMatches(client, companyId);
     return distinctYears(reopenedYears);
@@ -46,8 +46,8 @@ async function findTied(client: Transaction, entryId: number): Promise<number[]>
 }
 
 /** Payments go through their cores, so that documents are owed again. */
-async function removeEntry(client: Transaction, caller: DocumentCaller, entryId: number): Promise<ReopenedYear[]> {
-  const { companyId, actor } = caller;
+async function removeEntry(client: Transaction, author: Author, entryId: number): Promise<ReopenedYear[]> {
+  const { companyId, actor } = author;
   const { rows } = await client.query<{ owner_type: string | null; owner_id: number; is_voided: boolean }>(
     'SELECT owner_type, owner_id, is_voided FROM transactions WHERE id = $1',
     [entryId],
@@ -55,9 +55,9 @@ async function removeEntry(client: Transaction, caller: DocumentCaller, entryId:
   if (!rows[0]) return [];
   const { owner_type, owner_id, is_voided } = rows[0];
   if (owner_type === 'payment')
-    return is_voided ? [] : (await voidCustomerPayment(client, caller, owner_id)).reopenedYears;
+    return is_voided ? [] : (await voidCustomerPayment(client, author, owner_id)).reopenedYears;
   const released =
-    owner_type === 'bill payment' ? await removeBillPayment(client, caller, { transactionId: entryId }) : null;
+    owner_type === 'bill payment' ? await removeBillPayment(client, author, { transactionId: entryId }) : null;
   const { rowCount } = await client.query('SELECT FROM transactions WHERE id = $1', [entryId]);
   if (rowCount === 0) return released?.reopenedYears ?? [];
   const change = { type: 'transaction', ids: [entryId], action: 'delete', summary: 'Accepted bank line taken back' };

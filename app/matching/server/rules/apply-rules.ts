@@ -1,7 +1,6 @@
 // Applies the company's active rules to waiting lines, as a run and "Apply rules" do.
 import { isDeepStrictEqual } from 'node:util';
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
-import { actAs } from '../../../frame/server/audit.ts';
+import { type Author, actAs } from '../../../frame/server/audit.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
 import { Question, Refusal } from '../../../frame/server/refusal.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
@@ -23,8 +22,8 @@ export interface AppliedRules {
  * Looks at these lines, or at all that wait, but for those that somebody has assigned. What a rule has matched before follows
  * when rules are changed.
  */
-export async function applyRules(caller: DocumentCaller, lineIds?: readonly number[]): Promise<AppliedRules> {
-  const { companyId } = caller;
+export async function applyRules(author: Author, lineIds?: readonly number[]): Promise<AppliedRules> {
+  const { companyId } = author;
   const rules = await readActiveRules(database, companyId);
   if (rules.length === 0) return { matched: [], accepted: [] };
   const matches = await matchLines(rules, await readLines(companyId, lineIds));
@@ -33,7 +32,7 @@ export async function applyRules(caller: DocumentCaller, lineIds?: readonly numb
   const matched = new Set([...known.map(({ line }) => line.id), ...stored]);
   const certain = matches.filter(({ line, rules }) => matched.has(line.id) && rules.some((rule) => rule.auto_confirm));
   const accepted = await acceptCertain(
-    caller,
+    author,
     certain.map(({ line }) => line.id),
   );
   return { matched: [...matched], accepted };
@@ -139,15 +138,15 @@ async function storeMatches(
 }
 
 /** What can't be accepted waits for a person, and so does whatever would open a closed year again. */
-async function acceptCertain(caller: DocumentCaller, lineIds: readonly number[]): Promise<number[]> {
-  const accepted = await actAs({ ...caller.actor, agreed: [] }, () =>
-    acceptEach(caller, lineIds, { isOfRule: true }, (_, error) => {
+async function acceptCertain(author: Author, lineIds: readonly number[]): Promise<number[]> {
+  const accepted = await actAs({ ...author.actor, agreed: [] }, () =>
+    acceptEach(author, lineIds, { isOfRule: true }, (_, error) => {
       if (!(error instanceof Refusal || error instanceof Question))
         console.error('A bank line could not be accepted by its rule:', error);
     }),
   );
   await detectEntries(
-    caller.companyId,
+    author.companyId,
     accepted.map((line) => line.transaction_id),
   );
   return accepted.map((line) => line.id);

@@ -1,4 +1,4 @@
-import { callerOf } from '../../../documents/server/document-writer.ts';
+import { authorOf } from '../../../frame/server/audit.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
 import { applyRules } from './apply-rules.ts';
 import { changeRule, createRule, deleteRule, listRules, replaceRule, testRule } from './rules.ts';
@@ -53,7 +53,7 @@ export const ruleRoutes: Route[] = [
     path: '/api/matching-rules/apply',
     failure: 'Failed to apply rules',
     handle: async (call) => {
-      const { matched, accepted } = await applyRules(callerOf(call));
+      const { matched, accepted } = await applyRules(authorOf(call));
       return { rules_applied: matched.length, auto_confirmed: accepted.length };
     },
   },

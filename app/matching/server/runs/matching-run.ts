@@ -2,8 +2,7 @@
 // invoice, an open bill, what the company usually does with the merchant, and the other half of a transfer. Lines that
 // somebody has assigned by hand are left alone; whatever changes meanwhile stays as it is.
 import { matchNewLinesWith } from '../../../banking/server/staging/new-lines.ts';
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
-import { currentActor } from '../../../frame/server/audit.ts';
+import { type Author, currentActor } from '../../../frame/server/audit.ts';
 import { database, type Runner } from '../../../frame/server/database.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
@@ -16,11 +15,11 @@ import { guessLines } from './guesses.ts';
  * Matches these lines, or all that wait. The answer counts every line given that has a match now; without ids, those that got
  * theirs in this run.
  */
-export async function runMatchingPipeline(caller: DocumentCaller, lineIds?: readonly number[]): Promise<MatchingStats> {
-  const { companyId } = caller;
+export async function runMatchingPipeline(author: Author, lineIds?: readonly number[]): Promise<MatchingStats> {
+  const { companyId } = author;
   const open = lineIds ?? (await readUnmatched(companyId));
   await runExistingTransactionDetection(companyId, lineIds);
-  await applyRules(caller, lineIds);
+  await applyRules(author, lineIds);
   await guessLines(companyId, lineIds);
   return countMatches(companyId, open);
 }
@@ -52,9 +51,9 @@ async function countMatches(companyId: number, lineIds: readonly number[]): Prom
 }
 
 /** Forgets what these lines were matched to and assigned, by hand too, and looks again. */
-export async function rematchLines(caller: DocumentCaller, lineIds: readonly number[]): Promise<MatchingStats> {
-  await journalTransaction((client) => clearMatches(client, caller.companyId, lineIds));
-  return runMatchingPipeline(caller, lineIds);
+export async function rematchLines(author: Author, lineIds: readonly number[]): Promise<MatchingStats> {
+  await journalTransaction((client) => clearMatches(client, author.companyId, lineIds));
+  return runMatchingPipeline(author, lineIds);
 }
 
 async function clearMatches(client: Runner, companyId: number, lineIds: readonly number[]): Promise<void> {
@@ -73,13 +72,13 @@ async function clearMatches(client: Runner, companyId: number, lineIds: readonly
   );
 }
 
-export async function rematchLine(caller: DocumentCaller, lineId: number): Promise<RematchAnswer> {
-  await rematchLines(caller, [lineId]);
+export async function rematchLine(author: Author, lineId: number): Promise<RematchAnswer> {
+  await rematchLines(author, [lineId]);
   const { rows } = await database.query<Pick<RematchAnswer, 'stage' | 'account_name' | 'confidence'>>(
     `SELECT match_stage AS stage, account_name, match_confidence AS confidence
      FROM pending_transactions line LEFT JOIN accounts account ON account.id = assigned_account_id
      WHERE line.id = $1 AND line.company_id = $2`,
-    [lineId, caller.companyId],
+    [lineId, author.companyId],
   );
   if (!rows[0]) throw notFound('Transaction not found');
   return { success: true, matched: rows[0].stage !== 'needs_review', ...rows[0] };

@@ -1,5 +1,5 @@
-import { callerOf } from '../../../documents/server/document-writer.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { authorOf } from '../../../frame/server/audit.ts';
 import { pathId, type Route } from '../../../frame/server/routes.ts';
 import { readLineIds } from '../accepting/line-ids.ts';
 import { runExistingTransactionDetection } from './detection.ts';
@@ -12,7 +12,7 @@ export const runRoutes: Route[] = [
     failure: 'Failed to run matching',
     handle: async (call) => {
       const { pending_transaction_ids: ids } = fieldsOf(call.body);
-      const stats = await runMatchingPipeline(callerOf(call), ids == null ? undefined : readLineIds(ids));
+      const stats = await runMatchingPipeline(authorOf(call), ids == null ? undefined : readLineIds(ids));
       return { success: true, stats };
     },
   },
@@ -26,7 +26,7 @@ export const runRoutes: Route[] = [
     method: 'POST',
     path: '/api/transaction-matching/rematch/:id',
     failure: 'Failed to re-match transaction',
-    handle: (call) => rematchLine(callerOf(call), pathId(call, 'Transaction not found')),
+    handle: (call) => rematchLine(authorOf(call), pathId(call, 'Transaction not found')),
   },
   {
     method: 'POST',
@@ -34,7 +34,7 @@ export const runRoutes: Route[] = [
     failure: 'Failed to batch re-match transactions',
     handle: async (call) => {
       const ids = readLineIds(fieldsOf(call.body).pending_transaction_ids);
-      const stats = await rematchLines(callerOf(call), ids);
+      const stats = await rematchLines(authorOf(call), ids);
       return { success: true, total: ids.length, ...stats, message: `Re-matched ${ids.length} transactions` };
     },
   },

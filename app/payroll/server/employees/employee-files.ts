@@ -1,9 +1,9 @@
 // What is kept beside an employee's record: whom to call, how the pay has changed, and papers. Whoever changes one of them
 // holds the employee first, so that there is never a second primary contact.
 import { readFile } from 'node:fs/promises';
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import { database, type Transaction, transaction } from '../../../frame/server/database.ts';
 import type { ServedFile } from '../../../frame/server/downloads.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
@@ -15,7 +15,7 @@ import { auditEmployee, holdEmployee, missingEmployee, readPayRate, readPayType 
 export const missingContact = 'Contact not found';
 export const missingDocument = 'Document not found';
 
-export function addContact({ companyId, actor }: DocumentCaller, id: number, body: unknown): Promise<EmergencyContact> {
+export function addContact({ companyId, actor }: Author, id: number, body: unknown): Promise<EmergencyContact> {
   const contact = readContact(body);
   return saveOnce(companyId, { ...fieldsOf(body), employeeId: id }, async (client) => {
     const employee = await holdEmployee(client, companyId, id);
@@ -32,7 +32,7 @@ export function addContact({ companyId, actor }: DocumentCaller, id: number, bod
 
 /** Replaces the contact by what the body says. */
 export function changeContact(
-  { companyId, actor }: DocumentCaller,
+  { companyId, actor }: Author,
   id: number,
   contactId: number,
   body: unknown,
@@ -56,7 +56,7 @@ export function changeContact(
   });
 }
 
-export function removeContact({ companyId, actor }: DocumentCaller, id: number, contactId: number): Promise<void> {
+export function removeContact({ companyId, actor }: Author, id: number, contactId: number): Promise<void> {
   return transaction(async (client) => {
     const employee = await holdEmployee(client, companyId, id);
     const { rowCount } = await client.query(
@@ -87,7 +87,7 @@ async function clearPrimary(client: Transaction, id: number): Promise<void> {
 }
 
 /** The new pay counts at once, whatever the day from which it is agreed. */
-export function changePay({ companyId, userId, actor }: DocumentCaller, id: number, body: unknown): Promise<object> {
+export function changePay({ companyId, userId, actor }: Author, id: number, body: unknown): Promise<object> {
   const fields = fieldsOf(body);
   const [day, type, rate] = [
     readDate(fields.effective_date),
@@ -114,7 +114,7 @@ export function changePay({ companyId, userId, actor }: DocumentCaller, id: numb
 }
 
 export async function addDocument(
-  { companyId, userId, actor }: DocumentCaller,
+  { companyId, userId, actor }: Author,
   id: number | null,
   body: unknown,
   file: UploadedFile | undefined,
@@ -147,7 +147,7 @@ export async function readDocumentFile(companyId: number, id: number, documentId
   return { name, type: type || 'application/octet-stream', content };
 }
 
-export function removeDocument({ companyId, actor }: DocumentCaller, id: number, documentId: number): Promise<void> {
+export function removeDocument({ companyId, actor }: Author, id: number, documentId: number): Promise<void> {
   return transaction(async (client) => {
     const employee = await holdEmployee(client, companyId, id);
     const { rowCount } = await client.query('DELETE FROM employee_documents WHERE id = $1 AND employee_id = $2', [

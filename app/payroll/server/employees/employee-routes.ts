@@ -1,6 +1,6 @@
 // Names, jobs and departments are for everybody in the company. All else is for those who run the payroll, and for the
 // employee.
-import { callerOf } from '../../../documents/server/document-writer.ts';
+import { authorOf } from '../../../frame/server/audit.ts';
 import { answerFile } from '../../../frame/server/downloads.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
 import { payrollRoles as roles, seesPay } from '../../common/employees.ts';
@@ -61,7 +61,7 @@ export const employeeRoutes: Route[] = [
     roles,
     failure: 'Failed to create employee',
     handle: async (call) => {
-      const { id } = await createEmployee(callerOf(call), call.body);
+      const { id } = await createEmployee(authorOf(call), call.body);
       const { employee } = await readEmployee(call.companyId, id, null);
       return created({ success: true, id, employee });
     },
@@ -73,7 +73,7 @@ export const employeeRoutes: Route[] = [
     failure: 'Failed to update employee',
     handle: async (call) => {
       const id = employeeId(call);
-      await changeEmployee(callerOf(call), id, call.body);
+      await changeEmployee(authorOf(call), id, call.body);
       return { success: true, employee: (await readEmployee(call.companyId, id, null)).employee };
     },
   },
@@ -85,7 +85,7 @@ export const employeeRoutes: Route[] = [
     handle: async (call) => {
       const isForGood = call.query.permanent === 'true';
       const id = readId(call.params.id);
-      if (id !== null) await (isForGood ? deleteEmployee : archiveEmployee)(callerOf(call), id);
+      if (id !== null) await (isForGood ? deleteEmployee : archiveEmployee)(authorOf(call), id);
       return { success: true, message: isForGood ? 'Employee permanently deleted' : 'Employee deactivated' };
     },
   },
@@ -96,7 +96,7 @@ export const employeeRoutes: Route[] = [
     failure: 'Failed to add emergency contact',
     handle: async (call) => ({
       success: true,
-      contact: await addContact(callerOf(call), employeeId(call), call.body),
+      contact: await addContact(authorOf(call), employeeId(call), call.body),
     }),
   },
   {
@@ -106,7 +106,7 @@ export const employeeRoutes: Route[] = [
     failure: 'Failed to update emergency contact',
     handle: async (call) => ({
       success: true,
-      contact: await changeContact(callerOf(call), employeeId(call), contactId(call), call.body),
+      contact: await changeContact(authorOf(call), employeeId(call), contactId(call), call.body),
     }),
   },
   {
@@ -115,7 +115,7 @@ export const employeeRoutes: Route[] = [
     roles,
     failure: 'Failed to delete emergency contact',
     handle: async (call) => {
-      await removeContact(callerOf(call), employeeId(call), contactId(call));
+      await removeContact(authorOf(call), employeeId(call), contactId(call));
       return { success: true };
     },
   },
@@ -125,7 +125,7 @@ export const employeeRoutes: Route[] = [
     roles,
     failure: 'Failed to record pay change',
     handle: async (call) => {
-      await changePay(callerOf(call), employeeId(call), call.body);
+      await changePay(authorOf(call), employeeId(call), call.body);
       return { success: true, message: 'Pay change recorded' };
     },
   },
@@ -138,7 +138,7 @@ export const employeeRoutes: Route[] = [
     accepts: { field: 'file', most: 1 },
     failure: 'Failed to upload document',
     handle: async (call) =>
-      created(await addDocument(callerOf(call), readId(call.params.id), call.body, call.files[0])),
+      created(await addDocument(authorOf(call), readId(call.params.id), call.body, call.files[0])),
   },
   {
     method: 'GET',
@@ -154,7 +154,7 @@ export const employeeRoutes: Route[] = [
     roles,
     failure: 'Failed to delete document',
     handle: async (call) => {
-      await removeDocument(callerOf(call), employeeId(call), documentId(call));
+      await removeDocument(authorOf(call), employeeId(call), documentId(call));
       return { message: 'Document deleted successfully' };
     },
   },

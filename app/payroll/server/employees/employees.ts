@@ -1,6 +1,5 @@
 // The records of the staff. They post nothing; paychecks, payroll reports and the time clock read them.
 
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import {
   type BodyColumns,
   pickField,
@@ -11,7 +10,7 @@ import {
 } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
-import { auditChange } from '../../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { refuseInUse } from '../../../frame/server/conflicts.ts';
 import { database, type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { encrypt } from '../../../frame/server/encryption.ts';
@@ -112,7 +111,7 @@ const nameSql = "concat_ws(' ', first_name, last_name) AS employee_name";
 const wholeRecord = `employee.*, ${nameSql},
   EXISTS (SELECT FROM employee_payroll_mapping WHERE employee_id = employee.id) AS is_synced_to_payroll`;
 
-export function createEmployee({ companyId, actor }: DocumentCaller, body: unknown): Promise<{ id: number }> {
+export function createEmployee({ companyId, actor }: Author, body: unknown): Promise<{ id: number }> {
   const fields = fieldsOf(body);
   const columns = readColumns(fields, employeeColumns);
   if (!columns.first_name || !columns.last_name) throw badRequest('First and last name are required');
@@ -129,7 +128,7 @@ export function createEmployee({ companyId, actor }: DocumentCaller, body: unkno
 }
 
 /** Changes what the body names. */
-export function changeEmployee({ companyId, actor }: DocumentCaller, id: number, body: unknown): Promise<void> {
+export function changeEmployee({ companyId, actor }: Author, id: number, body: unknown): Promise<void> {
   const fields = fieldsOf(body);
   const given = readColumns(fields, employeeColumns);
   if (given.first_name === null || given.last_name === null) throw badRequest('First and last name are required');
@@ -146,7 +145,7 @@ export function changeEmployee({ companyId, actor }: DocumentCaller, id: number,
 }
 
 /** Ends an employment; all that is known of it stays. */
-export function archiveEmployee({ companyId, actor }: DocumentCaller, id: number): Promise<void> {
+export function archiveEmployee({ companyId, actor }: Author, id: number): Promise<void> {
   return transaction(async (client) => {
     const columns = { is_active: false, termination_date: todayLocal(), updated_at: new Date() };
     const employee = await updateRow<EmployeeRow>(client, 'employees', companyId, id, columns);
@@ -155,7 +154,7 @@ export function archiveEmployee({ companyId, actor }: DocumentCaller, id: number
 }
 
 /** Only for records that were made by mistake: whoever was paid or has clocked in stays on file. */
-export function deleteEmployee({ companyId, actor }: DocumentCaller, id: number): Promise<void> {
+export function deleteEmployee({ companyId, actor }: Author, id: number): Promise<void> {
   const inUse = 'This employee has payroll or time records and cannot be deleted. Archive the employee instead.';
   return transaction(async (client) => {
     const { rows } = await refuseInUse(badRequest(inUse), () =>
@@ -178,7 +177,7 @@ export function holdEmployee(
 export function auditEmployee(
   client: Transaction,
   companyId: number,
-  actor: DocumentCaller['actor'],
+  actor: Author['actor'],
   { id, first_name, last_name }: Pick<EmployeeRow, 'id' | 'first_name' | 'last_name'>,
   action: string,
   done: string,

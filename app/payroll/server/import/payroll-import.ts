@@ -1,11 +1,11 @@
 // The register of an outside provider on its way into the books. Reading and preview store nothing; what is confirmed is
 // added up anew from the employees, since it has been on somebody's page meanwhile.
 import { join } from 'node:path';
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readCents, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField, validateDate } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, centsToNumber, formatMoney } from '../../../frame/common/money.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import { database, type Runner } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -70,8 +70,8 @@ export async function previewRegister(companyId: number, body: unknown): Promise
 }
 
 /** Posts the run once, however often it is sent. */
-export function confirmRegister(caller: DocumentCaller, body: unknown): Promise<ConfirmedImport> {
-  const { companyId } = caller;
+export function confirmRegister(author: Author, body: unknown): Promise<ConfirmedImport> {
+  const { companyId } = author;
   const fields = fieldsOf(body);
   const summaries = Array.isArray(fields.employeeSummaries) ? fields.employeeSummaries : [];
   const read = summaries.map(readSummary);
@@ -84,7 +84,7 @@ export function confirmRegister(caller: DocumentCaller, body: unknown): Promise<
     const sameRun = await findSameRun(client, companyId, employees, paymentDate);
     if (sameRun && fields.allow_same_run !== true)
       throw new Refusal(409, 'A payroll with the same date and amounts is in the books already.', { sameRun });
-    const { id, transactionId, reopenedYears } = await postPayrollRun(client, caller, {
+    const { id, transactionId, reopenedYears } = await postPayrollRun(client, author, {
       employees,
       paymentDate,
       source: {

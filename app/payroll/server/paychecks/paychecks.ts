@@ -1,10 +1,10 @@
 // Paychecks that are written here: the payroll run of one employee, drawn on a bank account. Nothing is worked out but the
 // net pay.
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readCents, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField, validateDate } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -29,8 +29,8 @@ interface Paycheck {
   printLater: boolean;
 }
 
-export function writePaycheck(caller: DocumentCaller, body: unknown): Promise<SavedPaycheck> {
-  const { companyId } = caller;
+export function writePaycheck(author: Author, body: unknown): Promise<SavedPaycheck> {
+  const { companyId } = author;
   const paycheck = readPaycheck(body);
   return postOnce(companyId, body, async (client) => {
     const employeeName = await readName(client, companyId, paycheck.employeeId);
@@ -39,7 +39,7 @@ export function writePaycheck(caller: DocumentCaller, body: unknown): Promise<Sa
     const isPaid = netCents > 0;
     const [year, month, day] = payDate.split('-');
     const memo = `Paycheck of ${month}/${day}/${year}`;
-    const { id, transactionId, lineIds, reopenedYears } = await postPayrollRun(client, caller, {
+    const { id, transactionId, lineIds, reopenedYears } = await postPayrollRun(client, author, {
       employees: [{ employeeId: paycheck.employeeId, employeeName, amounts, netCents }],
       paymentDate: payDate,
       entry: {

@@ -1,7 +1,7 @@
 // The connection between a company and its payroll provider: who is connected, which employees the provider has still to
 // hear of, and its payroll runs on their way into the books.
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { centsToNumber } from '../../../frame/common/money.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import { refuseDuplicate } from '../../../frame/server/conflicts.ts';
 import { database, type Runner, withOwnConnection } from '../../../frame/server/database.ts';
 import { encrypt } from '../../../frame/server/encryption.ts';
@@ -154,8 +154,8 @@ async function logSync(
 }
 
 /** Posts a run of the provider, once for each company unless it was voided. The provider is asked before anything is locked. */
-export async function importPayrollRun(caller: DocumentCaller, runId: string): Promise<ImportedRun> {
-  const { companyId } = caller;
+export async function importPayrollRun(author: Author, runId: string): Promise<ImportedRun> {
+  const { companyId } = author;
   const connection = await getConnection(companyId);
   if (!connection) throw providerFailure('No active payroll connection found for this company');
   const provider = PayrollProviderFactory.create(connection.provider, connection);
@@ -171,7 +171,7 @@ export async function importPayrollRun(caller: DocumentCaller, runId: string): P
       employeeId: known.ids.get(run.employees[index]!.externalId) ?? employee.employeeId,
     }));
     const { transactionId } = await refuseDuplicate(new Refusal(409, 'This payroll run is in the books already.'), () =>
-      postPayrollRun(client, caller, {
+      postPayrollRun(client, author, {
         employees,
         paymentDate: run.paymentDate,
         source: {

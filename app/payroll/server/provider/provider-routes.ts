@@ -1,8 +1,8 @@
 // The connection with a payroll provider is for administrators: whoever connects one decides who gets all identity numbers.
-import { callerOf } from '../../../documents/server/document-writer.ts';
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { askOtherBrowser, markBrowser } from '../../../frame/server/access/outside-sign-in.ts';
+import { authorOf } from '../../../frame/server/audit.ts';
 import { database } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import { Answer, type Route } from '../../../frame/server/routes.ts';
@@ -109,7 +109,7 @@ export const providerRoutes: Route[] = [
     roles,
     failure: 'Failed to import the payroll run',
     handle: async (call) => {
-      const payrollRun = await importPayrollRun(callerOf(call), call.params.payrollRunId!);
+      const payrollRun = await importPayrollRun(authorOf(call), call.params.payrollRunId!);
       return { success: true, message: 'Payroll run imported successfully', payrollRun };
     },
   },

@@ -1,12 +1,11 @@
 // What a payroll leaves owing to tax offices, insurers and employees, and how it is paid: by a plain entry that takes it off
 // the accounts.
 
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readAmount, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, centsToNumber, toCents } from '../../../frame/common/money.ts';
-import { auditChange } from '../../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Runner } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -53,7 +52,7 @@ interface PaidLine {
   cents: number;
 }
 
-export function payLiabilities({ companyId, userId, actor }: DocumentCaller, body: unknown): Promise<LiabilityPayment> {
+export function payLiabilities({ companyId, userId, actor }: Author, body: unknown): Promise<LiabilityPayment> {
   const fields = fieldsOf(body);
   const sourceId = readId(fields.pay_from_account_id);
   if (sourceId === null) throw badRequest('pay_from_account_id is required');

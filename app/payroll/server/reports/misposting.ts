@@ -1,10 +1,9 @@
 // Older payrolls credited what was withheld from employees to sales tax, so that too much of that seems to be owed. One new
 // entry moves the amounts; the old ones stay as they were filed and reconciled. Each line is moved once.
 
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
-import { auditChange } from '../../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Runner } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
@@ -67,7 +66,7 @@ export interface MispostingRepair {
   reopenedYears: ReopenedYear[];
 }
 
-export function repairMisposting({ companyId, userId, actor }: DocumentCaller): Promise<MispostingRepair> {
+export function repairMisposting({ companyId, userId, actor }: Author): Promise<MispostingRepair> {
   return journalTransaction(async (client) => {
     // Whoever comes second finds the lines corrected already.
     await client.query("SELECT pg_advisory_xact_lock(hashtext('payroll misposting'), $1)", [companyId]);

@@ -1,9 +1,8 @@
 // The one way in which wages reach the books. Registers of providers and paychecks bring what each employee gets; run,
 // employee lines and journal entry are written together, and taken back together.
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, centsToNumber } from '../../../frame/common/money.ts';
-import { auditChange } from '../../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { type Columns, insertRow } from '../../../frame/server/rows.ts';
@@ -61,7 +60,7 @@ export interface PostedRun {
 /** Whose pay is out of balance is named; then nothing is written. */
 export async function postPayrollRun(
   client: Transaction,
-  { companyId, userId, actor }: DocumentCaller,
+  { companyId, userId, actor }: Author,
   run: NewPayrollRun,
 ): Promise<PostedRun> {
   const { employees, paymentDate, source = {}, entry } = run;
@@ -100,7 +99,7 @@ export async function postPayrollRun(
 
 /** Takes a run back everywhere: its entry is reversed, and no payroll figure counts it any more. */
 export function voidPayrollRun(
-  { companyId, userId, actor }: DocumentCaller,
+  { companyId, userId, actor }: Author,
   id: number,
 ): Promise<{ reopenedYears: ReopenedYear[] }> {
   return journalTransaction(async (client) => {

@@ -1,7 +1,7 @@
-import { callerOf, type DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readAmount, readDate } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
+import { type Author, authorOf } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
@@ -27,9 +27,9 @@ const creditId = (call: CompanyCall) => pathId(call, 'Vendor credit not found');
 /** Saves once for each form that is sent. */
 function save<Saved extends object>(
   call: CompanyCall,
-  work: (client: Transaction, caller: DocumentCaller) => Promise<Saved>,
+  work: (client: Transaction, author: Author) => Promise<Saved>,
 ): Promise<Saved> {
-  return postOnce(call.companyId, { ...fieldsOf(call.body), ...call.params }, (client) => work(client, callerOf(call)));
+  return postOnce(call.companyId, { ...fieldsOf(call.body), ...call.params }, (client) => work(client, authorOf(call)));
 }
 
 export const creditRoutes: Route[] = [
@@ -60,7 +60,7 @@ export const creditRoutes: Route[] = [
     path: '/api/vendor-credits',
     failure: 'Failed to create credit',
     handle: async (call) =>
-      created(await save(call, (client, caller) => createVendorCredit(client, caller, call.body))),
+      created(await save(call, (client, author) => createVendorCredit(client, author, call.body))),
   },
   {
     method: 'POST',
@@ -72,8 +72,8 @@ export const creditRoutes: Route[] = [
       const given = call.body.application_date;
       const date = isEmptyField(given) ? todayLocal() : readDate(given);
       if (!date) throw badRequest('A valid date is required');
-      return save(call, (client, caller) =>
-        applyVendorCreditToBill(client, caller, creditId(call), billId, cents, date),
+      return save(call, (client, author) =>
+        applyVendorCreditToBill(client, author, creditId(call), billId, cents, date),
       );
     },
   },
@@ -82,7 +82,7 @@ export const creditRoutes: Route[] = [
     path: '/api/vendor-credits/:id/refund',
     failure: 'Failed to record refund',
     handle: async (call) => {
-      const used = await save(call, (client, caller) => refundVendorCredit(client, caller, creditId(call), call.body));
+      const used = await save(call, (client, author) => refundVendorCredit(client, author, creditId(call), call.body));
       return { ...used, message: 'Refund recorded' };
     },
   },
@@ -92,7 +92,7 @@ export const creditRoutes: Route[] = [
     failure: 'Failed to delete credit',
     handle: async (call) => ({
       success: true,
-      reopenedYears: await journalTransaction((client) => deleteVendorCredit(client, callerOf(call), creditId(call))),
+      reopenedYears: await journalTransaction((client) => deleteVendorCredit(client, authorOf(call), creditId(call))),
     }),
   },
   {

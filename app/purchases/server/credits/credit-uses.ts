@@ -1,10 +1,9 @@
 // Using vendor credits: a credit pays a bill, or the vendor pays it back. Each use has an entry of its own, so that what is left
 // of a payment on the same day stays visible. Whoever uses a credit holds it first: nobody spends the same rest twice.
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readAmount, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
-import { auditChange } from '../../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -65,13 +64,13 @@ export async function holdCredits(
 /** Pays a part of a bill with a part of a credit. */
 export async function applyVendorCreditToBill(
   client: Transaction,
-  caller: DocumentCaller,
+  author: Author,
   creditId: number,
   billId: number,
   cents: number,
   date: string,
 ): Promise<UsedVendorCredit> {
-  const { companyId } = caller;
+  const { companyId } = author;
   const credit = (await holdCredits(client, companyId, [creditId])).get(creditId)!;
   const bill = (await holdBills(client, companyId, [billId])).get(billId)!;
   requireMatch(credit, bill);
@@ -81,7 +80,7 @@ export async function applyVendorCreditToBill(
     debit: centsToDecimal(cents),
     memo: `Credit on bill ${bill.bill_number}`,
   };
-  const entry = await relieve(client, caller, credit, { cents, date, type: 'Vendor Credit', line: payable });
+  const entry = await relieve(client, author, credit, { cents, date, type: 'Vendor Credit', line: payable });
   await client.query(
     `INSERT INTO vendor_credit_applications (company_id, credit_id, bill_id, amount, transaction_id)
      VALUES ($1, $2, $3, $4, $5)`,
@@ -94,7 +93,7 @@ export async function applyVendorCreditToBill(
 /** Records money that the vendor has paid back. */
 export async function refundVendorCredit(
   client: Transaction,
-  caller: DocumentCaller,
+  author: Author,
   creditId: number,
   body: unknown,
 ): Promise<UsedVendorCredit> {
@@ -105,16 +104,16 @@ export async function refundVendorCredit(
   if (!date) throw badRequest('A valid refund date is required');
   const account_id = readId(fields.deposit_to_account_id);
   if (account_id === null) throw badRequest('Please choose the account that the money went to');
-  const credit = (await holdCredits(client, caller.companyId, [creditId])).get(creditId)!;
+  const credit = (await holdCredits(client, author.companyId, [creditId])).get(creditId)!;
   const reference = readText(fields.reference_number);
   const line = { account_id, debit: centsToDecimal(cents), memo: readText(fields.memo) };
-  const entry = await relieve(client, caller, credit, { cents, date, type: 'Vendor Refund', line, reference });
+  const entry = await relieve(client, author, credit, { cents, date, type: 'Vendor Refund', line, reference });
   await client.query(
     `INSERT INTO vendor_credit_refunds (
        company_id, credit_id, refund_date, amount, payment_method, deposit_to_account_id, reference_number, memo, transaction_id
      ) VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9)`,
     [
-      caller.companyId,
+      author.companyId,
       creditId,
       date,
       centsToDecimal(cents),
@@ -140,7 +139,7 @@ interface Relief {
 /** Posts one use of a credit, which the caller holds, and takes it off what remains. */
 async function relieve(
   client: Transaction,
-  { companyId, userId, actor }: DocumentCaller,
+  { companyId, userId, actor }: Author,
   credit: CreditRow,
   { cents, date, type, line, reference }: Relief,
 ): Promise<PostedEntry> {

@@ -1,11 +1,10 @@
 // Vendor credits: recorded with the goods that went back, listed, and deleted with all that they have paid. The ledger sees a
 // credit when it is used; only returned goods leave stock at once.
 import { requireOwn } from '../../../documents/server/document-header.ts';
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readAmount, readDate, readDecimal, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, priceLine, sumPercentages, toCents } from '../../../frame/common/money.ts';
-import { auditChange } from '../../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { query, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -35,10 +34,10 @@ interface CreditItem {
 /** Records a credit. The body's amount is without tax; with lines it is what these come to. */
 export async function createVendorCredit(
   client: Transaction,
-  caller: DocumentCaller,
+  author: Author,
   body: unknown,
 ): Promise<SavedVendorCredit> {
-  const { companyId, userId, actor } = caller;
+  const { companyId, userId, actor } = author;
   const fields = fieldsOf(body);
   const items = readItems(fields.items);
   const netCents = items.length > 0 ? sumItems(items) : readAmount(fields.amount);
@@ -70,19 +69,15 @@ export async function createVendorCredit(
     created_by: userId,
   });
   await storeItems(client, companyId, credit.id, items);
-  const { warnings, reopenedYears } = await returnGoods(client, caller, credit, items);
+  const { warnings, reopenedYears } = await returnGoods(client, author, credit, items);
   const summary = `Vendor credit ${credit.credit_number ?? ''} of ${formatMoney(toCents(amount)!)} recorded`;
   auditChange(client, companyId, actor, 'vendor_credit', credit.id, 'create', summary);
   return { success: true, id: credit.id, amount, inventory_warning: warnings.join(' ') || null, reopenedYears };
 }
 
 /** Deletes a credit. What it has paid is owed again, and its goods come back into stock. */
-export async function deleteVendorCredit(
-  client: Transaction,
-  caller: DocumentCaller,
-  id: number,
-): Promise<ReopenedYear[]> {
-  const { companyId, actor } = caller;
+export async function deleteVendorCredit(client: Transaction, author: Author, id: number): Promise<ReopenedYear[]> {
+  const { companyId, actor } = author;
   const credit = (await holdCredits(client, companyId, [id])).get(id)!;
   const { rowCount: refunds } = await client.query('SELECT FROM vendor_credit_refunds WHERE credit_id = $1', [id]);
   if (refunds > 0) throw badRequest('The vendor has paid back a part of this credit. Remove the refund first.');
@@ -96,7 +91,7 @@ export async function deleteVendorCredit(
     companyId,
     applications.rows.map((each) => each.bill_id),
   );
-  const { reopenedYears } = await returnGoods(client, caller, credit, []);
+  const { reopenedYears } = await returnGoods(client, author, credit, []);
   const reopened = await takeBackApplications(client, companyId, credit);
   await client.query('DELETE FROM vendor_credits WHERE id = $1', [id]);
   const summary = `Vendor credit ${credit.credit_number ?? ''} of ${formatMoney(toCents(credit.amount)!)} deleted`;
@@ -107,7 +102,7 @@ export async function deleteVendorCredit(
 /** Takes returned goods out of stock. Their cost waits on the credit's account for the money that stands against it. */
 async function returnGoods(
   client: Transaction,
-  { companyId, userId }: DocumentCaller,
+  { companyId, userId }: Author,
   credit: CreditRow,
   items: readonly CreditItem[],
 ): Promise<MovedGoods> {

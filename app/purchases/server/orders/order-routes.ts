@@ -1,6 +1,6 @@
 import { listDocuments, type Matching } from '../../../documents/server/document-reads.ts';
-import { callerOf } from '../../../documents/server/document-writer.ts';
 import { kindRoutes } from '../../../documents/server/kind-routes.ts';
+import { authorOf } from '../../../frame/server/audit.ts';
 import { type Runner, transaction } from '../../../frame/server/database.ts';
 import { type CompanyCall, pathId, type Route } from '../../../frame/server/routes.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
@@ -20,14 +20,14 @@ export const orderRoutes: Route[] = [
     method: 'PATCH',
     path: '/api/purchase-orders/:id/receive',
     failure: 'Failed to update received quantities',
-    handle: (call) => transaction((client) => receiveOrder(client, callerOf(call), orderId(call), call.body)),
+    handle: (call) => transaction((client) => receiveOrder(client, authorOf(call), orderId(call), call.body)),
   },
   {
     method: 'POST',
     path: '/api/purchase-orders/:id/convert',
     failure: 'Failed to convert purchase order',
     handle: async (call) => {
-      const { id, ...bill } = await journalTransaction((client) => convertOrder(client, callerOf(call), orderId(call)));
+      const { id, ...bill } = await journalTransaction((client) => convertOrder(client, authorOf(call), orderId(call)));
       return { bill_id: id, ...bill };
     },
   },

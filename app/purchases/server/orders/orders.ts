@@ -2,11 +2,10 @@
 
 import type { DocumentRow } from '../../../documents/server/document-kind.ts';
 import { changeOnce, createOnce } from '../../../documents/server/document-saves.ts';
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readDecimal } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
-import { auditChange } from '../../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -18,12 +17,12 @@ import type { OrderLine, SavedOrder } from '../../common/purchase-orders.ts';
 import { insertBill } from '../bills/bills.ts';
 import { orderKind, statusOfReceipt } from './order-kind.ts';
 
-export function createOrder(caller: DocumentCaller, body: unknown): Promise<SavedOrder> {
-  return createOnce(orderKind, caller, withUsualRates(body));
+export function createOrder(author: Author, body: unknown): Promise<SavedOrder> {
+  return createOnce(orderKind, author, withUsualRates(body));
 }
 
-export function changeOrder(caller: DocumentCaller, id: number, body: unknown): Promise<SavedOrder> {
-  return changeOnce(orderKind, caller, id, withUsualRates(body));
+export function changeOrder(author: Author, id: number, body: unknown): Promise<SavedOrder> {
+  return changeOnce(orderKind, author, id, withUsualRates(body));
 }
 
 /** On an order a rate of 0 says nothing: the line takes the order's. */
@@ -52,13 +51,13 @@ type OrderedLine = Pick<
 /** Keeps how much of each line has arrived so far, and answers the order's status. Stock comes with the bill. */
 export async function receiveOrder(
   client: Transaction,
-  caller: DocumentCaller,
+  author: Author,
   id: number,
   body: unknown,
 ): Promise<{ status: string }> {
   const { items, updated_at } = fieldsOf(body);
   if (!Array.isArray(items)) throw badRequest('items must be an array');
-  const order = await holdOpenOrder(client, caller.companyId, id, updated_at);
+  const order = await holdOpenOrder(client, author.companyId, id, updated_at);
   const lines = await readLines(client, id);
   for (const { id: lineId, quantity_received } of items.map(fieldsOf)) {
     const line = lines.find((each) => each.id === readId(lineId));
@@ -75,16 +74,16 @@ export async function receiveOrder(
     [lines.map((line) => line.id), lines.map((line) => line.quantity_received)],
   );
   const status = statusOfReceipt(lines);
-  await updateRow(client, 'purchase_orders', caller.companyId, id, { status, updated_at: new Date() });
+  await updateRow(client, 'purchase_orders', author.companyId, id, { status, updated_at: new Date() });
   const summary = `Purchase order ${order.po_number}: goods received`;
-  auditChange(client, caller.companyId, caller.actor, 'purchase_order', id, 'update', summary);
+  auditChange(client, author.companyId, author.actor, 'purchase_order', id, 'update', summary);
   return { status };
 }
 
 /** Makes the order's bill, with the ordered quantities and the order's total. */
-export async function convertOrder(client: Transaction, caller: DocumentCaller, id: number): Promise<SavedBill> {
-  const order = await holdOpenOrder(client, caller.companyId, id);
-  const bill = await insertBill(client, caller, {
+export async function convertOrder(client: Transaction, author: Author, id: number): Promise<SavedBill> {
+  const order = await holdOpenOrder(client, author.companyId, id);
+  const bill = await insertBill(client, author, {
     vendor_id: order.vendor_id,
     bill_date: todayLocal(),
     reference_number: order.po_number,
@@ -92,15 +91,15 @@ export async function convertOrder(client: Transaction, caller: DocumentCaller, 
     currency: order.currency,
     exchange_rate: order.exchange_rate,
     discount_amount: order.discount_amount,
-    ...(await billedLines(client, caller.companyId, order)),
+    ...(await billedLines(client, author.companyId, order)),
   });
-  await updateRow(client, 'purchase_orders', caller.companyId, id, {
+  await updateRow(client, 'purchase_orders', author.companyId, id, {
     status: 'converted',
     bill_id: bill.id,
     updated_at: new Date(),
   });
   const summary = `Purchase order ${order.po_number} turned into bill ${bill.bill_number}`;
-  auditChange(client, caller.companyId, caller.actor, 'purchase_order', id, 'update', summary);
+  auditChange(client, author.companyId, author.actor, 'purchase_order', id, 'update', summary);
   return bill;
 }
 

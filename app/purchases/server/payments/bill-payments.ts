@@ -2,11 +2,10 @@
 // a journal entry and its allocations to bills, and those come and go: what pays no bill waits as the vendor's. Locks are
 // taken in the order of the whole house: credits, the payment's entry, bills by id, then the journal's end.
 import { requireOwn } from '../../../documents/server/document-header.ts';
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
-import { auditChange } from '../../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -48,7 +47,7 @@ export interface PostedPayment {
 /** Pays bills of one or several vendors with one entry. Bills in another currency are paid alone and without a rest. */
 export async function payBills(
   client: Transaction,
-  { companyId, userId, actor }: DocumentCaller,
+  { companyId, userId, actor }: Author,
   payment: BillPayment,
 ): Promise<PostedPayment> {
   const { allocations, rest } = payment;
@@ -166,25 +165,25 @@ export interface PaymentChange extends PaymentHeader {
  */
 export async function changeBillPayment(
   client: Transaction,
-  caller: DocumentCaller,
+  author: Author,
   part: PaymentPart,
   change: PaymentChange,
 ): Promise<ReopenedYear[]> {
-  const payment = await holdPayment(client, caller.companyId, part);
+  const payment = await holdPayment(client, author.companyId, part);
   const { entry, allocations, bills } = payment;
-  await requireOwn(client, caller.companyId, [{ payment_account_id: change.payment_account_id }], {
+  await requireOwn(client, author.companyId, [{ payment_account_id: change.payment_account_id }], {
     payment_account_id: 'accounts',
   });
   if (change.amounts.keys().some((id) => !allocations.some((each) => each.id === id)))
     throw notFound('Payment not found');
   const changed = allocations.filter((each) => (change.amounts.get(each.id) ?? centsOf(each)) !== centsOf(each));
   const priced = changed.map((stored) => reprice(bills.get(stored.bill_id)!, stored, change.amounts.get(stored.id)!));
-  return audited(client, caller, payment, 'update', 'changed', async () => {
+  return audited(client, author, payment, 'update', 'changed', async () => {
     const vendors = dollarsByVendor(
       priced.map((each, index) => ({ ...each, dollarCents: each.dollarCents - dollarsOf(changed[index]!) })),
     );
     const fromAccountId = allocations[0]!.payment_account_id;
-    await storeAmounts(client, caller.companyId, changed, priced);
+    await storeAmounts(client, author.companyId, changed, priced);
     await storeHeader(client, allocations, change);
     const header = {
       transaction_date: change.payment_date,
@@ -280,13 +279,13 @@ export interface RemovedPayment {
  */
 export async function removeBillPayment(
   client: Transaction,
-  caller: DocumentCaller,
+  author: Author,
   part: PaymentPart,
 ): Promise<RemovedPayment> {
-  const payment = await holdPayment(client, caller.companyId, part);
+  const payment = await holdPayment(client, author.companyId, part);
   const { entry, asked, bills } = payment;
-  return audited(client, caller, payment, 'delete', 'removed', async () => {
-    await deleteAllocations(client, caller.companyId, asked);
+  return audited(client, author, payment, 'delete', 'removed', async () => {
+    await deleteAllocations(client, author.companyId, asked);
     const removed = { allocationsDeleted: asked.length, reopenedYears: [] };
     // A voided entry has paid nothing: only what the bills thought they got is taken back.
     if (!entry || entry.is_voided) return removed;
@@ -322,7 +321,7 @@ export async function deleteAllocations(
 /** Records a change of a payment with its entry before and after it. */
 function audited<T>(
   client: Transaction,
-  { companyId, actor }: DocumentCaller,
+  { companyId, actor }: Author,
   { entry, asked }: HeldPayment,
   action: string,
   done: string,

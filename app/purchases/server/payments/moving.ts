@@ -1,8 +1,7 @@
 // Putting money that was paid on the right bill. The journal entry stays as it is, and so does the check at the bank: only what
 // it pays changes.
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { centsToDecimal, centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
-import { auditChange } from '../../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { unappliedOfEntrySql } from '../../../parties/server/unapplied-payments.ts';
@@ -28,10 +27,10 @@ export interface ReleasedPayment {
 /** Takes a payment off its bill. The money waits as the vendor's. */
 export async function releasePayment(
   client: Transaction,
-  caller: DocumentCaller,
+  author: Author,
   allocationId: number,
 ): Promise<ReleasedPayment> {
-  const { companyId } = caller;
+  const { companyId } = author;
   const payment = await holdPayment(client, companyId, { allocationId });
   const { allocation, bill, transactionId } = movable(payment, 'left unapplied. Use Remove instead');
   const [changed] = await deleteAllocations(client, companyId, [allocation]);
@@ -43,19 +42,19 @@ export async function releasePayment(
        AND NOT EXISTS (SELECT FROM transaction_entries WHERE transaction_id = $1 AND entity_type = 'vendor')`,
     [transactionId, bill.vendor_id],
   );
-  audit(client, caller, transactionId, `${formatMoney(centsOf(allocation))} taken off bill ${bill.bill_number}`);
+  audit(client, author, transactionId, `${formatMoney(centsOf(allocation))} taken off bill ${bill.bill_number}`);
   return { unapplied_amount: centsToNumber(centsOf(allocation)), transaction_id: transactionId, bill: changed! };
 }
 
 /** Puts all or a part of what a payment pays on one bill on another bill of the vendor. */
 export async function movePayment(
   client: Transaction,
-  caller: DocumentCaller,
+  author: Author,
   allocationId: number,
   targetBillId: number,
   cents: number,
 ): Promise<{ transaction_id: number; bills: ChangedBill[] }> {
-  const { companyId } = caller;
+  const { companyId } = author;
   const payment = await holdPayment(client, companyId, { allocationId }, [targetBillId]);
   const { allocation, bill, transactionId } = movable(payment, 'moved');
   const target = payment.bills.get(targetBillId)!;
@@ -67,7 +66,7 @@ export async function movePayment(
   const paid = await putOn(client, companyId, transactionId, payment.allocations, allocation, target, cents);
   audit(
     client,
-    caller,
+    author,
     transactionId,
     `${formatMoney(cents)} moved from bill ${bill.bill_number} to ${target.bill_number}`,
   );
@@ -77,12 +76,12 @@ export async function movePayment(
 /** Lets money that waits as the vendor's pay a bill. */
 export async function applyUnappliedPayment(
   client: Transaction,
-  caller: DocumentCaller,
+  author: Author,
   billId: number,
   transactionId: number,
   cents: number,
 ): Promise<{ transaction_id: number; bill: ChangedBill }> {
-  const { companyId } = caller;
+  const { companyId } = author;
   const entry = await holdPaymentEntry(client, companyId, transactionId);
   const { rows: allocations } = await client.query<StoredAllocation>(
     'SELECT * FROM bill_payments WHERE transaction_id = $1 AND company_id = $2 ORDER BY id FOR UPDATE',
@@ -100,7 +99,7 @@ export async function applyUnappliedPayment(
     notes: null,
   };
   const changed = await putOn(client, companyId, transactionId, allocations, allocations[0] ?? header, bill, cents);
-  audit(client, caller, transactionId, `${formatMoney(cents)} applied to bill ${bill.bill_number}`);
+  audit(client, author, transactionId, `${formatMoney(cents)} applied to bill ${bill.bill_number}`);
   return { transaction_id: transactionId, bill: changed };
 }
 
@@ -165,6 +164,6 @@ async function findPaidFrom(client: Transaction, transactionId: number): Promise
   return rows[0]?.account_id ?? null;
 }
 
-function audit(client: Transaction, { companyId, actor }: DocumentCaller, transactionId: number, what: string): void {
+function audit(client: Transaction, { companyId, actor }: Author, transactionId: number, what: string): void {
   auditChange(client, companyId, actor, 'bill_payment', transactionId, 'update', `Payment to a vendor: ${what}`);
 }

@@ -1,8 +1,8 @@
 // What the payment form asks for: one vendor is paid, with the credits that are open and with money, in one transaction.
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readAmount } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -12,13 +12,9 @@ import { applyVendorCreditToBill, holdCredits, readCreditApplications } from '..
 import { holdBills, readAllocations } from './allocations.ts';
 import { paidFrom, payBills, readPaymentHeader } from './bill-payments.ts';
 
-export async function recordBillPayment(
-  client: Transaction,
-  caller: DocumentCaller,
-  body: unknown,
-): Promise<SavedBillPayment> {
+export async function recordBillPayment(client: Transaction, author: Author, body: unknown): Promise<SavedBillPayment> {
   const fields = fieldsOf(body);
-  const vendorId = await requireVendor(client, caller.companyId, readId(fields.vendor_id));
+  const vendorId = await requireVendor(client, author.companyId, readId(fields.vendor_id));
   const allocations = readAllocations(fields.allocations);
   const credits = readCreditApplications(fields.credit_applications);
   const allocated = allocations.reduce((sum, each) => sum + each.cents, 0);
@@ -32,24 +28,24 @@ export async function recordBillPayment(
   if (credits.length > 0)
     await holdCredits(
       client,
-      caller.companyId,
+      author.companyId,
       credits.map((each) => each.credit_id),
     );
   await requireBillsOf(
     client,
-    caller.companyId,
+    author.companyId,
     vendorId,
     [...allocations, ...credits].map((each) => each.bill_id),
   );
   const reopenedYears: ReopenedYear[] = [];
   for (const { credit_id, bill_id, cents } of credits) {
-    const used = await applyVendorCreditToBill(client, caller, credit_id, bill_id, cents, header.payment_date);
+    const used = await applyVendorCreditToBill(client, author, credit_id, bill_id, cents, header.payment_date);
     reopenedYears.push(...used.reopenedYears);
   }
   const credits_applied = centsToNumber(credits.reduce((sum, each) => sum + each.cents, 0));
   const noPayment = { id: null, transaction_id: null, unapplied_amount: 0, credits_applied };
   if (cash === 0) return { ...noPayment, reopenedYears };
-  const payment = await payBills(client, caller, {
+  const payment = await payBills(client, author, {
     ...header,
     payment_account_id: paidFrom(header),
     print_later: fields.print_later === true,

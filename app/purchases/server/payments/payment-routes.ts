@@ -1,6 +1,6 @@
-import { callerOf, type DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readAmount } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { type Author, authorOf } from '../../../frame/server/audit.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
 import { readPaging } from '../../../frame/server/paging.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
@@ -21,16 +21,16 @@ import { listBillPayments, readBillPayment, readUnappliedPayments } from './paym
 const paymentId = (call: CompanyCall, name = 'id') => pathId(call, 'Payment not found', name);
 
 /** One transaction, in the caller's name. */
-const save = <Saved>(call: CompanyCall, work: (client: Transaction, caller: DocumentCaller) => Promise<Saved>) =>
-  journalTransaction((client) => work(client, callerOf(call)));
+const save = <Saved>(call: CompanyCall, work: (client: Transaction, author: Author) => Promise<Saved>) =>
+  journalTransaction((client) => work(client, authorOf(call)));
 
 /** Money that moves does so once for each form that is sent. */
 const moveOnce = <Saved extends object>(
   call: CompanyCall,
-  work: (client: Transaction, caller: DocumentCaller) => Promise<Saved>,
+  work: (client: Transaction, author: Author) => Promise<Saved>,
 ) => {
   const request = keyedRequest(call.companyId, { ...fieldsOf(call.body), ...call.params });
-  return save(call, (client, caller) => answerOnce(client, request, () => work(client, caller)));
+  return save(call, (client, author) => answerOnce(client, request, () => work(client, author)));
 };
 
 export const paymentRoutes: Route[] = [
@@ -57,7 +57,7 @@ export const paymentRoutes: Route[] = [
     path: '/api/bill-payments/batch',
     failure: 'Failed to record payment',
     handle: async (call) =>
-      created(await moveOnce(call, (client, caller) => recordBillPayment(client, caller, call.body))),
+      created(await moveOnce(call, (client, author) => recordBillPayment(client, author, call.body))),
   },
   {
     method: 'PUT',
@@ -91,7 +91,7 @@ export const paymentRoutes: Route[] = [
     method: 'POST',
     path: '/api/bill-payments/:id/unapply',
     failure: 'Failed to unapply payment',
-    handle: (call) => moveOnce(call, (client, caller) => releasePayment(client, caller, paymentId(call))),
+    handle: (call) => moveOnce(call, (client, author) => releasePayment(client, author, paymentId(call))),
   },
   {
     method: 'POST',
@@ -101,7 +101,7 @@ export const paymentRoutes: Route[] = [
       const targetId = readId(call.body?.target_bill_id);
       if (targetId === null) throw badRequest('Choose the bill to move the payment to');
       const cents = requireAmount(call.body?.amount);
-      return moveOnce(call, (client, caller) => movePayment(client, caller, paymentId(call), targetId, cents));
+      return moveOnce(call, (client, author) => movePayment(client, author, paymentId(call), targetId, cents));
     },
   },
   {
@@ -113,7 +113,7 @@ export const paymentRoutes: Route[] = [
       const transactionId = readId(call.body?.transaction_id);
       if (transactionId === null) throw badRequest('Choose the payment to apply');
       const cents = requireAmount(call.body?.amount);
-      return moveOnce(call, (client, caller) => applyUnappliedPayment(client, caller, billId, transactionId, cents));
+      return moveOnce(call, (client, author) => applyUnappliedPayment(client, author, billId, transactionId, cents));
     },
   },
 ];
@@ -121,12 +121,12 @@ export const paymentRoutes: Route[] = [
 async function change(call: CompanyCall, part: PaymentPart, amounts: ReadonlyMap<number, number>) {
   const header = readPaymentHeader(call.body);
   const changed = { ...header, payment_account_id: paidFrom(header), amounts };
-  const reopenedYears = await save(call, (client, caller) => changeBillPayment(client, caller, part, changed));
+  const reopenedYears = await save(call, (client, author) => changeBillPayment(client, author, part, changed));
   return { message: 'Payment updated successfully', reopenedYears };
 }
 
 async function remove(call: CompanyCall, part: PaymentPart) {
-  const removed = await save(call, (client, caller) => removeBillPayment(client, caller, part));
+  const removed = await save(call, (client, author) => removeBillPayment(client, author, part));
   return { message: 'Payment deleted successfully', ...removed };
 }
 

@@ -1,5 +1,5 @@
-import { callerOf } from '../../../documents/server/document-writer.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { authorOf } from '../../../frame/server/audit.ts';
 import { query, type Transaction } from '../../../frame/server/database.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
@@ -35,19 +35,19 @@ export const creditRoutes: Route[] = [
     method: 'POST',
     path: '/api/customers/:id/credits',
     handle: async (call) =>
-      created(await once(call, (client) => createCredit(client, callerOf(call), customerId(call), call.body))),
+      created(await once(call, (client) => createCredit(client, authorOf(call), customerId(call), call.body))),
   },
   {
     method: 'POST',
     path: '/api/customers/:id/credits/:creditId/apply',
     handle: (call) =>
-      once(call, (client) => applyCredit(client, callerOf(call), customerId(call), creditId(call), call.body)),
+      once(call, (client) => applyCredit(client, authorOf(call), customerId(call), creditId(call), call.body)),
   },
   {
     method: 'POST',
     path: '/api/customers/:id/credits/:creditId/void',
     handle: (call) =>
-      once(call, (client) => voidCredit(client, callerOf(call), customerId(call), creditId(call), call.body)),
+      once(call, (client) => voidCredit(client, authorOf(call), customerId(call), creditId(call), call.body)),
   },
 ];
 

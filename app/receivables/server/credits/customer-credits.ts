@@ -1,12 +1,11 @@
 // Credit memos: what the company owes a customer for a return, an allowance or a billing error. The memo itself takes the
 // amount off the customer's receivable; applying it later only says which invoice is paid by it, and posts nothing.
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { takeNumber } from '../../../documents/server/numbers.ts';
 import { readAmount, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, formatMoney, sumPercentages, toCents } from '../../../frame/common/money.ts';
-import { auditChange } from '../../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -65,11 +64,11 @@ const payerOf = (id: number) => ({ column: 'credit_id', id }) as const;
 /** Writes a credit memo. With an invoice it pays as much of that as it can, the rest is held for later. */
 export async function createCredit(
   client: Transaction,
-  caller: DocumentCaller,
+  author: Author,
   customerId: number,
   body: unknown,
 ): Promise<SavedCredit> {
-  const { companyId, userId, actor } = caller;
+  const { companyId, userId, actor } = author;
   const fields = fieldsOf(body);
   const columns = readCredit(fields);
   const invoiceId = readId(fields.invoice_id);
@@ -156,12 +155,12 @@ async function payWhatIsOwed(client: Transaction, credit: CreditRow, invoiceId: 
 /** Uses a part of a credit on one of the customer's invoices, never more than both have left. */
 export async function applyCredit(
   client: Transaction,
-  caller: DocumentCaller,
+  author: Author,
   customerId: number,
   creditId: number,
   body: unknown,
 ): Promise<{ id: number; message: string }> {
-  const { companyId, actor } = caller;
+  const { companyId, actor } = author;
   const fields = fieldsOf(body);
   const invoiceId = readId(fields.invoice_id);
   const cents = readAmount(fields.amount_applied);
@@ -200,12 +199,12 @@ async function useCredit(
 /** Takes a credit back: it stays on record, its entry is reversed, and its invoices are owed again. */
 export async function voidCredit(
   client: Transaction,
-  caller: DocumentCaller,
+  author: Author,
   customerId: number,
   creditId: number,
   body: unknown,
 ): Promise<SavedCredit> {
-  const { companyId, userId, actor } = caller;
+  const { companyId, userId, actor } = author;
   const credit = await holdCredit(client, companyId, customerId, creditId);
   const { credit_number } = credit;
   const live = await readLiveApplications(client, payerOf(creditId));

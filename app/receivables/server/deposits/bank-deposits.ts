@@ -1,11 +1,10 @@
 // Taking payments and cash sales to the bank: what waited in Undeposited Funds reaches the bank account as the one amount that
 // its statement will show.
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { takeNumber } from '../../../documents/server/numbers.ts';
 import { readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
-import { auditChange } from '../../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -36,8 +35,8 @@ const numbering = {
 };
 const ownerOf = (id: number) => ({ type: 'bank deposit', id });
 
-export async function createDeposit(client: Transaction, caller: DocumentCaller, body: unknown): Promise<DepositRow> {
-  const { companyId, userId, actor } = caller;
+export async function createDeposit(client: Transaction, author: Author, body: unknown): Promise<DepositRow> {
+  const { companyId, userId, actor } = author;
   const { chosen, ...columns } = readDeposit(body);
   await requireRecord(client, companyId, 'accounts', columns.bank_account_id);
   const deposit_number = await takeNumber(client, companyId, numbering, null);
@@ -56,11 +55,11 @@ export async function createDeposit(client: Transaction, caller: DocumentCaller,
 /** `payment_ids` and `receipt_ids` are the new full set: what they leave out waits again. */
 export async function changeDeposit(
   client: Transaction,
-  caller: DocumentCaller,
+  author: Author,
   id: number,
   body: unknown,
 ): Promise<DepositRow> {
-  const { companyId, actor } = caller;
+  const { companyId, actor } = author;
   const { chosen, ...columns } = readDeposit(body);
   await requireRecord(client, companyId, 'accounts', columns.bank_account_id);
   const stored = await holdRecord<DepositRow>(client, 'bank_deposits', companyId, id, fieldsOf(body).updated_at);
@@ -86,8 +85,8 @@ export async function changeDeposit(
 }
 
 /** Takes a deposit back that never reached the bank: all of its money waits again. */
-export async function deleteDeposit(client: Transaction, caller: DocumentCaller, id: number): Promise<DepositRow> {
-  const { companyId, actor } = caller;
+export async function deleteDeposit(client: Transaction, author: Author, id: number): Promise<DepositRow> {
+  const { companyId, actor } = author;
   const deposit = await holdRecord<DepositRow>(client, 'bank_deposits', companyId, id);
   const change = {
     type: 'bank deposit',

@@ -1,4 +1,4 @@
-import { callerOf } from '../../../documents/server/document-writer.ts';
+import { authorOf } from '../../../frame/server/audit.ts';
 import { database } from '../../../frame/server/database.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
 import { journalTransaction, postOnce } from '../../../ledger/server/journal/balances.ts';
@@ -41,7 +41,7 @@ export const depositRoutes: Route[] = [
     path: '/api/bank-deposits',
     handle: async (call) => {
       const saved = await postOnce(call.companyId, call.body, async (client) => {
-        const deposit = await createDeposit(client, callerOf(call), call.body);
+        const deposit = await createDeposit(client, authorOf(call), call.body);
         return { id: deposit.id, deposit, total_amount: deposit.total_amount };
       });
       return created(saved);
@@ -53,7 +53,7 @@ export const depositRoutes: Route[] = [
     handle: (call) => {
       const id = depositId(call);
       return postOnce(call.companyId, { ...call.body, id }, (client) =>
-        changeDeposit(client, callerOf(call), id, call.body),
+        changeDeposit(client, authorOf(call), id, call.body),
       );
     },
   },
@@ -61,7 +61,7 @@ export const depositRoutes: Route[] = [
     method: 'DELETE',
     path: '/api/bank-deposits/:id',
     handle: async (call) => {
-      const deposit = await journalTransaction((client) => deleteDeposit(client, callerOf(call), depositId(call)));
+      const deposit = await journalTransaction((client) => deleteDeposit(client, authorOf(call), depositId(call)));
       return { message: `Bank deposit ${deposit.deposit_number} deleted` };
     },
   },

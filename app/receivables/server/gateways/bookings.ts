@@ -1,10 +1,10 @@
 // What is to be recorded once a gateway has taken money. It is tried out before the gateway is asked, since afterwards no
 // refusal of the books can stop the money; and it is kept where it can't be recorded then.
 import { dollarCents } from '../../../documents/common/totals.ts';
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { holdSeries } from '../../../documents/server/numbers.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -56,8 +56,8 @@ export interface Booked {
 }
 
 /** Finds out whether the books would take this money. Nothing stays of it. */
-export function rehearse(caller: DocumentCaller, booking: Booking, money: ReceivedMoney): Promise<void> {
-  return tryOut((client) => record(client, caller, booking, money, false));
+export function rehearse(author: Author, booking: Booking, money: ReceivedMoney): Promise<void> {
+  return tryOut((client) => record(client, author, booking, money, false));
 }
 
 /** Does the work and takes it back, so that whatever would refuse it does so before money moves. */
@@ -75,13 +75,8 @@ export async function tryOut(work: (client: Transaction) => Promise<unknown>): P
  * Records money that has arrived, once. What the books refuse now is kept, and told to the user as what it is: money that
  * must not be taken again.
  */
-export async function book(
-  caller: DocumentCaller,
-  booking: Booking,
-  money: ReceivedMoney,
-  source: string,
-): Promise<Booked> {
-  const attempt = () => journalTransaction((client) => record(client, caller, booking, money, true));
+export async function book(author: Author, booking: Booking, money: ReceivedMoney, source: string): Promise<Booked> {
+  const attempt = () => journalTransaction((client) => record(client, author, booking, money, true));
   try {
     return await attempt().catch((error: unknown) => {
       // The lock date moved after the day was chosen: the next attempt takes the new first open day.
@@ -89,7 +84,7 @@ export async function book(
       throw error;
     });
   } catch (error) {
-    await keepUnbooked(caller.companyId, booking, money, source, error);
+    await keepUnbooked(author.companyId, booking, money, source, error);
     const taken = `${formatMoney(money.cents, money.currency === 'USD' ? '$' : `${money.currency} `)}`;
     throw new Refusal(
       409,
@@ -111,16 +106,16 @@ interface UnbookedPayment {
 }
 
 /** Records money that waits in the list of unbooked payments, as it would have been when it arrived. */
-export async function bookListedPayment(client: Transaction, caller: DocumentCaller, id: number): Promise<Booked> {
+export async function bookListedPayment(client: Transaction, author: Author, id: number): Promise<Booked> {
   const { rows } = await client.query<UnbookedPayment>(
     'SELECT *, created_at::date AS day FROM gateway_payments_unbooked WHERE id = $1 AND company_id = $2',
-    [id, caller.companyId],
+    [id, author.companyId],
   );
   const [listed] = rows;
   if (!listed) throw badRequest('This payment is in the books already');
-  const { booking, money } = listed.booking ?? (await describePortalPayment(client, caller.companyId, listed));
-  if (booking.type === 'payment') await fitApplications(client, caller.companyId, booking.body);
-  return record(client, caller, booking, money, true);
+  const { booking, money } = listed.booking ?? (await describePortalPayment(client, author.companyId, listed));
+  if (booking.type === 'payment') await fitApplications(client, author.companyId, booking.body);
+  return record(client, author, booking, money, true);
 }
 
 /** Invoices may have been paid otherwise since: what they no longer owe stays with the customer. */
@@ -177,15 +172,15 @@ async function describePortalPayment(
 
 async function record(
   client: Transaction,
-  caller: DocumentCaller,
+  author: Author,
   booking: Booking,
   money: ReceivedMoney,
   isTaken: boolean,
 ): Promise<Booked> {
-  const { companyId } = caller;
+  const { companyId } = author;
   await holdGatewayId(client, companyId, money.transactionId);
   const known = await findBooked(client, companyId, money.transactionId);
-  const booked = known ?? (await recordNew(client, caller, booking, money, isTaken));
+  const booked = known ?? (await recordNew(client, author, booking, money, isTaken));
   await client.query('DELETE FROM gateway_payments_unbooked WHERE company_id = $1 AND gateway_transaction_id = $2', [
     companyId,
     money.transactionId,
@@ -206,12 +201,12 @@ async function findBooked(client: Transaction, companyId: number, transactionId:
 
 async function recordNew(
   client: Transaction,
-  caller: DocumentCaller,
+  author: Author,
   booking: Booking,
   money: ReceivedMoney,
   isTaken: boolean,
 ): Promise<Booked> {
-  if (booking.type === 'invoice') return recordInvoicePayment(client, caller, booking, money);
+  if (booking.type === 'invoice') return recordInvoicePayment(client, author, booking, money);
   const charge: Charge = {
     provider: money.provider,
     transactionId: money.transactionId,
@@ -221,23 +216,23 @@ async function recordNew(
   const common = { payment_method: money.method, reference_number: money.reference };
   // Before the money moves, a locked day is the user's to mend; afterwards the next open one takes it.
   const dayOf = async (date: unknown) =>
-    isTaken ? openPostingDate(caller.companyId, date as string | null, client) : { date, note: '' };
+    isTaken ? openPostingDate(author.companyId, date as string | null, client) : { date, note: '' };
   if (booking.type === 'receipt') {
     const { date: receipt_date, note } = await dayOf(booking.body.receipt_date);
     const body = { ...booking.body, ...common, receipt_date, notes: joinNotes(booking.body.notes, note) };
-    const { id, number, reopenedYears } = await insertSalesReceipt(client, caller, body, charge);
+    const { id, number, reopenedYears } = await insertSalesReceipt(client, author, body, charge);
     return { type: 'receipt', id, number, alreadyRecorded: false, reopenedYears };
   }
   const { date: payment_date, note } = await dayOf(booking.body.payment_date);
   const body = { ...booking.body, ...common, payment_date, memo: joinNotes(booking.body.memo, note) };
-  const payment = await receiveCustomerPayment(client, caller, booking.customerId, body, charge);
+  const payment = await receiveCustomerPayment(client, author, booking.customerId, body, charge);
   const { id, payment_number: number, reopenedYears } = payment;
   return { type: 'payment', id, number, alreadyRecorded: false, reopenedYears };
 }
 
 async function recordInvoicePayment(
   client: Transaction,
-  { companyId, userId }: DocumentCaller,
+  { companyId, userId }: Author,
   { invoiceId, body }: Extract<Booking, { type: 'invoice' }>,
   money: ReceivedMoney,
 ): Promise<Booked> {

@@ -3,11 +3,11 @@
 import { isDeepStrictEqual } from 'node:util';
 import type Stripe from 'stripe';
 import { readDocument } from '../../../documents/server/document-reads.ts';
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readAmount, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, validateEmail } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import { database } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -50,15 +50,15 @@ interface CardCharge {
 
 /** Records a payment from the payment form, whose amount is charged to the customer's card. */
 export async function receiveCardPayment(
-  caller: DocumentCaller,
+  author: Author,
   customerId: number,
   body: unknown,
 ): Promise<PaymentDetails & { reopenedYears: ReopenedYear[] }> {
   const { process_gateway: _, gateway_id, payment_method_id, request_key, ...payment } = fieldsOf(body);
-  const gateway = await requireGateway(caller.companyId, 'stripe', readId(gateway_id));
+  const gateway = await requireGateway(author.companyId, 'stripe', readId(gateway_id));
   const cents = readAmount(payment.payment_amount);
   if (cents === null) throw badRequest('The payment amount must be above 0');
-  const booked = await chargeCard(caller, await openGateway(gateway), {
+  const booked = await chargeCard(author, await openGateway(gateway), {
     requestKey: readChargeKey(request_key),
     paymentMethodId: readCard(payment_method_id),
     cents,
@@ -68,12 +68,12 @@ export async function receiveCardPayment(
     booking: { type: 'payment', customerId, body: payment },
   });
   const { reopenedYears } = booked;
-  return { ...(await readPayment(database, caller.companyId, booked.id)), reopenedYears };
+  return { ...(await readPayment(database, author.companyId, booked.id)), reopenedYears };
 }
 
 /** Charges a card at the counter: for a customer, for one of their invoices, or for somebody who walked in. */
-export async function chargeAtTerminal(caller: DocumentCaller, body: unknown) {
-  const { companyId } = caller;
+export async function chargeAtTerminal(author: Author, body: unknown) {
+  const { companyId } = author;
   const fields = fieldsOf(body);
   const gateway = await getCompanyStripeGateway(companyId);
   if (!gateway) throw badRequest('This company has no active Stripe gateway');
@@ -82,7 +82,7 @@ export async function chargeAtTerminal(caller: DocumentCaller, body: unknown) {
   const email = readText(fields.email);
   if (email && !validateEmail(email)) throw badRequest('The email address for the receipt is not valid');
   const booking = await terminalBooking(companyId, cents, fields);
-  const booked = await chargeCard(caller, gateway, {
+  const booked = await chargeCard(author, gateway, {
     requestKey: readChargeKey(fields.request_key),
     paymentMethodId: readCard(fields.payment_method_id),
     cents,
@@ -140,12 +140,12 @@ function readCard(value: unknown): string {
 }
 
 /** Sent again, the same request finds its charge: the card pays once, however often the answer gets lost. */
-async function chargeCard(caller: DocumentCaller, stripe: StripeGateway, asked: CardCharge): Promise<Booked> {
-  const { companyId, userId } = caller;
+async function chargeCard(author: Author, stripe: StripeGateway, asked: CardCharge): Promise<Booked> {
+  const { companyId, userId } = author;
   const known = await findCharge(companyId, asked.requestKey);
   const earlier = known && (await readIntent(stripe.client, known.gateway_charge_id));
-  if (earlier?.status === 'succeeded') return answerAgain(caller, stripe.gateway, asked, known!, earlier);
-  await rehearse(caller, asked.booking, moneyOf(stripe.gateway, asked));
+  if (earlier?.status === 'succeeded') return answerAgain(author, stripe.gateway, asked, known!, earlier);
+  await rehearse(author, asked.booking, moneyOf(stripe.gateway, asked));
   const intent = await prepareIntent(stripe.client, asked, earlier);
   const charge = await keepCharge({
     company_id: companyId,
@@ -156,18 +156,18 @@ async function chargeCard(caller: DocumentCaller, stripe: StripeGateway, asked: 
     user_id: userId,
   });
   const paid = await confirmIntent(stripe.client, intent, asked.paymentMethodId);
-  return bookIntent(caller, stripe.gateway, charge, paid);
+  return bookIntent(author, stripe.gateway, charge, paid);
 }
 
 /** The first answer got lost. A form that was changed since is told so, as everywhere. */
 async function answerAgain(
-  caller: DocumentCaller,
+  author: Author,
   gateway: GatewayRow,
   asked: CardCharge,
   charge: KeptCharge,
   intent: Stripe.PaymentIntent,
 ): Promise<Booked> {
-  const booked = await bookIntent(caller, gateway, charge, intent);
+  const booked = await bookIntent(author, gateway, charge, intent);
   if (isDeepStrictEqual(choicesOf(charge.booking), choicesOf(JSON.parse(JSON.stringify(asked.booking))))) return booked;
   const sentence = 'The card was charged already, before your last changes. Open the saved record to change it.';
   throw new Refusal(409, sentence, { savedRecord: { id: booked.id } });
@@ -247,7 +247,7 @@ function chargeRefusal(error: unknown): Refusal {
 }
 
 async function bookIntent(
-  caller: DocumentCaller,
+  author: Author,
   gateway: GatewayRow,
   charge: KeptCharge,
   intent: Stripe.PaymentIntent,
@@ -259,7 +259,7 @@ async function bookIntent(
     reference: intent.id,
     feeCents: feeCentsOf(intent.latest_charge),
   };
-  return book(caller, charge.booking, money, 'card').finally(() => settleCharge(charge, intent.id));
+  return book(author, charge.booking, money, 'card').finally(() => settleCharge(charge, intent.id));
 }
 
 function moneyOf(gateway: GatewayRow, { cents, currency }: Pick<CardCharge, 'cents' | 'currency'>): ReceivedMoney {
@@ -281,12 +281,12 @@ async function openGateway(gateway: GatewayRow): Promise<StripeGateway> {
 }
 
 /** Finds out what became of a card whose request has ended without an answer. */
-export async function settleCardCharge(caller: DocumentCaller, charge: KeptCharge): Promise<void> {
+export async function settleCardCharge(author: Author, charge: KeptCharge): Promise<void> {
   const stripe = await getCompanyStripeGateway(charge.company_id);
   if (!stripe) return;
   const intent = await readIntent(stripe.client, charge.gateway_charge_id);
   if (intent.status === 'succeeded') {
-    await bookIntent(caller, stripe.gateway, charge, intent);
+    await bookIntent(author, stripe.gateway, charge, intent);
   } else if (isAbandoned(charge) && intent.status !== 'processing') {
     if (intent.status !== 'canceled') await stripe.client.paymentIntents.cancel(intent.id);
     await dropCharge(charge);

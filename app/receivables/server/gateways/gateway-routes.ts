@@ -1,5 +1,4 @@
-import { callerOf } from '../../../documents/server/document-writer.ts';
-import { actorOf } from '../../../frame/server/audit.ts';
+import { actorOf, authorOf } from '../../../frame/server/audit.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
 import { emailInvoice } from '../../../sales/server/document-mails.ts';
 import { chargeAtTerminal } from './card-charges.ts';
@@ -62,7 +61,7 @@ export const gatewayRoutes: Route[] = [
   {
     method: 'POST',
     path: '/api/payment-gateways/paypal/capture-order',
-    handle: (call) => captureInvoiceOrder(callerOf(call), call.body),
+    handle: (call) => captureInvoiceOrder(authorOf(call), call.body),
   },
   {
     method: 'GET',
@@ -98,7 +97,7 @@ export const gatewayRoutes: Route[] = [
     method: 'POST',
     path: '/api/invoices/:id/email',
     failure: 'Failed to email invoice',
-    handle: (call) => emailInvoice(callerOf(call), invoiceId(call), call.body, findPayLink),
+    handle: (call) => emailInvoice(authorOf(call), invoiceId(call), call.body, findPayLink),
   },
   {
     method: 'POST',
@@ -109,6 +108,6 @@ export const gatewayRoutes: Route[] = [
   {
     method: 'POST',
     path: '/api/virtual-terminal/charge',
-    handle: (call) => chargeAtTerminal(callerOf(call), call.body),
+    handle: (call) => chargeAtTerminal(authorOf(call), call.body),
   },
 ];

@@ -7,10 +7,10 @@ import { settlePaypalCharge } from './paypal-payments.ts';
 export async function settleOpenCharges(): Promise<void> {
   for (const charge of await readOpenCharges()) {
     const actor = { id: charge.user_id ?? 0, ip: '' };
-    const caller = { companyId: charge.company_id, userId: charge.user_id, actor };
+    const author = { companyId: charge.company_id, userId: charge.user_id, actor };
     const settle = charge.gateway_provider === 'stripe' ? settleCardCharge : settlePaypalCharge;
     try {
-      await actAs(actor, () => settle(caller, charge));
+      await actAs(actor, () => settle(author, charge));
     } catch (error) {
       console.warn(`[Gateway] charge ${charge.gateway_charge_id}: ${(error as Error).message}`);
     }

@@ -216,10 +216,10 @@ async function bookOrphan({ gateway, client }: StripeGateway, ownerId: number, l
       deposit_to_account_id: await subscriptionDepositAccountId(database, companyId, gateway),
       memo: `Paid online for invoice ${number}, which was deleted`,
     };
-    const caller = { companyId, userId: ownerId, actor: { id: ownerId, ip: '' } };
+    const author = { companyId, userId: ownerId, actor: { id: ownerId, ip: '' } };
     const feeAccountId = gateway.fee_expense_account_id;
     const received = { provider: 'stripe', transactionId: session.id, feeAccountId, ...money } as const;
-    await book(caller, { type: 'payment', customerId: customer_id ?? 0, body }, received, 'pay link').finally(() =>
+    await book(author, { type: 'payment', customerId: customer_id ?? 0, body }, received, 'pay link').finally(() =>
       settleLink(link),
     );
   }

@@ -1,9 +1,9 @@
 // PayPal payments of one invoice: an order for it, which the customer approves in PayPal's window, and its capture. The
 // order says which invoice it is for, and everything is checked before the money is taken.
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, centsToNumber, toCents } from '../../../frame/common/money.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import { database } from '../../../frame/server/database.ts';
 import { badRequest, notFound, type Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -51,8 +51,8 @@ export async function createInvoiceOrder(companyId: number, body: unknown) {
 }
 
 /** Takes the money of an order that the customer has approved, and books it. */
-export async function captureInvoiceOrder(caller: DocumentCaller, body: unknown) {
-  const { companyId, userId } = caller;
+export async function captureInvoiceOrder(author: Author, body: unknown) {
+  const { companyId, userId } = author;
   const fields = fieldsOf(body);
   const orderId = readText(fields.order_id);
   if ([fields.gateway_id, fields.invoice_id].some(isEmptyField) || !orderId)
@@ -65,7 +65,7 @@ export async function captureInvoiceOrder(caller: DocumentCaller, body: unknown)
   const booking = await bookingOf(companyId, gateway, invoice.id, fields);
   if (!order.captureId) {
     requireOpen(invoice, toCents(order.orderAmount) ?? 0);
-    await rehearse(caller, booking, { ...moneyOf(gateway, order), transactionId: `order ${orderId}` });
+    await rehearse(author, booking, { ...moneyOf(gateway, order), transactionId: `order ${orderId}` });
   }
   const charge = await keepCharge({
     company_id: companyId,
@@ -77,7 +77,7 @@ export async function captureInvoiceOrder(caller: DocumentCaller, body: unknown)
   });
   const captured = order.captureId ? order : await capture(gateway, charge);
   if (!captured.completed) throw refuse(reasonOf(captured));
-  return bookCapture(caller, gateway, charge, captured);
+  return bookCapture(author, gateway, charge, captured);
 }
 
 async function capture(gateway: GatewayRow, charge: KeptCharge): Promise<OrderSummary> {
@@ -104,9 +104,9 @@ function reasonOf({ captureStatus, captureStatusReason, orderStatus }: OrderSumm
   return status === 'PENDING' ? `${sentence} It is recorded by itself once it has.` : sentence;
 }
 
-async function bookCapture(caller: DocumentCaller, gateway: GatewayRow, charge: KeptCharge, order: OrderSummary) {
+async function bookCapture(author: Author, gateway: GatewayRow, charge: KeptCharge, order: OrderSummary) {
   const money = moneyOf(gateway, order);
-  const booked = await book(caller, charge.booking, money, 'paypal').finally(() =>
+  const booked = await book(author, charge.booking, money, 'paypal').finally(() =>
     settleCharge(charge, money.transactionId),
   );
   return {
@@ -169,7 +169,7 @@ function requireOpen(invoice: HeldInvoice, cents: number): void {
 }
 
 /** Looks again at an order whose money was pending, or whose answer got lost. */
-export async function settlePaypalCharge(caller: DocumentCaller, charge: KeptCharge): Promise<void> {
+export async function settlePaypalCharge(author: Author, charge: KeptCharge): Promise<void> {
   const { rows } = await database.query<GatewayRow>(
     `SELECT * FROM payment_gateway_settings WHERE company_id = $1 AND gateway_provider = 'paypal' ORDER BY id LIMIT 1`,
     [charge.company_id],
@@ -177,7 +177,7 @@ export async function settlePaypalCharge(caller: DocumentCaller, charge: KeptCha
   const [gateway] = rows;
   if (!gateway) return;
   const order = summarizeOrder(await getOrder(gateway, charge.gateway_charge_id));
-  if (order.completed) await bookCapture(caller, gateway, charge, order);
+  if (order.completed) await bookCapture(author, gateway, charge, order);
   // A check in clearing may take days; an order that nobody captured is over after one.
   else if (isAbandoned(charge) && order.captureStatus !== 'PENDING') await dropCharge(charge);
 }

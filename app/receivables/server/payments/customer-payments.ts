@@ -1,11 +1,10 @@
 // Money that customers pay: recorded once, applied to their invoices and posted, all on the caller's client or not at all.
 // Locks are taken in the order of the whole house: number series, payment, invoices by id, then the journal's end.
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { holdSeries, takeNumber } from '../../../documents/server/numbers.ts';
 import { readAmount, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
-import { auditChange } from '../../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -59,7 +58,7 @@ export interface SavedPayment extends ChangedPayment {
  */
 export async function receiveCustomerPayment(
   client: Transaction,
-  caller: DocumentCaller,
+  author: Author,
   customerId: number,
   body: unknown,
   charge?: Charge,
@@ -67,7 +66,7 @@ export async function receiveCustomerPayment(
   const fields = fieldsOf(body);
   const money = readMoney(fields);
   const applications = readApplications(fields.applications);
-  const { companyId } = caller;
+  const { companyId } = author;
   await requireRecord(client, companyId, 'customers', customerId);
   await requireRecord(client, companyId, 'accounts', money.deposit_to_account_id);
   const number = await takePaymentNumber(client, companyId);
@@ -79,7 +78,7 @@ export async function receiveCustomerPayment(
   requirePayable(invoices, customerId, applications);
   const priced = await priceApplications(client, invoices, applications);
   const dollars = dollarsReceived(money, priced, invoices);
-  return insertPayment(client, caller, {
+  return insertPayment(client, author, {
     money: { ...money, customer_id: customerId },
     number,
     dollars,
@@ -92,18 +91,18 @@ export async function receiveCustomerPayment(
 /** The same for one invoice: what it no longer owes stays with the customer. */
 export async function receiveInvoicePayment(
   client: Transaction,
-  caller: DocumentCaller,
+  author: Author,
   invoiceId: number,
   body: unknown,
 ): Promise<SavedPayment> {
   const { amount, deposit_account_id, notes, ...fields } = fieldsOf(body);
-  await holdSeries(client, caller.companyId, paymentNumbering);
-  const invoice = (await holdInvoices(client, caller.companyId, [invoiceId])).get(invoiceId);
+  await holdSeries(client, author.companyId, paymentNumbering);
+  const invoice = (await holdInvoices(client, author.companyId, [invoiceId])).get(invoiceId);
   if (!invoice?.customer_id) throw notFound(invoice ? 'This invoice has no customer' : 'Invoice not found');
   if (!isOwed(invoice))
     throw badRequest(`Invoice ${invoice.invoice_number} is ${invoice.status} and cannot take a payment`);
   const applied = Math.min(readAmount(amount) ?? 0, openCents(invoice));
-  return receiveCustomerPayment(client, caller, invoice.customer_id, {
+  return receiveCustomerPayment(client, author, invoice.customer_id, {
     ...fields,
     payment_amount: amount,
     currency: currencyOf(invoice),
@@ -143,7 +142,7 @@ export interface CheckedPayment {
 /** Writes a payment that was checked and priced, with all that follows from it. */
 export async function insertPayment(
   client: Transaction,
-  { companyId, userId, actor }: DocumentCaller,
+  { companyId, userId, actor }: Author,
   { money: { cents, ...money }, number, dollars, applications, invoices, charge }: CheckedPayment,
 ): Promise<SavedPayment> {
   const payment = await insertRow<PaymentRow>(client, 'customer_payments', companyId, {
@@ -186,12 +185,12 @@ export async function insertPayment(
  */
 export async function changeCustomerPayment(
   client: Transaction,
-  caller: DocumentCaller,
+  author: Author,
   id: number,
   body: unknown,
 ): Promise<ChangedPayment> {
   const fields = fieldsOf(body);
-  const { companyId } = caller;
+  const { companyId } = author;
   const stored = await holdRecord<PaymentRow>(client, 'customer_payments', companyId, id, fields.updated_at);
   if (stored.voided_at) throw badRequest('This payment was deleted and cannot be changed');
   const money = readMoney({ ...stored, ...fields });
@@ -199,7 +198,7 @@ export async function changeCustomerPayment(
   if (customer_id !== stored.customer_id) await requireRecord(client, companyId, 'customers', customer_id);
   await requireRecord(client, companyId, 'accounts', money.deposit_to_account_id);
   const summary = `Payment ${stored.payment_number} changed`;
-  return auditPostings(client, companyId, caller.actor, changeOf(id, 'update', summary), async () => {
+  return auditPostings(client, companyId, author.actor, changeOf(id, 'update', summary), async () => {
     const { applications, invoices, dollars, state } = await reapply(client, stored, money, customer_id, fields);
     const isMoved = hasMoved(stored, money, customer_id) || dollars !== toCents(stored.base_currency_amount);
     if (isMoved) refuseIfFixed(stored);
@@ -262,12 +261,8 @@ async function isRefunded(client: Transaction, paymentId: number): Promise<boole
 }
 
 /** Takes a payment back: its invoices are owed again and its entry is reversed, but both stay on record. */
-export async function voidCustomerPayment(
-  client: Transaction,
-  caller: DocumentCaller,
-  id: number,
-): Promise<ChangedPayment> {
-  const { companyId, userId, actor } = caller;
+export async function voidCustomerPayment(client: Transaction, author: Author, id: number): Promise<ChangedPayment> {
+  const { companyId, userId, actor } = author;
   const payment = await holdRecord<PaymentRow>(client, 'customer_payments', companyId, id);
   if (payment.voided_at) throw badRequest('This payment was deleted already');
   refuseIfFixed(payment);

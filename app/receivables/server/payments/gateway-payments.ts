@@ -72,8 +72,8 @@ export async function recordGatewayInvoicePayment(
   const dollars = dollarsOf(priced) + dollarCents(cents - applied, invoice.exchange_rate);
   // Only what pays invoices in full can be kept in another currency: what is left over waits in dollars.
   const kept = applied === cents ? { cents, currency } : { cents: dollars, currency: 'USD' };
-  const caller = { companyId, userId, actor: currentActor() ?? { id: userId ?? 0, ip: '' } };
-  const saved = await insertPayment(client, caller, {
+  const author = { companyId, userId, actor: currentActor() ?? { id: userId ?? 0, ip: '' } };
+  const saved = await insertPayment(client, author, {
     money: {
       ...kept,
       customer_id: invoice.customer_id,

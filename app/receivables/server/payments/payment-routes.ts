@@ -1,5 +1,5 @@
-import { callerOf } from '../../../documents/server/document-writer.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
+import { authorOf } from '../../../frame/server/audit.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
 import { answerFile } from '../../../frame/server/downloads.ts';
 import { readPaging } from '../../../frame/server/paging.ts';
@@ -63,7 +63,7 @@ export const paymentRoutes: Route[] = [
     handle: (call) => {
       const id = paymentId(call);
       return record(call, { ...fieldsOf(call.body), id }, (client) =>
-        changeCustomerPayment(client, callerOf(call), id, call.body),
+        changeCustomerPayment(client, authorOf(call), id, call.body),
       );
     },
   },
@@ -72,7 +72,7 @@ export const paymentRoutes: Route[] = [
     path: '/api/customer-payments/:id',
     handle: async (call) => {
       const id = paymentId(call);
-      const saved = await journalTransaction((client) => voidCustomerPayment(client, callerOf(call), id));
+      const saved = await journalTransaction((client) => voidCustomerPayment(client, authorOf(call), id));
       return { message: `Payment ${saved.payment_number} deleted`, reopenedYears: saved.reopenedYears };
     },
   },
@@ -122,16 +122,16 @@ type Received = PaymentDetails & { reopenedYears: ReopenedYear[] };
 /** Records a payment from its form, once for each time that the form is sent. */
 function receive(call: CompanyCall): Promise<Received> {
   const customer = customerId(call);
-  if (fieldsOf(call.body).process_gateway === true) return receiveCardPayment(callerOf(call), customer, call.body);
+  if (fieldsOf(call.body).process_gateway === true) return receiveCardPayment(authorOf(call), customer, call.body);
   return record(call, { ...fieldsOf(call.body), customer }, (client) =>
-    receiveCustomerPayment(client, callerOf(call), customer, call.body),
+    receiveCustomerPayment(client, authorOf(call), customer, call.body),
   );
 }
 
 function receiveForInvoice(call: CompanyCall): Promise<Received> {
   const invoice = invoiceId(call);
   return record(call, { ...fieldsOf(call.body), invoice }, (client) =>
-    receiveInvoicePayment(client, callerOf(call), invoice, call.body),
+    receiveInvoicePayment(client, authorOf(call), invoice, call.body),
   );
 }
 

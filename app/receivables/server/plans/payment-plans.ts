@@ -1,10 +1,10 @@
 // Plans by which customers pay an invoice in installments. They say what is due when; the money itself comes as payments.
 
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readAmount, readCents, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { addDays } from '../../../frame/common/dates.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import { database, type Runner, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
@@ -17,7 +17,7 @@ import { type HeldInvoice, holdInvoices, isOwed } from '../payments/applications
 const mostInstallments = 1000;
 
 export function createPaymentPlan(
-  { companyId, userId }: DocumentCaller,
+  { companyId, userId }: Author,
   invoiceId: number,
   body: unknown,
 ): Promise<PaymentPlan> {

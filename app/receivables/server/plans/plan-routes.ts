@@ -1,6 +1,6 @@
-import { callerOf } from '../../../documents/server/document-writer.ts';
 import { readDecimal, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { authorOf } from '../../../frame/server/audit.ts';
 import { database } from '../../../frame/server/database.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
@@ -15,7 +15,7 @@ export const planRoutes: Route[] = [
     method: 'POST',
     path: '/api/invoices/:id/payment-plans',
     handle: async (call) => {
-      const plan = await createPaymentPlan(callerOf(call), pathId(call, 'Invoice not found'), call.body);
+      const plan = await createPaymentPlan(authorOf(call), pathId(call, 'Invoice not found'), call.body);
       return created({ success: true, plan });
     },
   },

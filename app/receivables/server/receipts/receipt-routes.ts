@@ -1,6 +1,6 @@
 import { readDocument } from '../../../documents/server/document-reads.ts';
 import { removeDocument } from '../../../documents/server/document-saves.ts';
-import { callerOf } from '../../../documents/server/document-writer.ts';
+import { authorOf } from '../../../frame/server/audit.ts';
 import { type CompanyCall, created, pathId, type Route } from '../../../frame/server/routes.ts';
 import { receiptKind } from './receipt-kind.ts';
 import { createSalesReceipt, listSalesReceipts } from './sales-receipts.ts';
@@ -21,14 +21,14 @@ export const receiptRoutes: Route[] = [
   {
     method: 'POST',
     path: '/api/sales-receipts',
-    handle: async (call) => created(await createSalesReceipt(callerOf(call), call.body)),
+    handle: async (call) => created(await createSalesReceipt(authorOf(call), call.body)),
   },
   {
     method: 'DELETE',
     path: '/api/sales-receipts/:id',
     handle: async (call) => ({
       success: true,
-      reopenedYears: await removeDocument(receiptKind, callerOf(call), receiptId(call)),
+      reopenedYears: await removeDocument(receiptKind, authorOf(call), receiptId(call)),
     }),
   },
 ];

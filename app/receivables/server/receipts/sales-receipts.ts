@@ -1,5 +1,6 @@
-import { createDocument, type DocumentCaller, type SavedDocument } from '../../../documents/server/document-writer.ts';
+import { createDocument, type SavedDocument } from '../../../documents/server/document-writer.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { updateRow } from '../../../frame/server/rows.ts';
@@ -11,14 +12,14 @@ import { receiptKind } from './receipt-kind.ts';
 /** Records a sale that was paid at once, from the body that the form sends. */
 export async function insertSalesReceipt(
   client: Transaction,
-  caller: DocumentCaller,
+  author: Author,
   body: unknown,
   /** When a gateway has taken the money. */
   charge?: Charge,
 ): Promise<SavedDocument> {
   if (fieldsOf(body).deposit_account_id === undefined)
     throw badRequest('Choose where the money went — the account it was deposited into.');
-  return createDocument(client, charge ? chargedKind(charge) : receiptKind, caller, body);
+  return createDocument(client, charge ? chargedKind(charge) : receiptKind, author, body);
 }
 
 /** A body can't say what a gateway did, so it comes past it. */
@@ -33,9 +34,9 @@ function chargedKind(charge: Charge): typeof receiptKind {
   };
 }
 
-export function createSalesReceipt(caller: DocumentCaller, body: unknown) {
-  return postOnce(caller.companyId, body, async (client) => {
-    const { row, reopenedYears, inventory_warning } = await insertSalesReceipt(client, caller, body);
+export function createSalesReceipt(author: Author, body: unknown) {
+  return postOnce(author.companyId, body, async (client) => {
+    const { row, reopenedYears, inventory_warning } = await insertSalesReceipt(client, author, body);
     return { ...row, reopenedYears, ...(inventory_warning && { inventory_warning }) };
   });
 }

@@ -1,11 +1,10 @@
 // Money that the company pays back from an account of its own, such as by check. It uses up a credit of the customer or money
 // that they had paid too much, so that nobody gets it twice.
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { takeNumber } from '../../../documents/server/numbers.ts';
 import { readAmount, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
-import { auditChange } from '../../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -28,11 +27,11 @@ interface RefundRow extends Omit<CustomerRefund, 'customer_name' | 'refund_accou
 
 export async function createCustomerRefund(
   client: Transaction,
-  caller: DocumentCaller,
+  author: Author,
   customerId: number,
   body: unknown,
 ): Promise<{ id: number; refund: RefundRow; reopenedYears: ReopenedYear[] }> {
-  const { companyId, userId, actor } = caller;
+  const { companyId, userId, actor } = author;
   const columns = readRefund(fieldsOf(body));
   const cents = toCents(columns.refund_amount)!;
   await requireRecord(client, companyId, 'customers', customerId);
@@ -140,7 +139,7 @@ async function findUnused(client: Transaction, companyId: number, customerId: nu
 /** Takes back a refund that was entered by mistake: the customer has the money to their credit again. */
 export async function deleteCustomerRefund(
   client: Transaction,
-  { companyId, actor }: DocumentCaller,
+  { companyId, actor }: Author,
   id: number,
 ): Promise<ReopenedYear[]> {
   const refund = await holdRecord<RefundRow & { updated_at: null }>(client, 'customer_refunds', companyId, id);

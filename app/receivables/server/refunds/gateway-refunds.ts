@@ -2,11 +2,10 @@
 // its own, so that a lost answer neither repeats nor hides it.
 import type Stripe from 'stripe';
 import { dollarCents } from '../../../documents/common/totals.ts';
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readAmount, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
-import { actAs, auditChange } from '../../../frame/server/audit.ts';
+import { type Author, actAs, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { requestKeyLock } from '../../../frame/server/request-keys.ts';
@@ -49,21 +48,21 @@ export interface RefundAnswer {
   payment_status: string;
 }
 
-export async function refundInvoice(caller: DocumentCaller, invoiceId: number, body: unknown): Promise<RefundAnswer> {
-  const refund = await noteRefund(caller, invoiceId, fieldsOf(body));
+export async function refundInvoice(author: Author, invoiceId: number, body: unknown): Promise<RefundAnswer> {
+  const refund = await noteRefund(author, invoiceId, fieldsOf(body));
   if (refund.transaction_id !== null || refund.gateway_status !== asked) return answerOf(refund);
   try {
-    await tryOut((client) => postRefund(client, caller, refund));
+    await tryOut((client) => postRefund(client, author, refund));
   } catch (error) {
     await forget(refund);
     throw error;
   }
-  return sendRefund(caller, refund);
+  return sendRefund(author, refund);
 }
 
 /** Reserves the amount, so that two refunds at once never pay back more than came in. */
-function noteRefund(caller: DocumentCaller, invoiceId: number, fields: Record<string, unknown>): Promise<RefundRow> {
-  const { companyId, userId } = caller;
+function noteRefund(author: Author, invoiceId: number, fields: Record<string, unknown>): Promise<RefundRow> {
+  const { companyId, userId } = author;
   const cents = readAmount(fields.amount);
   if (cents === null) throw badRequest('The refund must be above 0');
   const provider = fields.gatewayProvider;
@@ -178,7 +177,7 @@ interface GatewayAnswer {
   raw: unknown;
 }
 
-async function sendRefund(caller: DocumentCaller, refund: RefundRow): Promise<RefundAnswer> {
+async function sendRefund(author: Author, refund: RefundRow): Promise<RefundAnswer> {
   let answer: GatewayAnswer;
   try {
     const gateway = await readGateway(refund.company_id, refund.gateway_provider);
@@ -187,7 +186,7 @@ async function sendRefund(caller: DocumentCaller, refund: RefundRow): Promise<Re
     if (error instanceof Refusal && error.status !== 502) await forget(refund);
     throw error;
   }
-  return answerOf(await bookGatewayRefund(caller, refund, answer));
+  return answerOf(await bookGatewayRefund(author, refund, answer));
 }
 
 async function readGateway(companyId: number, provider: GatewayProvider): Promise<GatewayRow> {
@@ -270,13 +269,13 @@ async function readCurrency({ invoice_id }: RefundRow): Promise<string> {
  * Records what the gateway answered. Where the books refuse the entry, the refund is kept without one and the invoice is
  * owed again: whoever mends the cause posts the entry alone.
  */
-async function bookGatewayRefund(caller: DocumentCaller, refund: RefundRow, answer: GatewayAnswer): Promise<RefundRow> {
+async function bookGatewayRefund(author: Author, refund: RefundRow, answer: GatewayAnswer): Promise<RefundRow> {
   const attempt = () =>
     journalTransaction(async (client) => {
       await holdPayment(client, refund.payment_id);
       const stored = await keepAnswer(client, refund, answer);
       if (!stored || !isLiveRefundStatus(answer.status)) return stored;
-      return postRefund(client, caller, stored);
+      return postRefund(client, author, stored);
     });
   try {
     return (await attempt()) ?? (await readRow(refund.id));
@@ -317,8 +316,8 @@ async function holdPayment(client: Transaction, paymentId: number | null): Promi
 
 const refundOwner = (id: number) => ({ type: 'gateway refund', id });
 
-async function postRefund(client: Transaction, caller: DocumentCaller, refund: RefundRow): Promise<RefundRow> {
-  const { id } = await enterRefund(client, caller, refund, null);
+async function postRefund(client: Transaction, author: Author, refund: RefundRow): Promise<RefundRow> {
+  const { id } = await enterRefund(client, author, refund, null);
   await reopenInvoice(client, refund);
   return { ...refund, transaction_id: id };
 }
@@ -332,7 +331,7 @@ type RefundName = Required<Pick<EntryHeader, 'description' | 'reference_number'>
  */
 export async function postLostRefund(
   client: Transaction,
-  caller: DocumentCaller,
+  author: Author,
   id: number,
   name: RefundName,
 ): Promise<PostedEntry> {
@@ -340,18 +339,18 @@ export async function postLostRefund(
     `SELECT refund.*, refunded_at::date AS day, exchange_rate
      FROM payment_refunds refund JOIN invoices ON invoices.id = invoice_id
      WHERE refund.id = $1 AND refund.company_id = $2 AND refund.transaction_id IS NULL`,
-    [id, caller.companyId],
+    [id, author.companyId],
   );
   const [refund] = rows;
   if (!refund) throw badRequest('This refund is in the books already');
   // Refunds of older versions say nothing of dollars.
   refund.base_currency_amount ??= centsToDecimal(dollarCents(toCents(refund.refund_amount)!, refund.exchange_rate));
-  return enterRefund(client, caller, refund, refund.day, name);
+  return enterRefund(client, author, refund, refund.day, name);
 }
 
 async function enterRefund(
   client: Transaction,
-  { userId, actor }: DocumentCaller,
+  { userId, actor }: Author,
   refund: RefundRow,
   day: string | null,
   name?: RefundName,
@@ -445,9 +444,9 @@ export async function settleOpenRefunds(): Promise<void> {
   );
   for (const refund of rows) {
     const actor = { id: refund.refunded_by ?? 0, ip: '' };
-    const caller = { companyId: refund.company_id, userId: refund.refunded_by, actor };
+    const author = { companyId: refund.company_id, userId: refund.refunded_by, actor };
     try {
-      await actAs(actor, () => sendRefund(caller, refund));
+      await actAs(actor, () => sendRefund(author, refund));
     } catch (error) {
       console.warn(`[Gateway] refund ${refund.id}: ${(error as Error).message}`);
     }

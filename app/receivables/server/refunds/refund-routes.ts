@@ -1,5 +1,5 @@
-import { callerOf } from '../../../documents/server/document-writer.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { authorOf } from '../../../frame/server/audit.ts';
 import { type CompanyCall, created, pathId, type Route } from '../../../frame/server/routes.ts';
 import { journalTransaction, postOnce } from '../../../ledger/server/journal/balances.ts';
 import {
@@ -31,7 +31,7 @@ export const refundRoutes: Route[] = [
   {
     method: 'POST',
     path: '/api/invoices/:id/refund',
-    handle: (call) => refundInvoice(callerOf(call), invoiceId(call), call.body),
+    handle: (call) => refundInvoice(authorOf(call), invoiceId(call), call.body),
   },
   {
     method: 'POST',
@@ -41,7 +41,7 @@ export const refundRoutes: Route[] = [
       const asked = { ...fieldsOf(call.body), customer };
       return created(
         await postOnce(call.companyId, asked, (client) =>
-          createCustomerRefund(client, callerOf(call), customer, call.body),
+          createCustomerRefund(client, authorOf(call), customer, call.body),
         ),
       );
     },
@@ -56,7 +56,7 @@ export const refundRoutes: Route[] = [
     path: '/api/customer-refunds/:id',
     handle: async (call) => {
       const id = refundId(call);
-      const reopenedYears = await journalTransaction((client) => deleteCustomerRefund(client, callerOf(call), id));
+      const reopenedYears = await journalTransaction((client) => deleteCustomerRefund(client, authorOf(call), id));
       return { success: true, reopenedYears };
     },
   },

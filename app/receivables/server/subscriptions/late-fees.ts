@@ -9,7 +9,7 @@ import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-acc
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { isOwedSql } from '../../../sales/server/invoices/invoice-kind.ts';
 import { insertInvoice } from '../../../sales/server/invoices/invoices.ts';
-import { callerOfCompany, sendInvoice } from './renewals.ts';
+import { authorOfCompany, sendInvoice } from './renewals.ts';
 
 interface DueFee {
   company_id: number;
@@ -90,9 +90,9 @@ async function chargeFee(fee: DueFee): Promise<void> {
   const { company_id: companyId, invoice_id, installment_id, invoice_number, customer_id } = fee;
   const cents = feeCentsOf(fee);
   if (cents <= 0) return;
-  const caller = await callerOfCompany(companyId);
+  const author = await authorOfCompany(companyId);
   const today = todayLocal();
-  await actAs(caller.actor, async () => {
+  await actAs(author.actor, async () => {
     const invoiceId = await journalTransaction(async (client) => {
       const { rows } = await client.query<{ id: number }>(
         'INSERT INTO late_fees (company_id, invoice_id, installment_id) VALUES ($1, $2, $3) ON CONFLICT DO NOTHING RETURNING id',
@@ -101,7 +101,7 @@ async function chargeFee(fee: DueFee): Promise<void> {
       if (!rows[0]) return null;
       const account_id = await findOrCreateAccount(client, companyId, { name: 'Late Fee Income', type: 'Income' });
       const description = `Late fee for invoice ${invoice_number}`;
-      const saved = await insertInvoice(client, caller, {
+      const saved = await insertInvoice(client, author, {
         customer_id,
         invoice_date: today,
         due_date: today,
@@ -112,7 +112,7 @@ async function chargeFee(fee: DueFee): Promise<void> {
       await client.query('UPDATE late_fees SET fee_invoice_id = $2 WHERE id = $1', [rows[0].id, saved.id]);
       return saved.id;
     });
-    if (invoiceId !== null) await sendInvoice(caller, invoiceId);
+    if (invoiceId !== null) await sendInvoice(author, invoiceId);
   });
 }
 

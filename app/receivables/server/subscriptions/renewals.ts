@@ -1,8 +1,7 @@
 // The invoice of one period of a subscription: written once, sent by e-mail, and followed by the next period.
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { addDays, formatDateOnPaper } from '../../../frame/common/dates.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
-import { actAs } from '../../../frame/server/audit.ts';
+import { type Author, actAs } from '../../../frame/server/audit.ts';
 import { query, type Transaction } from '../../../frame/server/database.ts';
 import { Refusal } from '../../../frame/server/refusal.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
@@ -49,7 +48,7 @@ export interface RenewalInvoice {
   invoiceNumber: string;
 }
 
-export async function callerOfCompany(companyId: number): Promise<DocumentCaller> {
+export async function authorOfCompany(companyId: number): Promise<Author> {
   const userId = await findCreator(companyId);
   return { companyId, userId, actor: { id: userId ?? 0, ip: '' } };
 }
@@ -61,17 +60,17 @@ export async function callerOfCompany(companyId: number): Promise<DocumentCaller
 export async function createSubscriptionRenewalInvoice(
   subscription: BilledSubscription,
 ): Promise<RenewalInvoice | null> {
-  const caller = await callerOfCompany(subscription.company_id);
-  return actAs(caller.actor, async () => {
-    const renewal = await journalTransaction((client) => renew(client, caller, subscription)).catch(deferIfLocked);
-    if (renewal && subscription.customer_email) await sendInvoice(caller, renewal.invoiceId);
+  const author = await authorOfCompany(subscription.company_id);
+  return actAs(author.actor, async () => {
+    const renewal = await journalTransaction((client) => renew(client, author, subscription)).catch(deferIfLocked);
+    if (renewal && subscription.customer_email) await sendInvoice(author, renewal.invoiceId);
     return renewal;
   });
 }
 
 async function renew(
   client: Transaction,
-  caller: DocumentCaller,
+  author: Author,
   subscription: BilledSubscription,
 ): Promise<RenewalInvoice | null> {
   const { id, current_period_start: periodStart, current_period_end: periodEnd, amount } = subscription;
@@ -86,7 +85,7 @@ async function renew(
   const renewal =
     held.status === 'trialing'
       ? null
-      : await postSubscriptionInvoice(client, subscription, { amount, periodStart, periodEnd }, caller);
+      : await postSubscriptionInvoice(client, subscription, { amount, periodStart, periodEnd }, author);
   const { nextPeriodStart, nextPeriodEnd } = nextSubscriptionPeriod(subscription);
   await (held.cancel_at_period_end
     ? client.query(
@@ -120,12 +119,12 @@ export async function postSubscriptionInvoice(
   client: Transaction,
   subscription: BilledSubscription,
   { amount, periodStart, periodEnd, gatewayInvoiceId }: BilledPeriod,
-  caller: DocumentCaller,
+  author: Author,
 ): Promise<RenewalInvoice> {
   const { plan_name, customer_id, income_account_id: account_id, company_id, id } = subscription;
   const invoice_date = todayLocal();
   const period = `${formatDateOnPaper(periodStart)} – ${formatDateOnPaper(periodEnd)}`;
-  const invoice = await insertInvoice(client, caller, {
+  const invoice = await insertInvoice(client, author, {
     customer_id,
     invoice_date,
     due_date: addDays(invoice_date, subscription.net_days ?? 0),
@@ -142,9 +141,9 @@ export async function postSubscriptionInvoice(
 }
 
 /** The invoice stands, whether or not its message leaves. */
-export async function sendInvoice(caller: DocumentCaller, invoiceId: number): Promise<void> {
+export async function sendInvoice(author: Author, invoiceId: number): Promise<void> {
   try {
-    await emailInvoice(caller, invoiceId, {}, findPayLink);
+    await emailInvoice(author, invoiceId, {}, findPayLink);
   } catch (error) {
     console.warn(`Invoice #${invoiceId} was not sent: ${(error as Error).message}`);
   }

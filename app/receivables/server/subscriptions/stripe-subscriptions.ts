@@ -14,7 +14,7 @@ import {
   stripeInvoiceFee,
 } from '../gateways/stripe-client.ts';
 import { recordGatewayInvoicePayment } from '../payments/gateway-payments.ts';
-import { type BilledSubscription, callerOfCompany, postSubscriptionInvoice } from './renewals.ts';
+import { authorOfCompany, type BilledSubscription, postSubscriptionInvoice } from './renewals.ts';
 
 export interface SyncResult {
   recorded: number;
@@ -76,15 +76,15 @@ async function syncInvoice(
 
 async function recordInvoice(subscription: BilledSubscription, invoice: Stripe.Invoice): Promise<number> {
   const period = invoice.lines.data[0]?.period;
-  const caller = await callerOfCompany(subscription.company_id);
+  const author = await authorOfCompany(subscription.company_id);
   const billed = {
     amount: centsToDecimal(fromMinorUnits(invoice.total, invoice.currency)),
     periodStart: dayOf(period?.start ?? invoice.period_start),
     periodEnd: dayOf(period?.end ?? invoice.period_end),
     gatewayInvoiceId: invoice.id,
   };
-  const { invoiceId } = await actAs(caller.actor, () =>
-    journalTransaction((client) => postSubscriptionInvoice(client, subscription, billed, caller)),
+  const { invoiceId } = await actAs(author.actor, () =>
+    journalTransaction((client) => postSubscriptionInvoice(client, subscription, billed, author)),
   );
   return invoiceId;
 }
@@ -106,7 +106,7 @@ async function recordPayments(
     expand: ['data.payment.payment_intent'],
   });
   if (payments.length === 0) throw new Error('it was paid outside of Stripe');
-  const { userId } = await callerOfCompany(companyId);
+  const { userId } = await authorOfCompany(companyId);
   const paidAt = invoice.status_transitions?.paid_at ?? invoice.created;
   let fee = await stripeInvoiceFee(client, invoice.id);
   let booked = 0;

@@ -2,7 +2,8 @@
 // writer, so that stock, entry and document agree afterwards.
 import type { DocumentRow } from '../../../documents/server/document-kind.ts';
 import { readStoredLines } from '../../../documents/server/document-lines.ts';
-import { changeDocument, type DocumentCaller, repostDocument } from '../../../documents/server/document-writer.ts';
+import { changeDocument, repostDocument } from '../../../documents/server/document-writer.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import { database } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { holdRecord } from '../../../frame/server/rows.ts';
@@ -35,20 +36,20 @@ export async function findEmptyBills(companyId: number): Promise<EmptyBill[]> {
   return rows;
 }
 
-export async function postEmptyBills(caller: DocumentCaller): Promise<RepairAnswer> {
-  const found = await findEmptyBills(caller.companyId);
+export async function postEmptyBills(author: Author): Promise<RepairAnswer> {
+  const found = await findEmptyBills(author.companyId);
   const repairs = found.map(({ bill_id, bill_number, bill_date }) => ({
     day: bill_date,
     number: bill_number ?? `#${bill_id}`,
     names: { bill_id, bill_number },
     run: () =>
       journalTransaction(async (client) => {
-        const bill = await holdRecord<DocumentRow>(client, 'bills', caller.companyId, bill_id);
+        const bill = await holdRecord<DocumentRow>(client, 'bills', author.companyId, bill_id);
         if (!isPayable(bill.status)) throw badRequest(`A bill with the status "${bill.status}" posts nothing`);
-        return (await repostDocument(client, billKind, caller, bill)).reopenedYears;
+        return (await repostDocument(client, billKind, author, bill)).reopenedYears;
       }),
   }));
-  return repairEach(caller.companyId, repairs, (counts) => `Repaired ${counts} bills with missing journal entries`);
+  return repairEach(author.companyId, repairs, (counts) => `Repaired ${counts} bills with missing journal entries`);
 }
 
 export interface UnpostedInvoice {
@@ -77,16 +78,16 @@ export async function findUnpostedInvoices(companyId: number): Promise<UnpostedI
   return rows;
 }
 
-export async function postUnpostedInvoices(caller: DocumentCaller): Promise<RepairAnswer> {
-  const found = await findUnpostedInvoices(caller.companyId);
+export async function postUnpostedInvoices(author: Author): Promise<RepairAnswer> {
+  const found = await findUnpostedInvoices(author.companyId);
   const repairs = found.map(({ id, invoice_number, invoice_date }) => ({
     day: invoice_date,
     number: invoice_number,
     names: { invoice_number },
-    run: async () => (await finalizeInvoice(caller, id)).reopenedYears,
+    run: async () => (await finalizeInvoice(author, id)).reopenedYears,
   }));
   const sentence = (counts: string) => `Booked ${counts} previously-unposted invoices to the general ledger`;
-  return repairEach(caller.companyId, repairs, sentence);
+  return repairEach(author.companyId, repairs, sentence);
 }
 
 export interface PrepaidLine {
@@ -129,10 +130,10 @@ export async function findPrepaidLines(companyId: number, accountId: number | nu
 }
 
 export async function turnPrepaidLines(
-  caller: DocumentCaller,
+  author: Author,
   accountId: number | null,
 ): Promise<RepairAnswer & { invoices: object[] }> {
-  const found = Map.groupBy(await findPrepaidLines(caller.companyId, accountId), (line) => line.invoice_id);
+  const found = Map.groupBy(await findPrepaidLines(author.companyId, accountId), (line) => line.invoice_id);
   const invoices: object[] = [];
   const repairs = [...found].map(([id, lines]) => ({
     day: lines[0]!.invoice_date,
@@ -141,13 +142,13 @@ export async function turnPrepaidLines(
     run: async () => {
       const turned = new Set(lines.map((line) => line.item_id));
       const saved = await journalTransaction(async (client) => {
-        const invoice = await holdRecord<DocumentRow>(client, 'invoices', caller.companyId, id);
+        const invoice = await holdRecord<DocumentRow>(client, 'invoices', author.companyId, id);
         if (Number(invoice.amount_paid) !== 0) throw badRequest('This invoice was paid meanwhile');
         const stored = await readStoredLines(client, invoiceKind, id);
         const items = stored.map((line) =>
           turned.has(line.id!) ? { ...line, unit_price: -Math.abs(Number(line.unit_price)) } : line,
         );
-        return changeDocument(client, invoiceKind, caller, id, { items });
+        return changeDocument(client, invoiceKind, author, id, { items });
       });
       const { invoice_number, total_amount } = saved.row;
       invoices.push({ invoice_number, total_before: lines[0]!.current_total, total_amount });
@@ -155,5 +156,5 @@ export async function turnPrepaidLines(
     },
   }));
   const sentence = (counts: string) => `Lowered ${counts} invoices by what was paid ahead`;
-  return { ...(await repairEach(caller.companyId, repairs, sentence)), invoices };
+  return { ...(await repairEach(author.companyId, repairs, sentence)), invoices };
 }

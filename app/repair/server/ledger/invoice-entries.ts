@@ -1,7 +1,7 @@
 // Entries of invoices that an import left out of balance. They are mended where the books say for certain what is wrong,
 // and balance afterwards.
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { holdRecord } from '../../../frame/server/rows.ts';
@@ -52,8 +52,8 @@ export async function findWrongCredits(companyId: number): Promise<WrongCredit[]
   return rows;
 }
 
-export async function turnWrongCredits(caller: DocumentCaller): Promise<RepairAnswer> {
-  const found = await findWrongCredits(caller.companyId);
+export async function turnWrongCredits(author: Author): Promise<RepairAnswer> {
+  const found = await findWrongCredits(author.companyId);
   const ofEntries = Map.groupBy(found, (line) => line.transaction_id);
   const repairs = found.map((wrong) => ({
     day: wrong.transaction_date,
@@ -62,12 +62,12 @@ export async function turnWrongCredits(caller: DocumentCaller): Promise<RepairAn
     run: async () => {
       if (ofEntries.get(wrong.transaction_id)!.length > 1)
         throw badRequest('More than one line of this entry could be the wrong one');
-      return mendEntry(caller, wrong, (lines) =>
+      return mendEntry(author, wrong, (lines) =>
         lines.map((line) => (line.id === wrong.entry_id ? { ...line, debit: line.credit, credit: line.debit } : line)),
       );
     },
   }));
-  return repairEach(caller.companyId, repairs, (counts) => `Repaired ${counts} invoice liability entries`);
+  return repairEach(author.companyId, repairs, (counts) => `Repaired ${counts} invoice liability entries`);
 }
 
 export interface MissingDiscount extends DamagedEntry {
@@ -97,27 +97,27 @@ export async function findMissingDiscounts(companyId: number): Promise<MissingDi
   return rows;
 }
 
-export async function addMissingDiscounts(caller: DocumentCaller): Promise<RepairAnswer> {
-  const found = await findMissingDiscounts(caller.companyId);
+export async function addMissingDiscounts(author: Author): Promise<RepairAnswer> {
+  const found = await findMissingDiscounts(author.companyId);
   const repairs = found.map((invoice) => ({
     day: invoice.transaction_date,
     number: invoice.invoice_number,
     names: { invoice_number: invoice.invoice_number },
     run: () =>
-      mendEntry(caller, invoice, async (lines, client) => {
+      mendEntry(author, invoice, async (lines, client) => {
         const discounts = { name: 'Sales Discounts', type: 'Income' } as const;
-        const account_id = await findOrCreateAccount(client, caller.companyId, discounts);
+        const account_id = await findOrCreateAccount(client, author.companyId, discounts);
         const { entity_type, entity_id } = lines[0] ?? {};
         const debit = centsToDecimal(toCents(invoice.missing_debit_usd)!);
         return [...lines, { account_id, debit, memo: discountMemo, entity_type, entity_id }];
       }),
   }));
-  return repairEach(caller.companyId, repairs, (counts) => `Repaired ${counts} invoices missing their discount entry`);
+  return repairEach(author.companyId, repairs, (counts) => `Repaired ${counts} invoices missing their discount entry`);
 }
 
 /** Replaces the lines of an invoice's entry. One that wouldn't balance then is refused, and stays as it was. */
 function mendEntry(
-  { companyId, actor }: DocumentCaller,
+  { companyId, actor }: Author,
   { invoice_id, invoice_number, transaction_id, transaction_date }: DamagedEntry,
   mend: (lines: EntryLine[], client: Transaction) => EntryLine[] | Promise<EntryLine[]>,
 ): Promise<ReopenedYear[]> {

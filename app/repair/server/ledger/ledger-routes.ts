@@ -1,6 +1,6 @@
 // The tools of an administrator whose books an import has damaged. Every GET only reports, and names the POST that mends.
-import { callerOf } from '../../../documents/server/document-writer.ts';
 import { centsToDecimal, centsToNumber, toCents } from '../../../frame/common/money.ts';
+import { authorOf } from '../../../frame/server/audit.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, type Route, readId } from '../../../frame/server/routes.ts';
 import { findRepeatedPayments, findSharedPaymentEntries, findTwoSidedLines, readLatestMemos } from './diagnostics.ts';
@@ -33,7 +33,7 @@ export const ledgerRoutes: Route[] = [
   {
     method: 'POST',
     path: '/api/repair/bills-missing-entries',
-    handle: (call) => postEmptyBills(callerOf(call)),
+    handle: (call) => postEmptyBills(authorOf(call)),
   },
   {
     method: 'GET',
@@ -50,7 +50,7 @@ export const ledgerRoutes: Route[] = [
   {
     method: 'POST',
     path: '/api/repair/invoice-liability-entries',
-    handle: (call) => turnWrongCredits(callerOf(call)),
+    handle: (call) => turnWrongCredits(authorOf(call)),
   },
   {
     method: 'GET',
@@ -69,7 +69,7 @@ export const ledgerRoutes: Route[] = [
   {
     method: 'POST',
     path: '/api/repair/invoice-missing-discount-entries',
-    handle: (call) => addMissingDiscounts(callerOf(call)),
+    handle: (call) => addMissingDiscounts(authorOf(call)),
   },
   {
     method: 'GET',
@@ -91,7 +91,7 @@ export const ledgerRoutes: Route[] = [
   {
     method: 'POST',
     path: '/api/repair/unposted-invoices',
-    handle: (call) => postUnpostedInvoices(callerOf(call)),
+    handle: (call) => postUnpostedInvoices(authorOf(call)),
   },
   {
     method: 'GET',
@@ -111,7 +111,7 @@ export const ledgerRoutes: Route[] = [
   {
     method: 'POST',
     path: '/api/repair/prepaid-rent-invoices',
-    handle: (call) => turnPrepaidLines(callerOf(call), readAccountId(call)),
+    handle: (call) => turnPrepaidLines(authorOf(call), readAccountId(call)),
   },
   { method: 'POST', path: '/api/repair/missing-cogs', handle: repairCosts },
   {
@@ -145,7 +145,7 @@ export const ledgerRoutes: Route[] = [
 
 async function repairCosts(call: CompanyCall) {
   const preview = call.query.preview === '1' || call.body?.preview === true;
-  const result = await repairMissingCogs({ ...callerOf(call), dryRun: preview });
+  const result = await repairMissingCogs({ ...authorOf(call), dryRun: preview });
   return { success: true, preview, message: describeCosts(preview, result), ...result };
 }
 

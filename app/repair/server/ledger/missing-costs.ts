@@ -1,7 +1,7 @@
 // Sales whose goods never left the stock, so that neither their cost nor the smaller stock is in the books.
 import type { DocumentKind } from '../../../documents/server/document-kind.ts';
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { centsToNumber } from '../../../frame/common/money.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import { database } from '../../../frame/server/database.ts';
 import { holdRecord } from '../../../frame/server/rows.ts';
 import {
@@ -27,12 +27,9 @@ export interface CostRepair extends Omit<RepairAnswer, 'message' | 'fixed'> {
 }
 
 /** Posts what the goods of these sales cost, on the day of each sale; with `dryRun` they are only listed. */
-export async function repairMissingCogs({
-  dryRun,
-  ...caller
-}: DocumentCaller & { dryRun: boolean }): Promise<CostRepair> {
+export async function repairMissingCogs({ dryRun, ...author }: Author & { dryRun: boolean }): Promise<CostRepair> {
   const kinds = [invoiceKind, receiptKind];
-  const found = (await Promise.all(kinds.map((kind) => findSales(kind, caller.companyId)))).flat();
+  const found = (await Promise.all(kinds.map((kind) => findSales(kind, author.companyId)))).flat();
   const sales = found.map(({ kind, number, day }) => ({ type: kind.type, number, date: day }));
   const result = { documents: found.length, repaired: 0, cogsPosted: 0, sales, warnings: [] };
   if (dryRun) return result;
@@ -41,12 +38,12 @@ export async function repairMissingCogs({
     ...sale,
     names: { type: sale.kind.type, number: sale.number },
     run: async () => {
-      const goods = await relieve(caller, sale);
+      const goods = await relieve(author, sale);
       moved.push(goods);
       return goods.reopenedYears;
     },
   }));
-  const { message: _, fixed, ...rest } = await repairEach(caller.companyId, repairs, String);
+  const { message: _, fixed, ...rest } = await repairEach(author.companyId, repairs, String);
   return {
     ...result,
     ...rest,
@@ -88,10 +85,7 @@ async function findSales(kind: DocumentKind, companyId: number): Promise<Sale[]>
   return rows.map((sale) => ({ ...sale, kind }));
 }
 
-function relieve(
-  { companyId, userId, actor }: DocumentCaller,
-  { kind, id, number, day, lines }: Sale,
-): Promise<MovedGoods> {
+function relieve({ companyId, userId, actor }: Author, { kind, id, number, day, lines }: Sale): Promise<MovedGoods> {
   const owner = { type: kind.type, id };
   const summary = `Cost of the goods of ${kind.type} ${number} posted`;
   return journalTransaction(async (client) => {

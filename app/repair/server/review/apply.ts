@@ -1,7 +1,7 @@
 // Carries out repairs, each in a transaction of its own. The row in the log comes first: it is unique, so that nothing is
 // repaired twice however often it is asked for.
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
-import { auditChange } from '../../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, Question } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
@@ -9,12 +9,12 @@ import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { getLockDate } from '../../../ledger/server/year-end/period-lock.ts';
 import { tryOut } from '../../../receivables/server/gateways/bookings.ts';
 import { reasonOf } from '../reasons.ts';
-import { type FoundItem, findFaults, idOfKey, type PlanScope, type RepairKind } from './kind.ts';
+import { type FoundItem, findFaults, idOfKey, type RepairKind } from './kind.ts';
 
 /** So many findings does one request work through; the next one takes the rest. */
 const repairsAtOnce = 5000;
 
-export interface RepairCaller extends Omit<PlanScope, 'lockDate'> {
+export interface RepairCaller extends Author {
   /** Of somebody who is no user of this installation. */
   name: string | null;
   /** For the audit log. A remote accountant's access is described too. */

@@ -1,7 +1,7 @@
 // What a kind of fault is: how it is found, told and repaired. A kind's SQL names the records; counting, leaving out what is
 // repaired already and cutting to the latest ones is the same for all.
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts';
 import type { Fix, ReviewedDocument } from '../../common/review.ts';
@@ -43,7 +43,7 @@ export interface RepairKind<Row extends FoundRow = FoundRow> {
   told?: { history: string; undo: string };
 }
 
-export interface PlanScope extends DocumentCaller {
+export interface PlanScope extends Author {
   lockDate: string | null;
 }
 

@@ -1,6 +1,6 @@
 // Review and repair: every member may look, administrators and accountants repair.
-import { callerOf } from '../../../documents/server/document-writer.ts';
 import { readsOnly } from '../../../frame/server/access/access.ts';
+import { authorOf } from '../../../frame/server/audit.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, type CompanyRules, type Route, readId } from '../../../frame/server/routes.ts';
 import { applyRepairs, type RepairCaller } from './apply.ts';
@@ -18,7 +18,7 @@ export const reviewRoutes: Route[] = [
     method: 'GET',
     path: '/api/review-repair/scan',
     handle: async (call) => ({
-      ...(await scanBooks(callerOf(call))),
+      ...(await scanBooks(authorOf(call))),
       can_apply: (call.userRole === 'admin' || call.userRole === 'accountant') && !readsOnly(call),
       history: await listRepairs(call.companyId),
     }),
@@ -55,6 +55,6 @@ export const reviewRoutes: Route[] = [
 
 function repairerOf(call: CompanyCall): RepairCaller {
   const { username: label, grantKind: grant, accessLevel: access_level } = call.user;
-  if (call.localUserId !== null) return { ...callerOf(call), name: null, who: { label } };
-  return { ...callerOf(call), name: label, who: { label, connection: 'remote access', grant, access_level } };
+  if (call.localUserId !== null) return { ...authorOf(call), name: null, who: { label } };
+  return { ...authorOf(call), name: label, who: { label, connection: 'remote access', grant, access_level } };
 }

@@ -2,6 +2,7 @@
 // changes nothing: the plans are made in transactions that are always taken back.
 import { addDays } from '../../../frame/common/dates.ts';
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import { appVersion } from '../../../frame/server/branding.ts';
 import { database, type Runner } from '../../../frame/server/database.ts';
 import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts';
@@ -18,12 +19,10 @@ const shownFindings = 200;
 /** An account that a plan needs and creates keeps others waiting who need it too: so briefly that nobody notices. */
 const plansAtOnce = 10;
 
-export async function scanBooks(
-  caller: Omit<PlanScope, 'lockDate'>,
-): Promise<Omit<ScanAnswer, 'can_apply' | 'history'>> {
-  const { companyId } = caller;
+export async function scanBooks(author: Author): Promise<Omit<ScanAnswer, 'can_apply' | 'history'>> {
+  const { companyId } = author;
   const lockDate = await getLockDate(companyId);
-  const scope = { ...caller, lockDate };
+  const scope = { ...author, lockDate };
   const categories: FindingCategory[] = [];
   for (const kind of repairKinds) categories.push(await scanKind(scope, kind));
   await noteOutcome(companyId, categories);

@@ -3,13 +3,13 @@
 
 import { isPercentLine, lineTypeOf } from '../../../documents/common/line-types.ts';
 import type { DocumentRow } from '../../../documents/server/document-kind.ts';
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { holdSeries } from '../../../documents/server/numbers.ts';
 import { readDecimal, readText } from '../../../frame/common/body-columns.ts';
 import { addDays } from '../../../frame/common/dates.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, formatMoney, sumPercentages, toCents } from '../../../frame/common/money.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -41,45 +41,45 @@ interface Billed {
 }
 
 /** Makes an invoice of the whole estimate. */
-export function convertEstimate(caller: DocumentCaller, id: number, body: unknown): Promise<EstimateInvoice> {
-  return bill(caller, id, body, async (client, open) => {
+export function convertEstimate(author: Author, id: number, body: unknown): Promise<EstimateInvoice> {
+  return bill(author, id, body, async (client, open) => {
     const { estimate, billed, totalCents } = open;
     if (billed.invoices.length > 0)
       throw badRequest(
         `${estimate.estimate_number} is billed by ${billed.invoices.join(', ')} already. What is left can be billed in parts.`,
       );
-    const invoice = await insertPart(client, caller, open, totalCents);
+    const invoice = await insertPart(client, author, open, totalCents);
     await client.query("UPDATE estimates SET status = 'converted', updated_at = now() WHERE id = $1", [id]);
     return { ...invoice, message: `Converted to invoice ${invoice.invoice_number}` };
   });
 }
 
 /** Bills `percent` of the estimate's total, or with `rest` all that is left of it. */
-export function billPercentage(caller: DocumentCaller, id: number, body: unknown): Promise<EstimateInvoice> {
+export function billPercentage(author: Author, id: number, body: unknown): Promise<EstimateInvoice> {
   const fields = fieldsOf(body);
   const percent = readDecimal(fields.percent, { digits: 9, decimals: 4 });
   const takesRest = fields.rest === true;
   if (!takesRest && !(Number(percent) > 0)) throw badRequest('Please enter a valid percentage');
-  return bill(caller, id, body, async (client, open) => {
+  return bill(author, id, body, async (client, open) => {
     const cents = takesRest ? open.openCents : sumPercentages([{ cents: open.totalCents, percent: percent! }]);
     const part = takesRest ? 'Rest' : `${percent}%`;
     const note = readText(fields.description) ?? `${part} of estimate ${open.estimate.estimate_number}`;
-    const invoice = await insertPart(client, caller, open, cents, note);
+    const invoice = await insertPart(client, author, open, cents, note);
     return { ...invoice, message: `Progress invoice created: ${invoice.invoice_number}` };
   });
 }
 
 /** Bills the draws of the payment schedule that `draw_ids` names, each of them once. */
 export function billDraws(
-  caller: DocumentCaller,
+  author: Author,
   id: number,
   body: unknown,
 ): Promise<EstimateInvoice & { draws_invoiced: number }> {
   const fields = fieldsOf(body);
   const drawIds = new Set(Array.isArray(fields.draw_ids) ? fields.draw_ids.map(readId) : []);
   if (drawIds.size === 0) throw badRequest('Select at least one draw to invoice.');
-  return bill(caller, id, body, async (client, open) => {
-    const schedule = await readSchedule(client, caller.companyId, 'estimate', id);
+  return bill(author, id, body, async (client, open) => {
+    const schedule = await readSchedule(client, author.companyId, 'estimate', id);
     const draws = schedule.filter((draw) => drawIds.has(draw.id));
     if (draws.length < drawIds.size)
       throw badRequest('The payment schedule was changed meanwhile. Choose the draws anew.');
@@ -87,7 +87,7 @@ export function billDraws(
     const cents = draws.reduce((sum, draw) => sum + toCents(draw.amount)!, 0);
     const labels = draws.map((draw) => draw.label).join(', ');
     const note = readText(fields.description) ?? `${labels} (estimate ${open.estimate.estimate_number})`;
-    const invoice = await insertPart(client, caller, open, cents, note);
+    const invoice = await insertPart(client, author, open, cents, note);
     await client.query('UPDATE payment_schedule_items SET invoice_id = $1 WHERE id = ANY ($2)', [
       invoice.id,
       draws.map((draw) => draw.id),
@@ -103,12 +103,12 @@ export function billDraws(
 
 /** Holds the estimate in the house's order of locks, and does the work once for each request. */
 function bill<Answer extends object>(
-  caller: DocumentCaller,
+  author: Author,
   id: number,
   body: unknown,
   work: (client: Transaction, open: OpenEstimate) => Promise<Answer>,
 ): Promise<Answer> {
-  const { companyId } = caller;
+  const { companyId } = author;
   return postOnce(companyId, { ...fieldsOf(body), estimate_id: id }, async (client) => {
     await holdSeries(client, companyId, invoiceKind);
     const estimate = await holdEstimate(client, companyId, id);
@@ -120,12 +120,12 @@ function bill<Answer extends object>(
 
 async function insertPart(
   client: Transaction,
-  caller: DocumentCaller,
+  author: Author,
   open: OpenEstimate,
   askedCents: number,
   note?: string,
 ): Promise<SavedInvoice & { invoice_id: number }> {
-  const { companyId } = caller;
+  const { companyId } = author;
   const { estimate } = open;
   const targetCents = limitToOpen(open, askedCents);
   const isLast = targetCents === open.openCents;
@@ -136,7 +136,7 @@ async function insertPart(
   if (note) items.unshift({ line_type: 'info', description: note });
   if (part.differenceCents !== 0) items.push(differenceLine(part.differenceCents));
   const discount_amount = centsToDecimal(part.discountCents);
-  const invoice = await insertInvoice(client, caller, {
+  const invoice = await insertInvoice(client, author, {
     ...(await readInvoiceHeader(client, companyId, estimate)),
     discount_amount,
     items,

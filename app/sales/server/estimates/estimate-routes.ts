@@ -1,8 +1,8 @@
 import type { EstimateRecord } from '../../../documents/common/paper/document-record.ts';
 import { generateEstimatePrintHtml } from '../../../documents/common/paper/paper-page.ts';
-import { callerOf } from '../../../documents/server/document-writer.ts';
 import { kindRoutes } from '../../../documents/server/kind-routes.ts';
 import { generateEstimatePdfBuffer } from '../../../documents/server/paper/document-pdf.ts';
+import { authorOf } from '../../../frame/server/audit.ts';
 import { answerFile, answerPaper } from '../../../frame/server/downloads.ts';
 import { notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
@@ -70,18 +70,18 @@ export const estimateRoutes: Route[] = [
     method: 'POST',
     path: '/api/estimates/:id/convert',
     failure: 'Failed to convert estimate',
-    handle: async (call) => created(await convertEstimate(callerOf(call), estimateId(call), call.body)),
+    handle: async (call) => created(await convertEstimate(authorOf(call), estimateId(call), call.body)),
   },
   {
     method: 'POST',
     path: '/api/estimates/:id/progress-invoice',
     failure: 'Failed to create progress invoice',
-    handle: async (call) => created(await billPercentage(callerOf(call), estimateId(call), call.body)),
+    handle: async (call) => created(await billPercentage(authorOf(call), estimateId(call), call.body)),
   },
   {
     method: 'POST',
     path: '/api/estimates/:id/invoice-draws',
     failure: 'Failed to invoice draws',
-    handle: async (call) => created(await billDraws(callerOf(call), estimateId(call), call.body)),
+    handle: async (call) => created(await billDraws(authorOf(call), estimateId(call), call.body)),
   },
 ];

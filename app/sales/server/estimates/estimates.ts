@@ -2,8 +2,9 @@
 
 import type { DocumentRow } from '../../../documents/server/document-kind.ts';
 import { savedAnswer } from '../../../documents/server/document-saves.ts';
-import { changeDocument, createDocument, type DocumentCaller } from '../../../documents/server/document-writer.ts';
+import { changeDocument, createDocument } from '../../../documents/server/document-writer.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import { query, type Runner, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { updateRow } from '../../../frame/server/rows.ts';
@@ -13,20 +14,20 @@ import { replaceSchedule } from '../payment-schedule.ts';
 import { estimateKind } from './estimate-kind.ts';
 
 /** Saves a new estimate with its payment schedule (`scheduleItems`), once for each form that is sent. */
-export function createEstimate(caller: DocumentCaller, body: unknown): Promise<SavedEstimate> {
-  return postOnce(caller.companyId, body, async (client) => {
-    const saved = await createDocument(client, estimateKind, caller, body);
-    await saveGivenSchedule(client, caller.companyId, saved.id, body);
+export function createEstimate(author: Author, body: unknown): Promise<SavedEstimate> {
+  return postOnce(author.companyId, body, async (client) => {
+    const saved = await createDocument(client, estimateKind, author, body);
+    await saveGivenSchedule(client, author.companyId, saved.id, body);
     return savedAnswer(estimateKind, saved);
   });
 }
 
 /** Without `items` the lines stay, without `scheduleItems` the schedule. */
-export function changeEstimate(caller: DocumentCaller, id: number, body: unknown): Promise<SavedEstimate> {
-  const { companyId } = caller;
-  return postOnce(caller.companyId, { ...fieldsOf(body), id }, async (client) => {
+export function changeEstimate(author: Author, id: number, body: unknown): Promise<SavedEstimate> {
+  const { companyId } = author;
+  return postOnce(author.companyId, { ...fieldsOf(body), id }, async (client) => {
     const offered = await readOffer(client, companyId, id);
-    const saved = await changeDocument(client, estimateKind, caller, id, body);
+    const saved = await changeDocument(client, estimateKind, author, id, body);
     await saveGivenSchedule(client, companyId, id, body);
     if (offered !== (await readOffer(client, companyId, id)))
       saved.row = await renewOffer(client, companyId, saved.row);

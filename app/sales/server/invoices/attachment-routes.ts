@@ -1,4 +1,4 @@
-import { callerOf } from '../../../documents/server/document-writer.ts';
+import { authorOf } from '../../../frame/server/audit.ts';
 import { answerFile } from '../../../frame/server/downloads.ts';
 import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
 import { addAttachment, listAttachments, readAttachment, removeAttachment, saveInvoiceNotes } from './attachments.ts';
@@ -14,7 +14,7 @@ export const attachmentRoutes: Route[] = [
     failure: 'Failed to upload attachment',
     handle: async (call) => {
       const file = call.files.find((each) => each.field === 'file');
-      return created(await addAttachment(callerOf(call), invoiceId(call), file));
+      return created(await addAttachment(authorOf(call), invoiceId(call), file));
     },
   },
   {
@@ -38,7 +38,7 @@ export const attachmentRoutes: Route[] = [
     failure: 'Failed to delete attachment',
     handle: async (call) => {
       const id = attachmentId(call);
-      await removeAttachment(callerOf(call), invoiceId(call, 'Attachment not found'), id);
+      await removeAttachment(authorOf(call), invoiceId(call, 'Attachment not found'), id);
       return { message: 'Attachment deleted successfully' };
     },
   },

@@ -1,9 +1,8 @@
 // Files that users attach to an invoice, such as a signed order, and the notes that they edit in place.
 import { readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { fieldsOf, sanitizeString } from '../../../frame/common/field-rules.ts';
-import { type Actor, logAuditEvent } from '../../../frame/server/audit.ts';
+import { type Actor, type Author, logAuditEvent } from '../../../frame/server/audit.ts';
 import { query } from '../../../frame/server/database.ts';
 import type { ServedFile } from '../../../frame/server/downloads.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
@@ -15,7 +14,7 @@ const admitted = ['.pdf', '.png', '.jpg', '.jpeg', '.gif', '.doc', '.docx', '.xl
 const largestBytes = 15 * 1024 * 1024;
 
 export async function addAttachment(
-  { companyId, userId, actor }: DocumentCaller,
+  { companyId, userId, actor }: Author,
   invoiceId: number,
   file: UploadedFile | undefined,
 ): Promise<Attachment> {
@@ -56,11 +55,7 @@ export async function readAttachment(companyId: number, invoiceId: number, id: n
   return { name, type: type || 'application/octet-stream', content };
 }
 
-export async function removeAttachment(
-  { companyId, actor }: DocumentCaller,
-  invoiceId: number,
-  id: number,
-): Promise<void> {
+export async function removeAttachment({ companyId, actor }: Author, invoiceId: number, id: number): Promise<void> {
   const { rows } = await query<{ file_name: string }>(
     'DELETE FROM invoice_attachments WHERE id = $1 AND invoice_id = $2 AND company_id = $3 RETURNING file_name',
     [id, invoiceId, companyId],

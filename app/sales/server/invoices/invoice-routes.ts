@@ -1,6 +1,6 @@
 import { generatePrintableInvoice } from '../../../documents/common/paper/paper-page.ts';
-import { callerOf } from '../../../documents/server/document-writer.ts';
 import { entryRoute, kindRoutes } from '../../../documents/server/kind-routes.ts';
+import { authorOf } from '../../../frame/server/audit.ts';
 import { answerPaper } from '../../../frame/server/downloads.ts';
 import { notFound } from '../../../frame/server/refusal.ts';
 import { type CompanyCall, created, pathId, type Route } from '../../../frame/server/routes.ts';
@@ -27,18 +27,18 @@ export const invoiceRoutes: Route[] = [
   {
     method: 'POST',
     path: '/api/invoices/batch',
-    handle: async (call) => created(await createInvoices(callerOf(call), call.body)),
+    handle: async (call) => created(await createInvoices(authorOf(call), call.body)),
   },
   {
     method: 'POST',
     path: '/api/invoices/:id/send',
     failure: 'Failed to send invoice',
-    handle: (call) => finalizeInvoice(callerOf(call), invoiceId(call)),
+    handle: (call) => finalizeInvoice(authorOf(call), invoiceId(call)),
   },
   {
     method: 'PATCH',
     path: '/api/invoice-items/:id/account',
     failure: 'Failed to update account',
-    handle: (call) => changeItemAccount(callerOf(call), pathId(call, 'Invoice line not found'), call.body?.account_id),
+    handle: (call) => changeItemAccount(authorOf(call), pathId(call, 'Invoice line not found'), call.body?.account_id),
   },
 ];

@@ -6,11 +6,11 @@ import { savedAnswer } from '../../../documents/server/document-saves.ts';
 import {
   changeDocument,
   createDocument,
-  type DocumentCaller,
   deleteDocument,
   repostDocument,
 } from '../../../documents/server/document-writer.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
@@ -24,57 +24,53 @@ import { invoiceKind } from './invoice-kind.ts';
 import { settleStatus } from './paid-state.ts';
 
 /** Saves a new invoice in the transaction of a conversion, a schedule or whatever else bills a customer. */
-export async function insertInvoice(client: Transaction, caller: DocumentCaller, body: unknown): Promise<SavedInvoice> {
-  return savedAnswer(invoiceKind, await createDocument(client, invoiceKind, caller, body));
+export async function insertInvoice(client: Transaction, author: Author, body: unknown): Promise<SavedInvoice> {
+  return savedAnswer(invoiceKind, await createDocument(client, invoiceKind, author, body));
 }
 
-export function changeInvoice(caller: DocumentCaller, id: number, body: unknown): Promise<SavedInvoice> {
-  return postOnce(caller.companyId, { ...fieldsOf(body), id }, async (client) => {
-    const saved = await changeDocument(client, invoiceKind, caller, id, body);
-    await settleStatus(client, caller.companyId, saved.row);
+export function changeInvoice(author: Author, id: number, body: unknown): Promise<SavedInvoice> {
+  return postOnce(author.companyId, { ...fieldsOf(body), id }, async (client) => {
+    const saved = await changeDocument(client, invoiceKind, author, id, body);
+    await settleStatus(client, author.companyId, saved.row);
     return savedAnswer(invoiceKind, saved);
   });
 }
 
 /** Puts a draft into the books as it stands. An invoice that is there already is only brought in line. */
-export function finalizeInvoice(caller: DocumentCaller, id: number): Promise<SavedInvoice> {
+export function finalizeInvoice(author: Author, id: number): Promise<SavedInvoice> {
   return journalTransaction(async (client) => {
-    const invoice = await holdRecord<DocumentRow>(client, 'invoices', caller.companyId, id);
+    const invoice = await holdRecord<DocumentRow>(client, 'invoices', author.companyId, id);
     const status = invoiceKind.statusAfter('sent', invoice.status);
-    const saved = await repostDocument(client, invoiceKind, caller, { ...invoice, status });
-    await settleStatus(client, caller.companyId, saved.row);
+    const saved = await repostDocument(client, invoiceKind, author, { ...invoice, status });
+    await settleStatus(client, author.companyId, saved.row);
     return savedAnswer(invoiceKind, saved);
   });
 }
 
-export function removeInvoice(caller: DocumentCaller, id: number): Promise<ReopenedYear[]> {
+export function removeInvoice(author: Author, id: number): Promise<ReopenedYear[]> {
   return journalTransaction(async (client) => {
-    await releaseEstimate(client, caller.companyId, id);
-    const invoice = await holdRecord<DocumentRow>(client, 'invoices', caller.companyId, id);
+    await releaseEstimate(client, author.companyId, id);
+    const invoice = await holdRecord<DocumentRow>(client, 'invoices', author.companyId, id);
     await refuseIfPaid(client, invoice);
-    await deleteSchedule(client, caller.companyId, 'invoice', id);
-    return deleteDocument(client, invoiceKind, caller, invoice);
+    await deleteSchedule(client, author.companyId, 'invoice', id);
+    return deleteDocument(client, invoiceKind, author, invoice);
   });
 }
 
 /** Sends the posted line to another income account, too. */
-export async function changeItemAccount(
-  caller: DocumentCaller,
-  itemId: number,
-  accountId: unknown,
-): Promise<SavedInvoice> {
+export async function changeItemAccount(author: Author, itemId: number, accountId: unknown): Promise<SavedInvoice> {
   const account_id = readId(accountId);
   if (account_id === null) throw badRequest('Please select an account');
   return journalTransaction(async (client) => {
     const { rows } = await client.query<{ invoice_id: number }>(
       'SELECT invoice_id FROM invoice_items WHERE id = $1 AND company_id = $2',
-      [itemId, caller.companyId],
+      [itemId, author.companyId],
     );
     if (!rows[0]) throw notFound('Invoice line not found');
-    const invoice = await holdRecord<DocumentRow>(client, 'invoices', caller.companyId, rows[0].invoice_id);
-    await requireOwn(client, caller.companyId, [{ account_id }], { account_id: 'accounts' });
+    const invoice = await holdRecord<DocumentRow>(client, 'invoices', author.companyId, rows[0].invoice_id);
+    await requireOwn(client, author.companyId, [{ account_id }], { account_id: 'accounts' });
     await client.query('UPDATE invoice_items SET account_id = $2 WHERE id = $1', [itemId, account_id]);
-    return savedAnswer(invoiceKind, await repostDocument(client, invoiceKind, caller, invoice));
+    return savedAnswer(invoiceKind, await repostDocument(client, invoiceKind, author, invoice));
   });
 }
 
@@ -83,7 +79,7 @@ const mostCustomers = 2000;
 const mostLines = 100_000;
 
 /** One invoice for each customer, all of the same lines. A customer who can't be billed stops nobody else's invoice. */
-export function createInvoices(caller: DocumentCaller, body: unknown): Promise<BatchResult> {
+export function createInvoices(author: Author, body: unknown): Promise<BatchResult> {
   const { customer_ids: customerIds, request_key, ...invoice } = fieldsOf(body);
   if (!Array.isArray(customerIds) || customerIds.length === 0) throw badRequest('Please select at least one customer');
   if (customerIds.length > mostCustomers) throw badRequest(`At most ${mostCustomers} customers can be billed at once`);
@@ -91,11 +87,11 @@ export function createInvoices(caller: DocumentCaller, body: unknown): Promise<B
     throw badRequest(
       `At most ${mostLines.toLocaleString('en-US')} lines can be billed at once. Please choose fewer customers.`,
     );
-  return postOnce(caller.companyId, body, async (client) => {
+  return postOnce(author.companyId, body, async (client) => {
     const result: BatchResult = { created: [], failed: [], reopenedYears: [] };
     for (const customer_id of new Set(customerIds)) {
       try {
-        const saved = await client.savepoint(() => insertInvoice(client, caller, { ...invoice, customer_id }));
+        const saved = await client.savepoint(() => insertInvoice(client, author, { ...invoice, customer_id }));
         const { id, invoice_number, reopenedYears } = saved;
         result.created.push({ id, invoice_number, customer_id });
         if (reopenedYears.length > 0) result.reopenedYears = reopenedYears;

@@ -1,5 +1,5 @@
 // The time clock's routes: for kiosks, for personal links, for members of the company, and for those who run it.
-import { callerOf } from '../../../documents/server/document-writer.ts';
+import { authorOf } from '../../../frame/server/audit.ts';
 import { database } from '../../../frame/server/database.ts';
 import { answerFile } from '../../../frame/server/downloads.ts';
 import { badRequest, forbidden } from '../../../frame/server/refusal.ts';
@@ -132,7 +132,7 @@ const hoursRoutes: Route[] = [
     roles: payrollReaders,
     handle: async (call) => {
       refuseMarkingByReaders(call);
-      return answerFile(call, await exportHours(callerOf(call), call.localUserId, call.query));
+      return answerFile(call, await exportHours(authorOf(call), call.localUserId, call.query));
     },
   },
   {
@@ -179,7 +179,7 @@ const managerRoutes: Route[] = [
     method: 'POST',
     path: '/api/time-clock/kiosk/pair',
     handle: async (call) => ({
-      ...(await pairKiosk(callerOf(call), call.localUserId, call.body)),
+      ...(await pairKiosk(authorOf(call), call.localUserId, call.body)),
       kiosk_url: addressForDevices(call, '/kiosk'),
     }),
   },
@@ -188,24 +188,24 @@ const managerRoutes: Route[] = [
     path: '/api/time-clock/devices/:id',
     handle: async (call) => {
       const deleted = pathId(call, 'Device not found');
-      await unpairKiosk(callerOf(call), deleted);
+      await unpairKiosk(authorOf(call), deleted);
       return { deleted };
     },
   },
   {
     method: 'POST',
     path: '/api/employees/:id/time-clock-pin',
-    handle: (call) => setPin(callerOf(call), employeeId(call), call.body),
+    handle: (call) => setPin(authorOf(call), employeeId(call), call.body),
   },
   {
     method: 'DELETE',
     path: '/api/employees/:id/time-clock-pin',
-    handle: (call) => removePin(callerOf(call), employeeId(call)),
+    handle: (call) => removePin(authorOf(call), employeeId(call)),
   },
   {
     method: 'POST',
     path: '/api/employees/:id/time-clock-self-punch-link',
-    handle: (call) => makeLink(callerOf(call), employeeId(call), linkAddress(call)),
+    handle: (call) => makeLink(authorOf(call), employeeId(call), linkAddress(call)),
   },
   {
     method: 'GET',
@@ -215,7 +215,7 @@ const managerRoutes: Route[] = [
   {
     method: 'DELETE',
     path: '/api/employees/:id/time-clock-self-punch-link',
-    handle: (call) => revokeLink(callerOf(call), employeeId(call)),
+    handle: (call) => revokeLink(authorOf(call), employeeId(call)),
   },
   {
     method: 'GET',
@@ -230,25 +230,25 @@ const managerRoutes: Route[] = [
   {
     method: 'POST',
     path: '/api/time-clock/punches/:id/approve',
-    handle: (call) => approvePunch(callerOf(call), call.localUserId, pathId(call, missingPunch)),
+    handle: (call) => approvePunch(authorOf(call), call.localUserId, pathId(call, missingPunch)),
   },
   {
     method: 'POST',
     path: '/api/time-clock/punches/bulk-approve',
-    handle: (call) => approvePunches(callerOf(call), call.localUserId, call.body),
+    handle: (call) => approvePunches(authorOf(call), call.localUserId, call.body),
   },
   {
     method: 'POST',
     path: '/api/time-clock/punches/:id/reject',
     handle: async (call) => ({
-      punch: await rejectPunch(callerOf(call), call.localUserId, pathId(call, missingPunch), call.body),
+      punch: await rejectPunch(authorOf(call), call.localUserId, pathId(call, missingPunch), call.body),
     }),
   },
   {
     method: 'PATCH',
     path: '/api/time-clock/punches/:id',
     handle: async (call) => ({
-      punch: await changePunch(callerOf(call), call.localUserId, pathId(call, missingPunch), call.body),
+      punch: await changePunch(authorOf(call), call.localUserId, pathId(call, missingPunch), call.body),
     }),
   },
 ];

@@ -1,9 +1,8 @@
 // Shared tablets at which everybody of one company clocks in. A manager pairs them; nobody signs in there.
 import { hash, randomBytes } from 'node:crypto';
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, textOrNull } from '../../../frame/common/field-rules.ts';
-import { auditChange } from '../../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { database, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { type Call, readId } from '../../../frame/server/routes.ts';
@@ -52,7 +51,7 @@ const digestOf = (token: string) => hash('sha256', token);
 
 /** The token is in this answer only. */
 export function pairKiosk(
-  { companyId, actor }: DocumentCaller,
+  { companyId, actor }: Author,
   userId: number | null,
   body: unknown,
 ): Promise<Omit<PairedKiosk, 'kiosk_url'>> {
@@ -89,7 +88,7 @@ export async function listKiosks(companyId: number): Promise<KioskDevice[]> {
   return rows;
 }
 
-export function unpairKiosk({ companyId, actor }: DocumentCaller, id: number): Promise<void> {
+export function unpairKiosk({ companyId, actor }: Author, id: number): Promise<void> {
   return transaction(async (client) => {
     const { rows } = await client.query<{ device_name: string }>(
       'DELETE FROM time_clock_kiosk_devices WHERE id = $1 AND company_id = $2 RETURNING device_name',

@@ -1,8 +1,7 @@
 // Personal punch links, for people who have no account here. Who holds one still needs the PIN.
 import { hash, randomBytes } from 'node:crypto';
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
-import { auditChange } from '../../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { database, transaction } from '../../../frame/server/database.ts';
 import { decrypt, encrypt } from '../../../frame/server/encryption.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
@@ -65,7 +64,7 @@ export function checkLinkPin({ link, body }: LinkCall): Promise<PinProof> {
 
 /** Makes a link, which ends the one before. `localUrl` is where this server itself has the page. */
 export async function makeLink(
-  { companyId, actor }: DocumentCaller,
+  { companyId, actor }: Author,
   employeeId: number,
   localUrl: (token: string) => string,
 ): Promise<NewPunchLink> {
@@ -110,7 +109,7 @@ export async function readLink(
   return { employee_id: employeeId, self_punch_token: token, punch_url, created_at: rows[0]!.created_at };
 }
 
-export async function revokeLink({ companyId, actor }: DocumentCaller, employeeId: number) {
+export async function revokeLink({ companyId, actor }: Author, employeeId: number) {
   await transaction(async (client) => {
     if (!(await endLink(client, companyId, employeeId, 'admin_revoke'))) return;
     auditChange(client, companyId, actor, 'employee', employeeId, 'link_revoked', 'Punch link revoked');

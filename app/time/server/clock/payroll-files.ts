@@ -1,9 +1,8 @@
 // Approved hours as files for payroll services. No hour goes into two files that count as exported, and each of these is
 // kept: if its download got lost, nobody would have the hours.
 import Papa from 'papaparse';
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readDate, readText } from '../../../frame/common/body-columns.ts';
-import { auditChange } from '../../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Runner, transaction } from '../../../frame/server/database.ts';
 import type { ServedFile } from '../../../frame/server/downloads.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
@@ -27,7 +26,7 @@ interface PayrollRow {
 }
 
 export function exportHours(
-  { companyId, actor }: DocumentCaller,
+  { companyId, actor }: Author,
   userId: number | null,
   query: Record<string, string | undefined>,
 ): Promise<ServedFile> {

@@ -1,9 +1,8 @@
 // The employees' PINs. Wrong ones are counted for kiosk and link together, and lock the PIN for a while.
 import { randomInt } from 'node:crypto';
 import bcrypt from 'bcrypt';
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
-import { auditChange } from '../../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { missingEmployee } from '../../../payroll/server/employees/employees.ts';
@@ -73,7 +72,7 @@ async function lockedPin(pinId: number): Promise<Refusal> {
 }
 
 /** Sets a new PIN, or draws one. The answer is the only place where it can be read. */
-export async function setPin({ companyId, actor }: DocumentCaller, employeeId: number, body: unknown) {
+export async function setPin({ companyId, actor }: Author, employeeId: number, body: unknown) {
   const fields = fieldsOf(body);
   const pin = isEmptyField(fields.pin) ? String(randomInt(1000, 10_000)) : readPin(fields.pin);
   if (!pin) throw badRequest('PIN must be 4-8 digits');
@@ -105,7 +104,7 @@ export async function setPin({ companyId, actor }: DocumentCaller, employeeId: n
 }
 
 /** The employee's link goes with it. */
-export async function removePin({ companyId, actor }: DocumentCaller, employeeId: number) {
+export async function removePin({ companyId, actor }: Author, employeeId: number) {
   await transaction(async (client) => {
     await endLink(client, companyId, employeeId, 'pin_removed');
     const { rowCount } = await client.query('DELETE FROM time_clock_pins WHERE company_id = $1 AND employee_id = $2', [

@@ -1,10 +1,9 @@
 // The managers' look at the punches: approved, rejected or corrected, until payroll has them.
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { readDate, readText } from '../../../frame/common/body-columns.ts';
 import { addDays } from '../../../frame/common/dates.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { localDateStr, parseLocalDate } from '../../../frame/common/local-dates.ts';
-import { auditChange } from '../../../frame/server/audit.ts';
+import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { paginationOf, readPaging } from '../../../frame/server/paging.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
@@ -77,31 +76,27 @@ export async function readPhoto(companyId: number, id: number | null): Promise<B
   return rows[0]?.punch_in_photo ?? null;
 }
 
-export function approvePunch(caller: DocumentCaller, userId: number | null, id: number): Promise<Approval> {
-  return transaction((client) => tcApproveOne(client, caller, userId, id));
+export function approvePunch(author: Author, userId: number | null, id: number): Promise<Approval> {
+  return transaction((client) => tcApproveOne(client, author, userId, id));
 }
 
 export async function tcApproveOne(
   client: Transaction,
-  caller: DocumentCaller,
+  author: Author,
   userId: number | null,
   id: number,
 ): Promise<Approval> {
-  const { results, refusals } = await approveAll(client, caller, userId, [id]);
+  const { results, refusals } = await approveAll(client, author, userId, [id]);
   const refusal = refusals.get(id);
   if (refusal) throw refusal;
   return results[0]!;
 }
 
-export async function approvePunches(
-  caller: DocumentCaller,
-  userId: number | null,
-  body: unknown,
-): Promise<BulkApproval> {
+export async function approvePunches(author: Author, userId: number | null, body: unknown): Promise<BulkApproval> {
   const { punch_ids: asked } = fieldsOf(body);
   if (!Array.isArray(asked) || asked.length === 0) throw badRequest('punch_ids required');
   const ids = [...new Set(asked.map((id) => readId(id) ?? 0))];
-  const { results, refusals } = await transaction((client) => approveAll(client, caller, userId, ids));
+  const { results, refusals } = await transaction((client) => approveAll(client, author, userId, ids));
   const errors = asked.flatMap((punch_id) => {
     const refusal = refusals.get(readId(punch_id) ?? 0);
     return refusal ? [{ punch_id, error: refusal.message }] : [];
@@ -110,8 +105,8 @@ export async function approvePunches(
 }
 
 /** Approves those that can be, and says of the others why not. */
-async function approveAll(client: Transaction, caller: DocumentCaller, userId: number | null, ids: readonly number[]) {
-  const { companyId, actor } = caller;
+async function approveAll(client: Transaction, author: Author, userId: number | null, ids: readonly number[]) {
+  const { companyId, actor } = author;
   const held = new Map((await holdPunches(client, companyId, ids)).map((punch) => [punch.id, punch]));
   const refusals = new Map<number, Refusal>();
   const ready: PunchRow[] = [];
@@ -139,7 +134,7 @@ function obstacleTo(punch: PunchRow | undefined): Refusal | null {
   return null;
 }
 
-export function rejectPunch({ companyId, actor }: DocumentCaller, userId: number | null, id: number, body: unknown) {
+export function rejectPunch({ companyId, actor }: Author, userId: number | null, id: number, body: unknown) {
   const reason = readText(fieldsOf(body).reason);
   return transaction(async (client) => {
     const stored = await holdPunch(client, companyId, id);
@@ -157,7 +152,7 @@ export function rejectPunch({ companyId, actor }: DocumentCaller, userId: number
 }
 
 /** Corrects times, project and note. What the body leaves out or empty stays; approved hours follow. */
-export function changePunch({ companyId, actor }: DocumentCaller, userId: number | null, id: number, body: unknown) {
+export function changePunch({ companyId, actor }: Author, userId: number | null, id: number, body: unknown) {
   const fields = fieldsOf(body);
   const project_id = isEmptyField(fields.project_id) ? null : (readId(fields.project_id) ?? 0);
   return transaction(async (client) => {

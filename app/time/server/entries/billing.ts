@@ -1,6 +1,6 @@
 // From hours to invoices. Each entry is a line of its own, and stands on one invoice only, however many people bill at once.
-import type { DocumentCaller } from '../../../documents/server/document-writer.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import type { Author } from '../../../frame/server/audit.ts';
 import type { Runner } from '../../../frame/server/database.ts';
 import { transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Question, Refusal } from '../../../frame/server/refusal.ts';
@@ -13,19 +13,19 @@ import type { BilledHours, TimeEntry } from '../../common/time-entries.ts';
 type BillableEntry = TimeEntry & { version: string };
 
 /** Writes a draft, which its owner looks over before it counts. */
-export async function billEntries(caller: DocumentCaller, body: unknown): Promise<BilledHours> {
+export async function billEntries(author: Author, body: unknown): Promise<BilledHours> {
   const fields = fieldsOf(body);
   const ids = readIds(fields.time_entry_ids);
   const customer_id = readId(fields.customer_id);
   if (customer_id === null) throw badRequest('Please select a customer');
-  const saved = await postOnce(caller.companyId, body, async (client) => {
-    const entries = await readEntries(client, caller.companyId, ids);
+  const saved = await postOnce(author.companyId, body, async (client) => {
+    const entries = await readEntries(client, author.companyId, ids);
     refuseUnbillable(entries, customer_id);
     if (fields.allow_missing_rates !== true) askAboutRates(entries);
     const { invoice_date, due_date, payment_terms, notes } = fields;
     const items = entries.map(lineOf);
     const invoice = { customer_id, invoice_date, due_date, payment_terms, notes, status: 'draft', items };
-    const { id, invoice_number } = await insertInvoice(client, caller, invoice);
+    const { id, invoice_number } = await insertInvoice(client, author, invoice);
     await claim(client, entries, id);
     return { id, invoice_number, count: entries.length };
   });

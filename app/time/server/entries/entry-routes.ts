@@ -1,4 +1,4 @@
-import { callerOf } from '../../../documents/server/document-writer.ts';
+import { authorOf } from '../../../frame/server/audit.ts';
 import { pathId, type Route, readId } from '../../../frame/server/routes.ts';
 import { billEntries, markInvoiced } from './billing.ts';
 import { listActiveTimers, listEntries, listUnbilled, readEntry, readTimesheet } from './entry-reads.ts';
@@ -90,6 +90,6 @@ export const entryRoutes: Route[] = [
     method: 'POST',
     path: '/api/time-entries/create-invoice',
     roles,
-    handle: (call) => billEntries(callerOf(call), call.body),
+    handle: (call) => billEntries(authorOf(call), call.body),
   },
 ];
