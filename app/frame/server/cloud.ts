@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
 import { fieldsOf } from '../common/field-rules.ts';
-import { supportServiceUrl } from './branding.ts';
+import { branding, supportServiceUrl } from './branding.ts';
 import { database } from './database.ts';
 import { decryptOrPlain } from './encryption.ts';
 import { forbidden, Refusal } from './refusal.ts';
@@ -14,6 +14,8 @@ export interface CloudAnswer {
   status: number;
   /** The answer's JSON; an empty object where it is none. */
   body: unknown;
+  /** The answer as it came, for sound, files and texts: `content.toString()`. */
+  content: Buffer;
 }
 
 /** Why no answer came. */
@@ -37,8 +39,15 @@ interface Attempts {
 }
 
 export interface CloudCall extends Partial<Attempts> {
-  method?: 'GET' | 'POST' | 'PATCH' | 'DELETE';
+  method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
   body?: object;
+  /** Beside the usual ones, or in their place. */
+  headers?: Record<string, string>;
+  /**
+   * Where another of the maker's services listens, in place of the one of `ADMIN_PANEL_URL`. It learns the installation's
+   * credential, so it comes from the settings and never from a request.
+   */
+  baseUrl?: string;
   /**
    * The service does the same key's work once. All attempts of a call share one; whoever may call again for the same
    * thing brings it.
@@ -46,13 +55,22 @@ export interface CloudCall extends Partial<Attempts> {
   requestKey?: string;
 }
 
-/** Answers whatever the service answers, refusals too; rejects with a `CloudFailure` when no answer came. */
+/**
+ * Answers whatever the service answers, refusals too; rejects with a `CloudFailure` when no answer came. Nothing secret
+ * belongs into the path: addresses end up in the logs of whatever stands in between. The installation's credential travels
+ * in a header by itself.
+ */
 export async function callCloud(path: string, call: CloudCall = {}): Promise<CloudAnswer> {
-  const address = supportServiceUrl()?.replace(/\/+$/, '');
+  const { method = 'GET', body, headers = {}, baseUrl, requestKey = randomUUID(), ...attempts } = call;
+  const address = (baseUrl || supportServiceUrl())?.replace(/\/+$/, '');
   if (!address) throw new CloudFailure('No cloud service is set up (ADMIN_PANEL_URL)', 'connection_refused');
-  const { method = 'GET', body, requestKey = randomUUID(), ...attempts } = call;
-  const headers = { 'Content-Type': 'application/json', 'Idempotency-Key': requestKey, ...(await identify()) };
-  return fetchWithRetry(address + path, { method, headers, body: body && JSON.stringify(body) }, attempts);
+  const sent = new Headers({
+    'Content-Type': 'application/json',
+    'Idempotency-Key': requestKey,
+    ...(await identify()),
+  });
+  for (const [name, value] of Object.entries(headers)) sent.set(name, value);
+  return fetchWithRetry(address + path, { method, headers: sent, body: body && JSON.stringify(body) }, attempts);
 }
 
 /** Repeats a request that got no answer. An answer is an answer, whatever its status. */
@@ -64,7 +82,8 @@ export async function fetchWithRetry(
   for (let attempt = 0; ; attempt++) {
     try {
       const response = await fetch(url, { ...request, signal: AbortSignal.timeout(timeoutMs) });
-      const answer = { ok: response.ok, status: response.status, body: readJson(await response.text()) };
+      const content = Buffer.from(await response.arrayBuffer());
+      const answer = { ok: response.ok, status: response.status, body: readJson(content), content };
       if (attempt >= retries || !isPassing(answer.status)) return answer;
     } catch (error) {
       if (attempt >= retries) throw failureOf(error as Error);
@@ -75,9 +94,9 @@ export async function fetchWithRetry(
 
 const growingPauseMs = (attempt: number) => Math.min(1000 * 2 ** attempt, 5000);
 
-function readJson(text: string): unknown {
+function readJson(content: Buffer): unknown {
   try {
-    return JSON.parse(text) ?? {};
+    return JSON.parse(new TextDecoder().decode(content)) ?? {};
   } catch {
     return {};
   }
@@ -133,6 +152,8 @@ async function identify(): Promise<Record<string, string>> {
   const { installation_id: id, installation_credential: credential } = await getInstallationConfig();
   const headers = {
     'X-Corvanta-App-Key': process.env.ADMIN_PANEL_APP_KEY,
+    'X-App-Brand': branding.app.nameTechnical,
+    'X-Installation-Id': id,
     'X-Corvanta-Install-Id': id,
     'X-Corvanta-Install-Credential': credential,
   };
