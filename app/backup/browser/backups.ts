@@ -1,5 +1,5 @@
 // The backups of all companies: when the last one was made, which ones there are, and where they go.
-import { confirmDialog } from '../../frame/browser/dialogs.ts';
+import { deleteRecord } from '../../frame/browser/asked-changes.ts';
 import { type Content, draw, html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
 import { field, fillFields, readForm } from '../../frame/browser/form.ts';
 import { icon } from '../../frame/browser/icons.ts';
@@ -117,16 +117,13 @@ function backupRow(backup: ListedBackup): TemplateResult {
 }
 
 async function deleteBackup({ filename, created }: ListedBackup): Promise<void> {
-  const agrees = await confirmDialog({
-    title: 'Delete this backup?',
-    message: `The backup of ${formatMoment(created)} is gone for good then.`,
-    confirmText: 'Delete',
-    danger: true,
-  });
-  if (!agrees) return;
-  await request('DELETE', `/api/backups/${encodeURIComponent(filename)}`);
-  showNotice('Backup deleted', 'success');
-  await loadBackups();
+  const isGone = await deleteRecord(
+    `/api/backups/${encodeURIComponent(filename)}`,
+    'backup?',
+    `The backup of ${formatMoment(created)} is gone for good then.`,
+    { done: 'Backup deleted' },
+  );
+  if (isGone) await loadBackups();
 }
 
 export async function createManualBackup(): Promise<void> {

@@ -1,9 +1,7 @@
 // The user's groups of companies, and the way to their runs.
-import { confirmDialog } from '../../frame/browser/dialogs.ts';
+import { deleteRecord } from '../../frame/browser/asked-changes.ts';
 import { html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
 import { icon } from '../../frame/browser/icons.ts';
-import { showNotice } from '../../frame/browser/notice.ts';
-import { request } from '../../frame/browser/request.ts';
 import { registerView, showContent } from '../../frame/browser/view.ts';
 import { formatMoney, toCents } from '../../frame/common/money.ts';
 import type { ConsolidationGroup, GroupMember } from '../common/groups.ts';
@@ -99,15 +97,11 @@ function memberTemplate(member: GroupMember, { parent_company_id }: Consolidatio
 export async function deleteConsolidationGroup(groupId: number): Promise<void> {
   const group = consolidation.groups.find(({ id }) => id === groupId);
   if (!group) return;
-  const agrees = await confirmDialog({
-    title: `Delete consolidation group "${group.name}"?`,
-    message:
-      'This will remove the group and any associated consolidation runs. Source transactions and intercompany tags on your companies will remain untouched.',
-    confirmText: 'Delete',
-    danger: true,
-  });
-  if (!agrees) return;
-  await request('DELETE', `/api/consolidation-groups/${groupId}`);
-  showNotice('Consolidation group deleted', 'success');
-  await loadConsolidation();
+  const isGone = await deleteRecord(
+    `/api/consolidation-groups/${groupId}`,
+    `consolidation group "${group.name}"?`,
+    'This will remove the group and any associated consolidation runs. Source transactions and intercompany tags on your companies will remain untouched.',
+    { done: 'Consolidation group deleted' },
+  );
+  if (isGone) await loadConsolidation();
 }

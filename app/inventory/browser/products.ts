@@ -1,4 +1,5 @@
 // The catalogue: everything that the company sells and buys, by category.
+import { deleteRecord } from '../../frame/browser/asked-changes.ts';
 import { addStyles, type Content, draw, html, nothing } from '../../frame/browser/draw.ts';
 import { amountCell } from '../../frame/browser/figures.ts';
 import { field } from '../../frame/browser/form.ts';
@@ -101,16 +102,13 @@ export async function productsChanged(): Promise<void> {
 export async function deleteProduct(productId: number): Promise<void> {
   const product = allProducts.find(({ id }) => id === productId);
   if (!product) return;
-  const message = `Are you sure you want to delete "${product.name}"?`;
-  if (!(await confirmDialog({ title: 'Delete item', message, confirmText: 'Delete', danger: true }))) return;
-  try {
-    await request('DELETE', `/api/products/${productId}`);
-  } catch (error) {
-    showFailure(error, '', 'Failed to delete product/service');
-    return;
-  }
-  showNotice('Product/Service deleted successfully', 'success');
-  await productsChanged();
+  const isGone = await deleteRecord(
+    `/api/products/${productId}`,
+    'item',
+    `Are you sure you want to delete "${product.name}"?`,
+    { done: 'Product/Service deleted successfully' },
+  );
+  if (isGone) await productsChanged();
 }
 
 export async function toggleProductStatus(productId: number, isActive: boolean): Promise<void> {

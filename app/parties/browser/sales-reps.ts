@@ -1,11 +1,12 @@
 // The block of the settings that lists who sells for the company, and the form for one of them.
+
+import { deleteRecord } from '../../frame/browser/asked-changes.ts';
 import { draw, drawInPlace, html, nothing } from '../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../frame/browser/form.ts';
 import { icon } from '../../frame/browser/icons.ts';
 import { type Vendor, vendorList } from '../../frame/browser/lists.ts';
 import { confirmDialog, mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
-import { deleteFromList } from '../../frame/browser/records/list-deletion.ts';
 import { rowButton } from '../../frame/browser/records/row-button.ts';
 import { request } from '../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../frame/browser/state.ts';
@@ -76,10 +77,8 @@ export async function editSalesRep(id: number): Promise<void> {
 export const saveSalesRep = () => saveModal(modalId);
 
 export async function deleteSalesRep(id: number, name: string): Promise<void> {
-  const isGone = await deleteFromList({
-    path: `/api/sales-reps/${id}`,
-    question: `Delete sales rep "${name}"?\n\nIf they're referenced by any invoice or estimate, the server will refuse — deactivate them instead.`,
-    deleted: 'Sales rep deleted',
+  const question = `Delete sales rep "${name}"?\n\nIf they're referenced by any invoice or estimate, the server will refuse — deactivate them instead.`;
+  const isGone = await deleteRecord(`/api/sales-reps/${id}`, 'sales rep', question, {
     instead: findRep(id)?.is_active ? { text: 'Deactivate', run: () => setActive(id, false) } : undefined,
   });
   if (isGone) await loadSalesReps();

@@ -1,9 +1,10 @@
 // The block of the settings where a company keeps its tax codes, and the form for one of them.
+import { askAndSend } from '../../frame/browser/asked-changes.ts';
 import { addStyles, draw, drawInPlace, html, nothing } from '../../frame/browser/draw.ts';
 import { complainAbout, field, readForm } from '../../frame/browser/form.ts';
 import { type IconName, icon } from '../../frame/browser/icons.ts';
 import { type Line, LineTable, lineSheet } from '../../frame/browser/line-table.ts';
-import { confirmDialog, mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
+import { mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { rowButton } from '../../frame/browser/records/row-button.ts';
 import { workOnce } from '../../frame/browser/records/table-rows.ts';
@@ -97,16 +98,16 @@ export function updateTaxCodeCombinedRate(): void {
 export const saveTaxCode = () => saveModal(modalId);
 
 export async function deactivateTaxCode(id: number): Promise<void> {
-  const agrees = await confirmDialog({
+  const isDone = await askAndSend({
     title: 'Deactivate tax code',
     message:
       'Deactivate this tax code? Existing invoices keep their history; the code just disappears from the pickers.',
     confirmText: 'Deactivate',
+    method: 'DELETE',
+    path: `/api/tax-codes/${id}`,
+    done: 'Tax code deactivated',
   });
-  if (!agrees) return;
-  await request('DELETE', `/api/tax-codes/${id}`);
-  showNotice('Tax code deactivated', 'success');
-  await loadTaxCodesSettings();
+  if (isDone) await loadTaxCodesSettings();
 }
 
 export async function setDefaultTaxCode(id: number, isDefault: boolean): Promise<void> {

@@ -1,4 +1,5 @@
 // Amounts that are spread over periods: the schedules, what is due of them, and what they have posted.
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { addStyles, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell, figure, leadingAmount } from '../../../frame/browser/figures.ts';
@@ -141,16 +142,12 @@ export async function toggleAccrualActive(id: number, isActive: boolean): Promis
 }
 
 export async function deleteAccrualSchedule(id: number): Promise<void> {
-  const agrees = await confirmDialog({
-    title: 'Delete schedule',
-    message: 'Delete this accrual schedule? Previously posted entries will not be affected.',
-    confirmText: 'Delete',
-    danger: true,
-  });
-  if (!agrees) return;
-  await request('DELETE', `${path}/${id}`);
-  showNotice('Schedule deleted', 'success');
-  await loadAccrualSchedules();
+  const isGone = await deleteRecord(
+    `${path}/${id}`,
+    'schedule',
+    'Delete this accrual schedule? Previously posted entries will not be affected.',
+  );
+  if (isGone) await loadAccrualSchedules();
 }
 
 /** A double click means one period, also where the next one is due as well. */

@@ -1,4 +1,5 @@
 // A loan with all of its payments, of which the next one can be recorded and the last one taken back.
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell, figure, leadingAmount } from '../../../frame/browser/figures.ts';
@@ -106,15 +107,12 @@ async function takeBack({ payment_number: number, transaction_id: transactionId 
 export async function confirmDeleteLoan(): Promise<void> {
   if (!currentLoanDetail) return;
   const { id, loan_name: name } = currentLoanDetail.loan;
-  const agrees = await confirmDialog({
-    title: 'Delete loan',
-    message: `Delete loan "${name}"? This cannot be undone. Recorded payment transactions will remain in the journal.`,
-    confirmText: 'Delete',
-    danger: true,
-  });
-  if (!agrees) return;
-  await request('DELETE', `/api/loans/${id}`);
-  showNotice('Loan deleted', 'success');
+  const isGone = await deleteRecord(
+    `/api/loans/${id}`,
+    'loan',
+    `Delete loan "${name}"? This cannot be undone. Recorded payment transactions will remain in the journal.`,
+  );
+  if (!isGone) return;
   await closeModal(modalId);
   currentLoanDetail = null;
   await loadLoans();

@@ -1,10 +1,9 @@
 // What may still change the price of the open contract: bonuses, rebates, refunds.
-import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell } from '../../../frame/browser/figures.ts';
 import { formatPercent } from '../../../frame/browser/format.ts';
 import { icon } from '../../../frame/browser/icons.ts';
-import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import type { VariableConsideration } from '../../common/revenue/modifications.ts';
 import { mountDetails } from './contract-details.ts';
@@ -45,9 +44,11 @@ function tableTemplate(estimates: readonly VariableConsideration[]): TemplateRes
 }
 
 async function deleteRevRecVC(id: number): Promise<void> {
-  const message = 'Delete this variable consideration item?';
-  if (!(await confirmDialog({ title: 'Delete estimate', message, confirmText: 'Delete', danger: true }))) return;
-  await request('DELETE', `${contractPath()}/variable-consideration/${id}`);
-  showNotice('Deleted', 'success');
-  await contractChanged();
+  const isGone = await deleteRecord(
+    `${contractPath()}/variable-consideration/${id}`,
+    'estimate',
+    'Delete this variable consideration item?',
+    { done: 'Deleted' },
+  );
+  if (isGone) await contractChanged();
 }

@@ -1,5 +1,5 @@
 // Which invoices billed the open contract. Their lines belong to deferred revenue, since the contract brings the revenue itself.
-import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import { askAndSend } from '../../../frame/browser/asked-changes.ts';
 import { type Content, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell, figure, leadingAmount } from '../../../frame/browser/figures.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
@@ -130,9 +130,14 @@ async function moveLines(lines: readonly IncomeLine[], account_id: number): Prom
 }
 
 async function deleteRevRecBinding(id: number): Promise<void> {
-  const message = 'Remove this binding? The invoice itself is not affected.';
-  if (!(await confirmDialog({ title: 'Remove binding', message, confirmText: 'Remove', danger: true }))) return;
-  await request('DELETE', `${contractPath()}/links/${id}`);
-  showNotice('Binding removed', 'success');
-  await contractChanged();
+  const isDone = await askAndSend({
+    title: 'Remove binding',
+    message: 'Remove this binding? The invoice itself is not affected.',
+    confirmText: 'Remove',
+    danger: true,
+    method: 'DELETE',
+    path: `${contractPath()}/links/${id}`,
+    done: 'Binding removed',
+  });
+  if (isDone) await contractChanged();
 }

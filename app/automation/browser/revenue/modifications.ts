@@ -1,4 +1,5 @@
 // The modifications of the open contract. Each is recorded first, then approved, then applied, after which it stays as it is.
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { type Content, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
@@ -71,11 +72,12 @@ async function approve(id: number, is_approved: boolean): Promise<void> {
 }
 
 async function deleteRevRecModification(id: number): Promise<void> {
-  const message = 'Delete this modification draft?';
-  if (!(await confirmDialog({ title: 'Delete modification', message, confirmText: 'Delete', danger: true }))) return;
-  await request('DELETE', `${contractPath()}/modifications/${id}`);
-  showNotice('Modification deleted', 'success');
-  await contractChanged();
+  const isGone = await deleteRecord(
+    `${contractPath()}/modifications/${id}`,
+    'modification',
+    'Delete this modification draft?',
+  );
+  if (isGone) await contractChanged();
 }
 
 async function applyRevRecModification(id: number): Promise<void> {

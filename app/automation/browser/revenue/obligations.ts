@@ -1,5 +1,5 @@
 // One revenue contract: what it promises, how its price is shared out, and when it becomes revenue.
-import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import { askAndSend, deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { type Content, drawInPlace, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell, figure, leadingAmount } from '../../../frame/browser/figures.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
@@ -138,14 +138,15 @@ function milestoneTable(milestones: readonly Milestone[]): TemplateResult {
 }
 
 async function reopenMilestone({ id, milestone_name: name }: Milestone): Promise<void> {
-  const agrees = await confirmDialog({
+  const isDone = await askAndSend({
     title: 'Open milestone again',
     message: `Is "${name}" not completed yet? Revenue that it has brought is taken back, and waits until it is.`,
     confirmText: 'Open again',
+    method: 'DELETE',
+    path: `${revenuePath}/milestones/${id}/complete`,
+    done: 'Milestone is open again',
   });
-  if (!agrees) return;
-  await request('DELETE', `${revenuePath}/milestones/${id}/complete`);
-  showNotice('Milestone is open again', 'success');
+  if (!isDone) return;
   journalChanged();
   await contractChanged();
 }
@@ -201,17 +202,12 @@ export async function runRevRecAllocation(): Promise<void> {
 }
 
 async function deleteRevRecObligation(id: number): Promise<void> {
-  const agrees = await confirmDialog({
-    title: 'Delete obligation',
-    message:
-      'Delete this obligation? This cannot be undone.\n\nNote: obligations with already-recognized periods cannot be deleted — cancel them instead.',
-    confirmText: 'Delete',
-    danger: true,
-  });
-  if (!agrees) return;
-  await request('DELETE', `${contractPath()}/obligations/${id}`);
-  showNotice('Obligation deleted', 'success');
-  await contractChanged();
+  const isGone = await deleteRecord(
+    `${contractPath()}/obligations/${id}`,
+    'obligation',
+    'Delete this obligation? This cannot be undone.\n\nNote: obligations with already-recognized periods cannot be deleted — cancel them instead.',
+  );
+  if (isGone) await contractChanged();
 }
 
 function scheduleTable(entries: readonly ScheduledEntry[], obligations: readonly ListedObligation[]): TemplateResult {

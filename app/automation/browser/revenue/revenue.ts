@@ -1,6 +1,6 @@
 // Revenue contracts: what was agreed, what of it is due to be recognized, and what the notes to the statements say of it.
 import { notePlace } from '../../../frame/browser/address.ts';
-import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { addStyles, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell, figure, leadingAmount } from '../../../frame/browser/figures.ts';
 import { icon } from '../../../frame/browser/icons.ts';
@@ -189,16 +189,12 @@ export async function loadRevRecGuide(): Promise<void> {
 }
 
 export async function deleteRevRecContract(id: number): Promise<void> {
-  const agrees = await confirmDialog({
-    title: 'Delete contract',
-    message: 'Delete this revenue contract? Previously posted recognition entries will not be reversed.',
-    confirmText: 'Delete',
-    danger: true,
-  });
-  if (!agrees) return;
-  await request('DELETE', `${revenuePath}/contracts/${id}`);
-  showNotice('Contract deleted', 'success');
-  await revenueChanged();
+  const isGone = await deleteRecord(
+    `${revenuePath}/contracts/${id}`,
+    'contract',
+    'Delete this revenue contract? Previously posted recognition entries will not be reversed.',
+  );
+  if (isGone) await revenueChanged();
 }
 
 export async function postRevRecEntry(id: number): Promise<void> {

@@ -1,6 +1,6 @@
 // What can be done with a reminder, from its list and from the dashboard.
+import { askAndSend, deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { findView } from '../../../frame/browser/entries.ts';
-import { confirmDialog } from '../../../frame/browser/modal.ts';
 import { showNotice, showOffer } from '../../../frame/browser/notice.ts';
 import { publishedFunction } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -24,19 +24,24 @@ export async function completeScheduledTask(id: number): Promise<void> {
 }
 
 export async function skipScheduledTask(id: number): Promise<void> {
-  const message = 'Skip this occurrence? The task will be rescheduled for the next due date.';
-  if (!(await confirmDialog({ title: 'Skip task', message, confirmText: 'Skip' }))) return;
-  await request('POST', `${tasksPath}/${id}/skip`, {});
-  showNotice('Task skipped, rescheduled for next occurrence', 'success');
-  await tasksChanged();
+  const isDone = await askAndSend({
+    title: 'Skip task',
+    message: 'Skip this occurrence? The task will be rescheduled for the next due date.',
+    confirmText: 'Skip',
+    method: 'POST',
+    path: `${tasksPath}/${id}/skip`,
+    done: 'Task skipped, rescheduled for next occurrence',
+  });
+  if (isDone) await tasksChanged();
 }
 
 export async function deleteScheduledTask(id: number): Promise<void> {
-  const message = 'Are you sure you want to delete this scheduled task?';
-  if (!(await confirmDialog({ title: 'Delete task', message, confirmText: 'Delete', danger: true }))) return;
-  await request('DELETE', `${tasksPath}/${id}`);
-  showNotice('Task deleted', 'success');
-  await tasksChanged();
+  const isGone = await deleteRecord(
+    `${tasksPath}/${id}`,
+    'task',
+    'Are you sure you want to delete this scheduled task?',
+  );
+  if (isGone) await tasksChanged();
 }
 
 /** What the screen does next, by the action that the server names. */

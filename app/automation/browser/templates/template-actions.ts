@@ -1,4 +1,5 @@
 // What lists do with a template at once, without a form.
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -35,14 +36,11 @@ export async function createRecurringNow(id: number, expected_date?: string): Pr
 }
 
 export async function deleteRecurringTransaction(id: number, name: string): Promise<void> {
-  const agrees = await confirmDialog({
-    title: 'Delete template',
-    message: `Delete recurring transaction "${name}"? This cannot be undone.`,
-    confirmText: 'Delete',
-    danger: true,
-  });
-  if (!agrees) return;
-  await request('DELETE', `${path}/${id}`);
-  showNotice('Recurring transaction deleted', 'success');
-  templatesChanged();
+  const isGone = await deleteRecord(
+    `${path}/${id}`,
+    'template',
+    `Delete recurring transaction "${name}"? This cannot be undone.`,
+    { done: 'Recurring transaction deleted' },
+  );
+  if (isGone) templatesChanged();
 }

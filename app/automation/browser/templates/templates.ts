@@ -1,5 +1,5 @@
 // Memorized transactions: all templates of the company, in the order that the user gives them.
-import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { addStyles, type Content, html } from '../../../frame/browser/draw.ts';
 import { onModalClosed } from '../../../frame/browser/modal.ts';
 import { showNotice, showProgress } from '../../../frame/browser/notice.ts';
@@ -155,16 +155,13 @@ function statusOrQuestion(template: ListedTemplate): Content {
 }
 
 export async function deleteMemorizedTransaction(id: number): Promise<void> {
-  const agrees = await confirmDialog({
-    title: 'Delete template',
-    message: 'Are you sure you want to delete this memorized transaction?',
-    confirmText: 'Delete',
-    danger: true,
-  });
-  if (!agrees) return;
-  await request('DELETE', `${path}/${id}`);
-  showNotice('Memorized transaction deleted successfully', 'success');
-  templatesChanged();
+  const isGone = await deleteRecord(
+    `${path}/${id}`,
+    'template',
+    'Are you sure you want to delete this memorized transaction?',
+    { done: 'Memorized transaction deleted successfully' },
+  );
+  if (isGone) templatesChanged();
 }
 
 /** Has the server make whatever is due, as it does by itself each hour. */

@@ -1,5 +1,5 @@
 // A firm asks clients to link their own banks: the client gets a link by mail, and the firm never sees a password.
-import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import { askAndSend } from '../../../frame/browser/asked-changes.ts';
 import { drawInPlace, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { complainAbout, readForm } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
@@ -52,17 +52,18 @@ export async function claimInvites(): Promise<void> {
 }
 
 export async function cancelBankLinkInvitation(id: unknown): Promise<void> {
-  const agrees = await confirmDialog({
+  const isDone = await askAndSend({
     title: 'Cancel the invitation',
     message: 'Cancel this invitation? The client will no longer be able to use the link.',
     confirmText: 'Cancel the invitation',
     cancelText: 'Keep it',
     danger: true,
+    method: 'POST',
+    path: '/api/stripe-fc/invitations/cancel',
+    body: { invitation_id: id },
+    done: 'Invitation cancelled',
   });
-  if (!agrees) return;
-  await request('POST', '/api/stripe-fc/invitations/cancel', { invitation_id: id });
-  showNotice('Invitation cancelled', 'success');
-  await loadBankLinkInvitations();
+  if (isDone) await loadBankLinkInvitations();
 }
 
 export const inviteClient = (): Promise<boolean> => openModal('bankLinkInviteModal');

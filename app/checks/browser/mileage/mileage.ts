@@ -1,8 +1,8 @@
 // The trips that the business has driven, and what they are worth.
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { formatNumber } from '../../../frame/browser/format.ts';
-import { confirmDialog } from '../../../frame/browser/modal.ts';
-import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
+import { showFailure } from '../../../frame/browser/notice.ts';
 import { customerPicker } from '../../../frame/browser/picker.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -93,20 +93,8 @@ export async function editMileageLog(id: number): Promise<void> {
 }
 
 export async function deleteMileageLog(id: number): Promise<void> {
-  const agrees = await confirmDialog({
-    title: 'Delete trip',
-    message: 'Delete this trip log?',
-    confirmText: 'Delete',
-    danger: true,
-  });
-  if (!agrees) return;
-  try {
-    await request('DELETE', `/api/mileage/${id}`);
-    showNotice('Trip deleted', 'success');
-    await loadMileageLogs();
-  } catch (error) {
-    showFailure(error, '', 'Error deleting trip');
-  }
+  const isGone = await deleteRecord(`/api/mileage/${id}`, 'trip', 'Delete this trip log?');
+  if (isGone) await loadMileageLogs();
 }
 
 function wayOf({ start_location: start, end_location: end, is_round_trip: isRoundTrip }: Trip): string {

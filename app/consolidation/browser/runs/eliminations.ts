@@ -1,4 +1,5 @@
 // The eliminations of a run: written from its pairs or by hand, approved one by one, and posted together.
+import { askAndSend } from '../../../frame/browser/asked-changes.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell } from '../../../frame/browser/figures.ts';
@@ -108,26 +109,26 @@ async function approveEliminations(runId: number, entries: readonly EliminationE
 }
 
 export async function postConsolidationRun(runId: number): Promise<void> {
-  const agrees = await confirmDialog({
+  const isDone = await askAndSend({
     title: 'Post this consolidation run?',
     message: html`Once posted:<ul class="bullets"><li>The run becomes the audit-trail anchor for the period.</li>
       <li>No further re-scans, elimination edits, or deletes are allowed.</li><li>You can Unpost later to make corrections.</li></ul>`,
     confirmText: 'Post',
+    method: 'POST',
+    path: `/api/consolidation-runs/${runId}/post`,
+    done: 'Run posted',
   });
-  if (!agrees) return;
-  await request('POST', `/api/consolidation-runs/${runId}/post`);
-  showNotice('Run posted', 'success');
-  await openConsolidationRunDetail(runId);
+  if (isDone) await openConsolidationRunDetail(runId);
 }
 
 export async function unpostConsolidationRun(runId: number): Promise<void> {
-  const agrees = await confirmDialog({
+  const isDone = await askAndSend({
     title: 'Unpost this run?',
     message: 'The run will return to "Scanned" status and re-scan / elimination edits become available again.',
     confirmText: 'Unpost',
+    method: 'POST',
+    path: `/api/consolidation-runs/${runId}/unpost`,
+    done: 'Run unposted',
   });
-  if (!agrees) return;
-  await request('POST', `/api/consolidation-runs/${runId}/unpost`);
-  showNotice('Run unposted', 'success');
-  await openConsolidationRunDetail(runId);
+  if (isDone) await openConsolidationRunDetail(runId);
 }

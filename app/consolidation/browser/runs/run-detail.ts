@@ -1,5 +1,5 @@
 // One run: what the companies have billed each other, what found no partner, and the eliminations that follow from it.
-import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell, figure } from '../../../frame/browser/figures.ts';
 import { icon } from '../../../frame/browser/icons.ts';
@@ -110,14 +110,11 @@ export async function rescanConsolidationRun(runId: number): Promise<void> {
 }
 
 export async function deleteConsolidationRun(runId: number): Promise<void> {
-  const agrees = await confirmDialog({
-    title: 'Delete this consolidation run?',
-    message: 'Matched pairs and any in-progress eliminations will be removed. Source transactions are not affected.',
-    confirmText: 'Delete',
-    danger: true,
-  });
-  if (!agrees) return;
-  await request('DELETE', `/api/consolidation-runs/${runId}`);
-  showNotice('Run deleted', 'success');
-  await (consolidation.groupId ? openConsolidationGroupRuns(consolidation.groupId) : showGroups());
+  const isGone = await deleteRecord(
+    `/api/consolidation-runs/${runId}`,
+    'consolidation run?',
+    'Matched pairs and any in-progress eliminations will be removed. Source transactions are not affected.',
+    { done: 'Run deleted' },
+  );
+  if (isGone) await (consolidation.groupId ? openConsolidationGroupRuns(consolidation.groupId) : showGroups());
 }

@@ -1,5 +1,6 @@
 // What was counted, and how the stock was corrected by it.
 import type { Place } from '../../../frame/browser/address.ts';
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
@@ -41,11 +42,12 @@ export async function postAdjustment(adjustmentId: number): Promise<void> {
 
 /** True when the draft is gone. */
 export async function deleteAdjustment(adjustmentId: number): Promise<boolean> {
-  const message = 'Delete this draft adjustment? Drafts have not changed any stock, so nothing else is affected.';
-  if (!(await confirmDialog({ title: 'Delete draft', message, confirmText: 'Delete', danger: true }))) return false;
-  await request('DELETE', `/api/inventory/adjustments/${adjustmentId}`);
-  showNotice('Adjustment deleted successfully!', 'success');
-  return true;
+  return deleteRecord(
+    `/api/inventory/adjustments/${adjustmentId}`,
+    'draft',
+    'Delete this draft adjustment? Drafts have not changed any stock, so nothing else is affected.',
+    { done: 'Adjustment deleted successfully!' },
+  );
 }
 
 const isDraft = ({ status }: ListedAdjustment) => status === 'draft';

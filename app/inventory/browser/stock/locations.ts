@@ -1,9 +1,7 @@
 // The list of the places where goods lie.
-import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { html } from '../../../frame/browser/draw.ts';
-import { showNotice } from '../../../frame/browser/notice.ts';
 import { RecordList } from '../../../frame/browser/record-list.ts';
-import { request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
 import type { ListedLocation } from '../../common/stock.ts';
 import { editLocation, openNewLocationModal } from './location-form.ts';
@@ -32,11 +30,13 @@ export async function toggleInactiveLocations(): Promise<void> {
 
 /** True when the location is gone. */
 export async function deleteInventoryLocation(locationId: number): Promise<boolean> {
-  const message =
-    'Are you sure you want to delete this location? Its movements stay on record. One that still holds goods is kept.';
-  if (!(await confirmDialog({ title: 'Delete location', message, confirmText: 'Delete', danger: true }))) return false;
-  await request('DELETE', `/api/inventory/locations/${locationId}`);
-  showNotice('Location deleted successfully!', 'success');
+  const isGone = await deleteRecord(
+    `/api/inventory/locations/${locationId}`,
+    'location',
+    'Are you sure you want to delete this location? Its movements stay on record. One that still holds goods is kept.',
+    { done: 'Location deleted successfully!' },
+  );
+  if (!isGone) return false;
   locationsChanged();
   return true;
 }

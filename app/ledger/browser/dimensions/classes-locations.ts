@@ -1,10 +1,11 @@
 // The block of the settings where a company says whether it tracks classes and locations, and keeps the two lists.
+
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { draw, drawInPlace, html, nothing } from '../../../frame/browser/draw.ts';
 import { complainAbout, field, lockWhile } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
-import { deleteFromList } from '../../../frame/browser/records/list-deletion.ts';
 import { rowButton } from '../../../frame/browser/records/row-button.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { mayWrite } from '../../../frame/browser/state.ts';
@@ -127,12 +128,9 @@ async function setActive(kind: TrackingKind, id: number, isActive: boolean): Pro
 }
 
 async function deleteEntry(kind: TrackingKind, id: number): Promise<void> {
-  const { path, word, list } = trackingLists[kind];
+  const { path, list } = trackingLists[kind];
   const isActive = list.current().find((entry) => entry.id === id)?.is_active;
-  const isGone = await deleteFromList({
-    path: `${path}/${id}`,
-    question: `Delete this ${kind}? This cannot be undone.`,
-    deleted: `${word} deleted`,
+  const isGone = await deleteRecord(`${path}/${id}`, kind, `Delete this ${kind}? This cannot be undone.`, {
     instead: isActive ? { text: 'Deactivate', run: () => setActive(kind, id, false) } : undefined,
   });
   if (isGone) await reloadAfterChange(kind);

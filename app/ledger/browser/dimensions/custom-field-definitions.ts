@@ -1,9 +1,10 @@
 // The block of the settings where a company defines fields of its own for its records. The forms show them, see
 // custom-fields.ts.
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { draw, drawInPlace, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { type IconName, icon } from '../../../frame/browser/icons.ts';
-import { confirmDialog, mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
+import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { rowButton } from '../../../frame/browser/records/row-button.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -123,16 +124,13 @@ export function toggleCustomFieldOptions(): void {
 export const saveCustomFieldDefinition = () => saveModal(modalId);
 
 export async function deleteCustomFieldDefinition(id: number, name: string): Promise<void> {
-  const agrees = await confirmDialog({
-    title: 'Delete custom field',
-    message: `Delete custom field "${name}"? This will also remove all saved values for this field.`,
-    confirmText: 'Delete',
-    danger: true,
-  });
-  if (!agrees) return;
-  await request('DELETE', `/api/custom-fields/definitions/${id}`);
-  showNotice(`Custom field "${name}" deleted`, 'success');
-  await loadCustomFieldDefinitions();
+  const isGone = await deleteRecord(
+    `/api/custom-fields/definitions/${id}`,
+    'custom field',
+    `Delete custom field "${name}"? This will also remove all saved values for this field.`,
+    { done: `Custom field "${name}" deleted` },
+  );
+  if (isGone) await loadCustomFieldDefinitions();
 }
 
 /** A field that isn't active keeps its values, but forms and details leave it out. */

@@ -1,9 +1,10 @@
 // The values of a tracking dimension, as its panel in the settings lists them, and the form for one of them.
+
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { draw, drawInPlace, html, nothing } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { deleteFromList } from '../../../frame/browser/records/list-deletion.ts';
 import { rowButton } from '../../../frame/browser/records/row-button.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
@@ -66,10 +67,9 @@ export async function toggleDimensionValueActive(
 
 export async function deleteDimensionValue(dimensionId: number, valueId: number, name: string): Promise<void> {
   const deactivate = { text: 'Deactivate', run: () => toggleDimensionValueActive(dimensionId, valueId, false) };
-  const isGone = await deleteFromList({
-    path: `/api/tracking-dimensions/${dimensionId}/values/${valueId}`,
-    question: `Delete value "${name}"?\n\nIf it's referenced by any record, the server will refuse — deactivate it instead.`,
-    deleted: 'Value deleted',
+  const path = `/api/tracking-dimensions/${dimensionId}/values/${valueId}`;
+  const question = `Delete value "${name}"?\n\nIf it's referenced by any record, the server will refuse — deactivate it instead.`;
+  const isGone = await deleteRecord(path, 'value', question, {
     instead: findValue(dimensionId, valueId)?.is_active ? deactivate : undefined,
   });
   if (isGone) await reloadAfterChange(dimensionId);

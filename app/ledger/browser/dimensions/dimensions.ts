@@ -1,11 +1,11 @@
 // The block of the settings for tracking dimensions: which of them entry forms ask for, and the company's own ones.
 import { live } from 'lit-html/directives/live.js';
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { addStyles, draw, drawInPlace, html, nothing } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
-import { deleteFromList } from '../../../frame/browser/records/list-deletion.ts';
 import { rowButton } from '../../../frame/browser/records/row-button.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { mayWrite, onCompanyChanged } from '../../../frame/browser/state.ts';
@@ -104,10 +104,8 @@ export const saveCustomDimension = () => saveModal(modalId);
 
 export async function deleteCustomDimension(dimensionId: number, label: string): Promise<void> {
   const disable = { text: 'Disable', run: () => toggleDimensionEnabled(dimensionId, false) };
-  const isGone = await deleteFromList({
-    path: `/api/tracking-dimensions/${dimensionId}`,
-    question: `Delete dimension "${label}" and all its values?\n\nThis only succeeds if no transactions/invoices/bills/estimates use any of its values.`,
-    deleted: 'Dimension deleted',
+  const question = `Delete dimension "${label}" and all its values?\n\nThis only succeeds if no transactions/invoices/bills/estimates use any of its values.`;
+  const isGone = await deleteRecord(`/api/tracking-dimensions/${dimensionId}`, 'dimension', question, {
     instead: findDimension(dimensionId)?.is_enabled ? disable : undefined,
   });
   if (isGone) await loadTrackingDimensions();

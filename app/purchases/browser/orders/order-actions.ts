@@ -1,4 +1,5 @@
 // What can be done with a stored order from its view and from its row in the list.
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { confirmDialog } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -21,15 +22,13 @@ export async function ordersChanged(): Promise<void> {
 
 /** Deletes the order after asking. True when it is gone. */
 export async function deletePurchaseOrder(id: number): Promise<boolean> {
-  const message = 'Are you sure you want to delete this purchase order?';
-  if (!(await confirmDialog({ title: 'Delete order', message, confirmText: 'Delete', danger: true }))) return false;
-  try {
-    await request('DELETE', `/api/purchase-orders/${id}`);
-  } catch (error) {
-    showFailure(error, '', 'Failed to delete purchase order');
-    return false;
-  }
-  showNotice('Purchase order deleted', 'success');
+  const isGone = await deleteRecord(
+    `/api/purchase-orders/${id}`,
+    'order',
+    'Are you sure you want to delete this purchase order?',
+    { done: 'Purchase order deleted' },
+  );
+  if (!isGone) return false;
   await ordersChanged();
   return true;
 }

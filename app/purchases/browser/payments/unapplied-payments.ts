@@ -1,8 +1,7 @@
 // Money that was paid to a vendor and pays no bill yet, offered in the view of a bill that still owes something.
+import { askAndSend } from '../../../frame/browser/asked-changes.ts';
 import { type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
-import { confirmDialog } from '../../../frame/browser/modal.ts';
-import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
 import { journalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
@@ -45,19 +44,16 @@ export async function applyUnappliedPaymentToBill(
   transactionId: number,
   amount: string,
 ): Promise<void> {
-  const agrees = await confirmDialog({
+  const isDone = await askAndSend({
     title: 'Apply payment',
     message: `Apply ${formatMoney(toCents(amount) ?? 0)} of this payment to the bill? The payment stays in your bank register as it is.`,
     confirmText: 'Apply',
+    method: 'POST',
+    path: `/api/bills/${billId}/apply-unapplied-payment`,
+    body: { transaction_id: transactionId, amount },
+    done: 'Payment applied to the bill',
   });
-  if (!agrees) return;
-  try {
-    await request('POST', `/api/bills/${billId}/apply-unapplied-payment`, { transaction_id: transactionId, amount });
-  } catch (error) {
-    showFailure(error, '', 'Failed to apply payment');
-    return;
-  }
-  showNotice('Payment applied to the bill', 'success');
+  if (!isDone) return;
   journalChanged();
   await (await import('../bills/bill-detail.ts')).viewBillDetail(billId);
 }

@@ -1,12 +1,13 @@
 // What can be done with a stored estimate: send it, note the customer's answer, print it, make an invoice of it, delete it.
 import { sendDocument } from '../../../documents/browser/email-dialog.ts';
+import { askAndSend, deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { saveFile } from '../../../frame/browser/downloads.ts';
 import { capitalize } from '../../../frame/browser/format.ts';
 import { closeModal, confirmDialog } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { openPaper, printPage } from '../../../frame/browser/paper.ts';
 import { publishedFunction } from '../../../frame/browser/publish.ts';
-import { newRequestKey, request, requestFile } from '../../../frame/browser/request.ts';
+import { newRequestKey, requestFile } from '../../../frame/browser/request.ts';
 import { currentView, showContent } from '../../../frame/browser/view.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { EstimateInvoice, EstimateStatus, StoredEstimate } from '../../common/estimates.ts';
@@ -47,15 +48,16 @@ export async function emailEstimate(estimate: StoredEstimate): Promise<void> {
 /** For answers that came by telephone, and for estimates that are to be corrected. */
 export async function updateEstimateStatus(id: number, status: EstimateStatus): Promise<void> {
   const name = capitalize(status);
-  const agrees = await confirmDialog({
+  const isDone = await askAndSend({
     title: 'Change the status',
     message: `Mark this estimate as "${name}"?`,
     confirmText: `Mark as ${status}`,
+    method: 'PUT',
+    path: `${estimatePath(id)}/status`,
+    body: { status },
+    done: `Estimate marked as ${name}`,
   });
-  if (!agrees) return;
-  await request('PUT', `${estimatePath(id)}/status`, { status });
-  showNotice(`Estimate marked as ${name}`, 'success');
-  await leaveView();
+  if (isDone) await leaveView();
 }
 
 export async function downloadEstimatePDF(id: number): Promise<void> {
@@ -73,15 +75,8 @@ export async function printEstimate(id: number): Promise<void> {
 
 /** Deletes the estimate after asking. True when it is gone. */
 export async function deleteEstimate(id: number): Promise<boolean> {
-  const agrees = await confirmDialog({
-    title: 'Delete estimate',
-    message: 'Are you sure you want to delete this estimate?',
-    confirmText: 'Delete',
-    danger: true,
-  });
-  if (!agrees) return false;
-  await request('DELETE', estimatePath(id));
-  showNotice('Estimate deleted', 'success');
+  const isGone = await deleteRecord(estimatePath(id), 'estimate', 'Are you sure you want to delete this estimate?');
+  if (!isGone) return false;
   await estimateChanged();
   return true;
 }

@@ -1,5 +1,5 @@
 // Where a company sets up its time clock: the rules of punches, the tablets at the door, and everybody's PIN and link.
-import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import { askAndSend } from '../../../frame/browser/asked-changes.ts';
 import { draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
@@ -134,15 +134,16 @@ function deviceTemplate(device: KioskDevice): TemplateResult {
 }
 
 export async function unpairDevice(id: number, name: string): Promise<void> {
-  const message = `Unpair "${name}"? This device will no longer be able to accept punches.`;
-  if (!(await confirmDialog({ title: 'Unpair', message, confirmText: 'Unpair', danger: true }))) return;
-  try {
-    await request('DELETE', `/api/time-clock/devices/${id}`);
-    showNotice('Device unpaired', 'success');
-    await loadTab();
-  } catch (error) {
-    showFailure(error);
-  }
+  const isDone = await askAndSend({
+    title: 'Unpair',
+    message: `Unpair "${name}"? This device will no longer be able to accept punches.`,
+    confirmText: 'Unpair',
+    danger: true,
+    method: 'DELETE',
+    path: `/api/time-clock/devices/${id}`,
+    done: 'Device unpaired',
+  });
+  if (isDone) await loadTab();
 }
 
 const pairModal = mountModal({

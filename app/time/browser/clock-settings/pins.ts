@@ -1,10 +1,9 @@
 // An employee's PIN for the time clock, and the rules that hold for them alone. It is shown once, when it is set.
-import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import { askAndSend } from '../../../frame/browser/asked-changes.ts';
 import { draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { markModalSaved, mountModal, openModal } from '../../../frame/browser/modal.ts';
-import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import type { EmployeeClockStatus } from '../../common/time-clock.ts';
 import { formatTime } from '../elapsed.ts';
@@ -47,17 +46,16 @@ export function openPinDialog(of: EmployeeClockStatus, afterwards: () => unknown
 
 /** True when the PIN is gone, and the punch link with it. */
 export async function removeEmployeePin(employeeId: number): Promise<boolean> {
-  const agrees = await confirmDialog({
+  return askAndSend({
     title: 'Remove PIN',
     message:
       "Remove this employee's PIN? They won't be able to punch in from a kiosk or their self-punch link until a new PIN is set.",
     confirmText: 'Remove',
     danger: true,
+    method: 'DELETE',
+    path: `/api/employees/${employeeId}/time-clock-pin`,
+    done: 'PIN removed',
   });
-  if (!agrees) return false;
-  await request('DELETE', `/api/employees/${employeeId}/time-clock-pin`);
-  showNotice('PIN removed', 'success');
-  return true;
 }
 
 export function pinStatus(status: EmployeeClockStatus): TemplateResult {

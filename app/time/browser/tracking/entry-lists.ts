@@ -1,11 +1,10 @@
 // What the screen of recorded hours shows of them: one by one, those to bill, or each person's days.
-import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { draw, drawInto, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell } from '../../../frame/browser/figures.ts';
 import { formatNumber } from '../../../frame/browser/format.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
-import { showNotice } from '../../../frame/browser/notice.ts';
 import { type BulkAction, type Column, RecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
@@ -91,11 +90,7 @@ export async function loadTimesheetView(query: URLSearchParams): Promise<void> {
 
 /** True when the entry is gone. */
 export async function deleteTimeEntry(id: number): Promise<boolean> {
-  const message = 'Are you sure you want to delete this time entry?';
-  if (!(await confirmDialog({ title: 'Delete', message, confirmText: 'Delete', danger: true }))) return false;
-  await request('DELETE', `/api/time-entries/${id}`);
-  showNotice('Time entry deleted', 'success');
-  return true;
+  return deleteRecord(`/api/time-entries/${id}`, 'time entry', 'Are you sure you want to delete this time entry?');
 }
 
 async function showList(
