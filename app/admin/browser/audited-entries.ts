@@ -2,11 +2,11 @@
 import { html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
 import { formatCurrency } from '../../frame/browser/format.ts';
 import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
-import type { DescribedEntry } from '../../ledger/common/described-entry.ts';
+import type { AuditedEntry } from '../common/audited-entry.ts';
 
 interface PostingChanges {
-  before?: readonly DescribedEntry[];
-  after?: readonly DescribedEntry[];
+  before?: readonly AuditedEntry[];
+  after?: readonly AuditedEntry[];
 }
 
 /** The sentence alone where the journal was not touched. */
@@ -19,12 +19,12 @@ export function withEntries(sentence: string, changes: unknown): TemplateResult 
     <div class="audited-entries">${sideTemplate('Before', old!)}${sideTemplate('After', now!)}</div></details>`;
 }
 
-function sideTemplate(name: string, entries: readonly DescribedEntry[]): TemplateResult | typeof nothing {
+function sideTemplate(name: string, entries: readonly AuditedEntry[]): TemplateResult | typeof nothing {
   if (entries.length === 0) return nothing;
   return html`<section><strong>${name}</strong>${entries.map(entryTemplate)}</section>`;
 }
 
-function entryTemplate({ date, reference, description, total, voided, lines }: DescribedEntry): TemplateResult {
+function entryTemplate({ date, reference, description, total, voided, lines }: AuditedEntry): TemplateResult {
   const heading = [formatDateDisplay(date), reference, description, formatCurrency(total), voided && 'voided'];
   const amount = (value: number) => (value === 0 ? nothing : formatCurrency(value));
   return html`<div>${heading.filter(Boolean).join(' · ')}</div>

@@ -5,10 +5,17 @@ import { type Actor, auditChange } from '../../frame/server/audit.ts';
 import { query, type Runner, transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../frame/server/refusal.ts';
 import { keepRequestKey, type RequestKey, requestKeyLock } from '../../frame/server/request-keys.ts';
-import { createDefaultChart } from '../../ledger/server/accounts/default-chart.ts';
-import { createMandatorySystemAccounts } from '../../ledger/server/accounts/posting-accounts.ts';
-import { createBuiltInDimensions } from '../../ledger/server/dimensions/built-in-dimensions.ts';
 import type { CompanyDetails } from '../common/company-details.ts';
+
+/** Whether the company wants the default accounts is its creator's choice. */
+type BooksOpener = (client: Runner, companyId: number, withDefaultChart: boolean) => Promise<unknown>;
+
+const bookOpeners = new Set<BooksOpener>();
+
+/** Areas tell here what a company finds in its books at first. It is written in the transaction that creates the company. */
+export function openBooksWith(open: BooksOpener): void {
+  bookOpeners.add(open);
+}
 
 /** Creates the company and makes its creator an administrator of it. Without a year end, the year is the calendar's. */
 export async function createCompany(
@@ -31,8 +38,8 @@ export async function createCompany(
 }
 
 /**
- * A company that can be worked in at once: with its dimensions, and with the default accounts unless declined. A repeated
- * request gets the company that the first one has created.
+ * A company that can be worked in at once, with what areas put into new books. A repeated request gets the company that the
+ * first one has created.
  */
 export async function createCompanyWithBooks(
   details: CompanyDetails & { name: string },
@@ -46,9 +53,7 @@ export async function createCompanyWithBooks(
     const { id } = await createCompany(client, details.name, actor.id);
     if (key) await keepRequestKey(client, id, key, { id });
     const company = await storeDetails(client, id, details);
-    await createBuiltInDimensions(client, id);
-    if (withDefaultChart) await createDefaultChart(client, id);
-    else await createMandatorySystemAccounts(client, id);
+    for (const open of bookOpeners) await open(client, id, withDefaultChart);
     auditChange(client, id, actor, 'company', id, 'create', `Company ${details.name} created`);
     return company;
   });

@@ -1,5 +1,6 @@
 import type { Area } from '../../frame/server/server.ts';
 import { accountRoutes } from './accounts/account-routes.ts';
+import { openNewBooks } from './accounts/company-start.ts';
 import { currencyRoutes } from './currencies/currency-routes.ts';
 import { customFieldRoutes } from './dimensions/custom-field-routes.ts';
 import { dimensionRoutes } from './dimensions/dimension-routes.ts';
@@ -20,4 +21,5 @@ export const area: Area = {
     ...customFieldRoutes,
     ...currencyRoutes,
   ],
+  connect: openNewBooks,
 };

@@ -1,7 +1,8 @@
 // The audit log of whatever posts: a changed or deleted record leaves its journal entries as they were before and after.
+
+import type { AuditedEntry } from '../../../admin/common/audited-entry.ts';
 import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
-import type { DescribedEntry } from '../../common/described-entry.ts';
 
 export interface PostingChange {
   /** 'transaction' for plain entries, else the `type` under which the records own theirs. */
@@ -35,9 +36,9 @@ async function describeEntries(
   companyId: number,
   type: string,
   recordIds: readonly number[],
-): Promise<Map<number, DescribedEntry[]>> {
+): Promise<Map<number, AuditedEntry[]>> {
   const record = type === 'transaction' ? 'entry.id' : 'entry.owner_id';
-  const { rows } = await client.query<{ record_id: number; entries: DescribedEntry[] }>(
+  const { rows } = await client.query<{ record_id: number; entries: AuditedEntry[] }>(
     `SELECT ${record} AS record_id, json_agg(json_build_object(
        'id', entry.id, 'date', transaction_date, 'reference', reference_number, 'description', description,
        'total', total_amount, 'voided', is_voided, 'lines', (

@@ -5,7 +5,7 @@ import type { Author } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts';
 import type { Fix, ReviewedDocument } from '../../common/review.ts';
-import type { Carried } from './plans.ts';
+import type { Carried } from './snapshot.ts';
 
 /** What every kind's SQL answers. */
 export interface FoundRow {

@@ -8,28 +8,7 @@ import { type EntryHeader, type EntryOwner, postEntry } from '../../../ledger/se
 import { deleteTransaction } from '../../../ledger/server/journal/journal-delete.ts';
 import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts';
 import { isSettledSql, type Plan, type PlanScope, usd } from './kind.ts';
-import { type KeptRows, keepRows, type Watched, wholeEntries } from './snapshot.ts';
-
-/** What a repair has done, as far as undoing it needs that. */
-export interface Carried {
-  correctingId?: number;
-  replacedId?: number;
-  deletedIds?: readonly number[];
-  snapshot: Snapshot;
-  reopenedYears: ReopenedYear[];
-}
-
-export interface Snapshot {
-  /** The log's row. Where an import has given that another id, the ids in here are wrong too. */
-  logId?: number;
-  rows: KeptRows[];
-  /** Entries that the repair has posted, with the record that owns them. */
-  posted?: { id: number; owner?: EntryOwner }[];
-  /** A payment or sales receipt that only its own area can take back. */
-  booked?: { type: 'payment' | 'receipt'; id: number };
-  /** By so much the balance of an account was moved, debits above 0. */
-  moved?: { accountId: number; cents: number };
-}
+import { keepRows, type Watched, wholeEntries } from './snapshot.ts';
 
 export interface PlannedDate {
   date: string;

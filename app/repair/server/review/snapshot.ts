@@ -3,7 +3,9 @@
 import { toCents } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
+import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { noteBalanceChange } from '../../../ledger/server/journal/balances.ts';
+import type { EntryOwner } from '../../../ledger/server/journal/journal.ts';
 
 /** Rows of one table. The names stand in the code of the kinds. */
 export interface Watched {
@@ -24,6 +26,27 @@ export interface KeptRows extends Watched {
   after: string;
   /** The columns that must not have changed, where they are more than those that are put back. */
   guard?: readonly string[];
+}
+
+/** What a repair has done, as far as undoing it needs that. */
+export interface Carried {
+  correctingId?: number;
+  replacedId?: number;
+  deletedIds?: readonly number[];
+  snapshot: Snapshot;
+  reopenedYears: ReopenedYear[];
+}
+
+export interface Snapshot {
+  /** The log's row. Where an import has given that another id, the ids in here are wrong too. */
+  logId?: number;
+  rows: KeptRows[];
+  /** Entries that the repair has posted, with the record that owns them. */
+  posted?: { id: number; owner?: EntryOwner }[];
+  /** A payment or sales receipt that only its own area can take back. */
+  booked?: { type: 'payment' | 'receipt'; id: number };
+  /** By so much the balance of an account was moved, debits above 0. */
+  moved?: { accountId: number; cents: number };
 }
 
 /** Everything that belongs to these entries. */

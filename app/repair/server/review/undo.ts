@@ -21,8 +21,7 @@ import { receiptKind } from '../../../receivables/server/receipts/receipt-kind.t
 import type { AppliedRepair, RepairAction } from '../../common/review.ts';
 import type { RepairCaller } from './apply.ts';
 import { repairKinds } from './kinds.ts';
-import type { Snapshot } from './plans.ts';
-import { areUnchanged, restoreRows } from './snapshot.ts';
+import { areUnchanged, restoreRows, type Snapshot } from './snapshot.ts';
 
 interface LogRow {
   id: number;

@@ -1,5 +1,5 @@
 /** A journal entry as the audit log keeps it, before or after a change. */
-export interface DescribedEntry {
+export interface AuditedEntry {
   id: number;
   date: string;
   reference: string | null;
