@@ -2,7 +2,8 @@
 import { randomUUID } from 'node:crypto';
 import { rmSync } from 'node:fs';
 import { closeDatabase, query, transaction } from '../../app/frame/server/database.ts';
-import { type Posting, postEntries } from '../../app/ledger/server/journal/journal.ts';
+import { postEntries } from '../../app/ledger/server/journal/journal.ts';
+import type { Posting } from '../../app/ledger/server/journal/posting.ts';
 import { makeTestFolder } from '../testing/folder.ts';
 import { type CompanySession, register } from '../testing/session.ts';
 import { fillBooks, type LargeBooks } from './books.ts';

@@ -2,8 +2,7 @@
 import { before } from 'node:test';
 import { areas } from '../../app/areas.ts';
 import { closeDatabase } from '../../app/frame/server/database.ts';
-import { runMigrations } from '../../app/frame/server/schema.ts';
-import { registeredSchema, registerSchema } from '../../app/frame/server/tables.ts';
+import { registeredSchema, registerSchema, runMigrations } from '../../app/frame/server/schema.ts';
 import { type PostgresServer, withMaintenanceClient } from '../postgres.ts';
 import { releaseAfterTests } from './release.ts';
 

@@ -2,8 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { numberToWords } from './amount-words.ts';
 import { nextCheckNumber } from './check-numbers.ts';
-import { checkDocument, type PrintedCheck, type StartSlot } from './check-page.ts';
+import { checkDocument, type StartSlot } from './check-page.ts';
 import { type CheckPrintSettings, DEFAULT_CHECK_POSITIONS, readPrintSettings } from './print-settings.ts';
+import type { PrintedCheck } from './printed-check.ts';
 
 function settings(changes: Partial<CheckPrintSettings> = {}): CheckPrintSettings {
   const signature = { signature_image: null, signature_mime_type: null };

@@ -2,7 +2,7 @@
 // check that is printed.
 import { type Markup, markup } from '../../frame/common/markup.ts';
 import { formatMoney, toCents } from '../../frame/common/money.ts';
-import type { PrintedCheck, StubLine } from './check-page.ts';
+import type { PrintedCheck, StubLine } from './printed-check.ts';
 
 /** Points between two rows, and what there is for all of them below the head. */
 const rowHeight = 14.5;

@@ -1,5 +1,5 @@
 // What the lists of check writing hold, as the server answers it.
-import type { StubLine } from './check-page.ts';
+import type { StubLine } from './printed-check.ts';
 
 /** A check that waits for its number, with all that is printed on it. */
 export interface QueuedCheck {

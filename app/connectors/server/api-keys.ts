@@ -2,10 +2,10 @@
 // company, within its scopes and the allow-list.
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
 import { bearerToken } from '../../frame/server/access/access.ts';
-import type { CallerRules, OutsideCaller } from '../../frame/server/access/callers.ts';
+import type { OutsideCaller } from '../../frame/server/access/callers.ts';
 import { query, type Runner } from '../../frame/server/database.ts';
 import { forbidden, Refusal } from '../../frame/server/refusal.ts';
-import type { Call } from '../../frame/server/routes.ts';
+import type { Call, CallerRules } from '../../frame/server/routes.ts';
 import { checkAllowlist } from './api-allow-list.ts';
 
 const liveMarker = 'cvk_live_';

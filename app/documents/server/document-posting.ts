@@ -5,13 +5,18 @@ import type { Transaction } from '../../frame/server/database.ts';
 import { moveDocumentGoods, type StockDocument } from '../../inventory/server/costing/document-goods.ts';
 import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
 import type { ClassAndLocation } from '../../ledger/server/dimensions/tags.ts';
-import { createTransaction, type PostedEntry } from '../../ledger/server/journal/journal.ts';
+import { createTransaction } from '../../ledger/server/journal/journal.ts';
 import { deleteTransaction } from '../../ledger/server/journal/journal-delete.ts';
 import { editEntry } from '../../ledger/server/journal/journal-edit.ts';
+import type { PostedEntry } from '../../ledger/server/journal/posting.ts';
 import type { DocumentKind, DocumentRow, WrittenDocument } from './document-kind.ts';
-import type { SavedDocument } from './document-writer.ts';
 
-type Posted = Pick<SavedDocument, 'reopenedYears' | 'inventory_warning'>;
+export interface PostedDocument {
+  /** Closed fiscal years that the document's entry opened again. */
+  reopenedYears: ReopenedYear[];
+  /** What the user should know of goods that were sold without being in stock. */
+  inventory_warning: string | null;
+}
 
 /** Brings stock and journal in line with an issued document. */
 export async function postDocument(
@@ -19,7 +24,7 @@ export async function postDocument(
   kind: DocumentKind,
   author: Author,
   { row, lines, tags }: WrittenDocument & { tags: ClassAndLocation },
-): Promise<Posted> {
+): Promise<PostedDocument> {
   const { posting } = kind;
   if (!posting?.isIssued(row.status)) return { reopenedYears: [], inventory_warning: null };
   const { companyId, userId } = author;

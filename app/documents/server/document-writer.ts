@@ -26,17 +26,13 @@ import {
   storeAccounts,
   storeLines,
 } from './document-lines.ts';
-import { postDocument, unpostDocument } from './document-posting.ts';
+import { type PostedDocument, postDocument, unpostDocument } from './document-posting.ts';
 import { takeNumber } from './numbers.ts';
 
-export interface SavedDocument {
+export interface SavedDocument extends PostedDocument {
   id: number;
   number: string;
   row: DocumentRow;
-  /** Closed fiscal years that the document's entry opened again. */
-  reopenedYears: ReopenedYear[];
-  /** What the user should know of goods that were sold without being in stock. */
-  inventory_warning: string | null;
 }
 
 const untagged: ClassAndLocation = { class_id: null, location_id: null };

@@ -2,26 +2,10 @@
 import pg from 'pg';
 import { attemptFailover, currentPool, isConnectionError } from './connection.ts';
 import { numberSetting } from './settings.ts';
-import { OpenTransaction, type Transaction } from './transaction.ts';
+import { OpenTransaction, type Result, type Runner, type Statement, type Transaction } from './transaction.ts';
 
 export { closeDatabase, isConnectionError } from './connection.ts';
-export type { EndStep, Transaction } from './transaction.ts';
-
-/** A statement that connections keep prepared: for the few that run at nearly every request. */
-export interface Statement {
-  readonly name: string;
-  readonly text: string;
-}
-
-export interface Result<Row> {
-  rows: Row[];
-  rowCount: number;
-}
-
-/** Whatever runs statements: the pool, a transaction, a snapshot. */
-export interface Runner {
-  query<Row = any>(text: string | Statement, params?: readonly unknown[]): Promise<Result<Row>>;
-}
+export type { EndStep, Result, Runner, Statement, Transaction } from './transaction.ts';
 
 /** Runs one statement on a connection of its own. */
 export async function query<Row = any>(

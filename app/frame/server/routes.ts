@@ -2,7 +2,7 @@
 import type { FastifyReply, FastifyRequest } from 'fastify';
 import { type DecimalColumn, readDecimal } from '../common/body-columns.ts';
 import { type CheckedBody, isEmptyField } from '../common/field-rules.ts';
-import type { CallCompany, Caller } from './access/callers.ts';
+import type { CallCompany, Caller, OutsideCaller } from './access/callers.ts';
 import { badRequest, notFound } from './refusal.ts';
 import type { FileRules, UploadedFile } from './uploads.ts';
 
@@ -41,6 +41,21 @@ export interface CompanyCall extends SignedInCall {
 export interface UploadCall extends CompanyCall {
   /** Deleted when the answer has been sent. */
   files: UploadedFile[];
+}
+
+/** What an area says of who may call the routes that are for people with a session. */
+export interface CallerRules {
+  /** Finds callers who prove themselves in another way, or refuses them; null for requests without such a proof. */
+  caller?(call: Call): Promise<OutsideCaller> | null;
+  /** All that members with a role reach. Roles that no area names reach everything. */
+  reach?: Readonly<Record<string, RoleReach>>;
+}
+
+/** Paths with what lies below them. */
+export interface RoleReach {
+  reads: readonly string[];
+  /** Read as well. */
+  writes: readonly string[];
 }
 
 interface RouteBase {

@@ -16,6 +16,18 @@ export interface SchemaSection {
   tables?: TableNotes;
 }
 
+let registered: readonly SchemaSection[] = [];
+
+/** Called at the start with the sections of all areas, in the order in which they run. */
+export function registerSchema(sections: readonly SchemaSection[]): void {
+  registered = sections;
+}
+
+/** For whoever brings tables back that an older version has written: `runMigrations(registeredSchema())`. */
+export function registeredSchema(): readonly SchemaSection[] {
+  return registered;
+}
+
 /** Two servers that start on one database at once take turns: creating a table "if not exists" is no protection. */
 const migrationLock = 7_301_001;
 

@@ -1,6 +1,5 @@
 // What the tables are to backups, restores and companies that move: all of them copy rows without knowing any area. The
 // database tells most of it itself; here an area says, beside its tables, what can't be seen there.
-import type { SchemaSection } from './schema.ts';
 
 /** Tables whose rows lead to a company, by `company_id` or over a foreign key, are the company's without a word. */
 export type TableKind =
@@ -54,16 +53,4 @@ export interface TableFacts {
    * it, as SQL over `mine` and `excluded`. An empty object says that no two rows are ever the same.
    */
   inMerges?: Record<string, string>;
-}
-
-let registered: readonly SchemaSection[] = [];
-
-/** Called at the start with the sections of all areas, in the order in which they run. */
-export function registerSchema(sections: readonly SchemaSection[]): void {
-  registered = sections;
-}
-
-/** For whoever brings tables back that an older version has written: `runMigrations(registeredSchema())`. */
-export function registeredSchema(): readonly SchemaSection[] {
-  return registered;
 }

@@ -1,5 +1,20 @@
 // What an open database transaction offers to the operations that join it.
-import type { Result, Runner, Statement } from './database.ts';
+
+/** A statement that connections keep prepared: for the few that run at nearly every request. */
+export interface Statement {
+  readonly name: string;
+  readonly text: string;
+}
+
+export interface Result<Row> {
+  rows: Row[];
+  rowCount: number;
+}
+
+/** Whatever runs statements: the pool, a transaction, a snapshot. */
+export interface Runner {
+  query<Row = any>(text: string | Statement, params?: readonly unknown[]): Promise<Result<Row>>;
+}
 
 /**
  * Something that is gathered while a transaction runs and written once, just before COMMIT. Rows that every

@@ -1,6 +1,6 @@
 // Paychecks that are written here, as form and server exchange them. No tax is worked out anywhere: people type what they
 // have from elsewhere.
-import type { PrintedCheck } from '../../checks/common/check-page.ts';
+import type { PrintedCheck } from '../../checks/common/printed-check.ts';
 import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
 
 export type PayLineKind = 'earning' | 'withholding' | 'employer';

@@ -1,5 +1,5 @@
 // What the payroll screens read, as the server answers it. Sums arrive as decimal texts, totals as numbers.
-import type { PrintedCheck } from '../../checks/common/check-page.ts';
+import type { PrintedCheck } from '../../checks/common/printed-check.ts';
 import type { PayrollRun } from './payroll-import.ts';
 
 export interface PayFigures<Amount = string> {

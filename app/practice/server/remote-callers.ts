@@ -1,8 +1,9 @@
 // Who a remote accountant is on this installation: a request that carries the credential of the accountant's own
 // installation instead of a session, admitted by a pairing that one of the company's users invited.
-import type { CallerRules, OutsideCaller } from '../../frame/server/access/callers.ts';
+import type { OutsideCaller } from '../../frame/server/access/callers.ts';
 import { query } from '../../frame/server/database.ts';
 import { forbidden } from '../../frame/server/refusal.ts';
+import type { CallerRules } from '../../frame/server/routes.ts';
 import { type Call, readId } from '../../frame/server/routes.ts';
 import { isRemoteEndpointAllowed } from './remote-allow-list.ts';
 

@@ -8,7 +8,8 @@ import type { Author } from '../../frame/server/audit.ts';
 import type { Transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { readId } from '../../frame/server/routes.ts';
-import { type PostedEntry, postEntry } from '../../ledger/server/journal/journal.ts';
+import { postEntry } from '../../ledger/server/journal/journal.ts';
+import type { PostedEntry } from '../../ledger/server/journal/posting.ts';
 import { type AdjustmentType, adjustmentTypes } from '../common/adjustment-types.ts';
 import { holdOpenSession } from './sessions.ts';
 

@@ -1,5 +1,5 @@
 // People who work for the company with a login, but without a part in its books.
-import type { CallerRules } from '../../frame/server/access/callers.ts';
+import type { CallerRules } from '../../frame/server/routes.ts';
 
 const api = (names: string) => names.split(/\s+/).map((name) => `/api/${name}`);
 

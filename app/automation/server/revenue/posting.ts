@@ -7,7 +7,8 @@ import { query, type Runner, type Transaction } from '../../../frame/server/data
 import type { Job } from '../../../frame/server/jobs.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
-import { type Posting, postEntries } from '../../../ledger/server/journal/journal.ts';
+import { postEntries } from '../../../ledger/server/journal/journal.ts';
+import type { Posting } from '../../../ledger/server/journal/posting.ts';
 import type { PendingEntries, PendingEntry, PostedRevenue } from '../../common/revenue/contracts.ts';
 import { batchesOf, holdDue, inTurns, type OpenDay, postUnasked, readOpenDays } from '../due.ts';
 import { isFulfilledSql } from './planning.ts';

@@ -10,8 +10,7 @@ import { plantNeighbour } from '../../../../tools/testing/neighbour.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { query } from '../../../frame/server/database.ts';
 import { decrypt, encrypt, exportEncryptionKey, renewEncryptionKey } from '../../../frame/server/encryption.ts';
-import { runMigrations } from '../../../frame/server/schema.ts';
-import { registeredSchema } from '../../../frame/server/tables.ts';
+import { registeredSchema, runMigrations } from '../../../frame/server/schema.ts';
 import { findPostgresTools } from './postgres-tools.ts';
 
 process.env.BACKUP_FOLDER = makeTestFolder();

@@ -17,7 +17,7 @@ import { releaseAfterTests } from '../../../../tools/testing/release.ts';
 import { register } from '../../../../tools/testing/session.ts';
 import { areas } from '../../../areas.ts';
 import { query } from '../../../frame/server/database.ts';
-import { registerSchema } from '../../../frame/server/tables.ts';
+import { registerSchema } from '../../../frame/server/schema.ts';
 
 const postgres = await useOwnPostgres();
 registerSchema(areas.flatMap((area) => area.schema ?? []));

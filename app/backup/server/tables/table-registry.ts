@@ -1,6 +1,7 @@
 // Which tables belong to the installation and which to the companies' data, from what the areas say beside their tables.
 import type { SchemaSection } from '../../../frame/server/schema.ts';
-import { registeredSchema, type TableFacts } from '../../../frame/server/tables.ts';
+import { registeredSchema } from '../../../frame/server/schema.ts';
+import type { TableFacts } from '../../../frame/server/tables.ts';
 
 export type TableCategory = 'installation' | 'company_data' | 'unknown';
 

@@ -33,8 +33,8 @@ import {
 import { getAccountAPARType, nameRequirement } from '../../../ledger/browser/journal/line-names.ts';
 import { advanceTemplate, forgetTemplate } from '../../../ledger/browser/journal/template-origin.ts';
 import { loadTaxCodes, populateTaxCodeSelects, taxCodesCache } from '../../../tax/browser/tax-codes.ts';
-import type { PrintedCheck } from '../../common/check-page.ts';
 import { inWrittenOrder } from '../../common/entry-shape.ts';
+import type { PrintedCheck } from '../../common/printed-check.ts';
 import { bankAccountPicker, chooseBankAccount, complainAtPicker } from '../bank-account-field.ts';
 import { memorize, memorizeButton } from '../memorizing.ts';
 import { saveAndPrintCheck } from '../printing/check-print.ts';

@@ -1,7 +1,8 @@
 // A page to hold against the check stock: every field with a sample in its place, and a frame that shows how far it reaches.
 import { markup } from '../../../frame/common/markup.ts';
-import { checkFace, type PrintedCheck, printDocument } from '../../common/check-page.ts';
+import { checkFace, printDocument } from '../../common/check-page.ts';
 import { type CheckPrintSettings, checkTop, slotTop } from '../../common/print-settings.ts';
+import type { PrintedCheck } from '../../common/printed-check.ts';
 
 const sample: PrintedCheck = {
   date: '2027-12-31',

@@ -5,7 +5,8 @@ import { ask } from '../../../frame/browser/dialogs.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { openPaper, printPage, printToTheEnd } from '../../../frame/browser/paper.ts';
-import { checkDocument, type PrintedCheck, type StartSlot } from '../../common/check-page.ts';
+import { checkDocument, type StartSlot } from '../../common/check-page.ts';
+import type { PrintedCheck } from '../../common/printed-check.ts';
 import { currentCheckSettings, prepareCheckSettings } from './check-settings.ts';
 import { printViaRoute } from './print-routing.ts';
 

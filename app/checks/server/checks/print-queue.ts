@@ -2,8 +2,8 @@
 // paychecks.
 import { database } from '../../../frame/server/database.ts';
 import { lineNameSql, partyNameSql } from '../../../ledger/server/transactions/journal-read.ts';
-import type { StubLine } from '../../common/check-page.ts';
 import type { QueuedCheck } from '../../common/print-queue.ts';
+import type { StubLine } from '../../common/printed-check.ts';
 
 /** The address of a `party` as it stands on an envelope. */
 const addressSql = `concat_ws(E'\\n', NULLIF(party.address, ''),

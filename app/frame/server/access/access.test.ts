@@ -9,9 +9,9 @@ import { type Answer, type CompanySession, register, untilSeenAtWork } from '../
 import { areas } from '../../../areas.ts';
 import { query } from '../database.ts';
 import { Refusal } from '../refusal.ts';
+import type { CallerRules } from '../routes.ts';
 import { behind, type Route } from '../routes.ts';
 import { startServer } from '../server.ts';
-import type { CallerRules } from './callers.ts';
 import { signToken } from './token-secret.ts';
 
 /** Where uploads lie while they are handled. */

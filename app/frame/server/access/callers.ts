@@ -1,5 +1,4 @@
 // Who may call: the shapes that the token check hands to handlers, whatever kind of caller it met.
-import type { Call } from '../routes.ts';
 
 export interface Caller {
   /** Positive for a stored user; -1 for a remote accountant, who has no row here. */
@@ -22,21 +21,6 @@ export interface OutsideCaller {
   user: Caller;
   companyId: number;
   isApiKeyRequest: boolean;
-}
-
-/** What an area says of who may call the routes that are for people with a session. */
-export interface CallerRules {
-  /** Finds callers who prove themselves in another way, or refuses them; null for requests without such a proof. */
-  caller?(call: Call): Promise<OutsideCaller> | null;
-  /** All that members with a role reach. Roles that no area names reach everything. */
-  reach?: Readonly<Record<string, RoleReach>>;
-}
-
-/** Paths with what lies below them. */
-export interface RoleReach {
-  reads: readonly string[];
-  /** Read as well. */
-  writes: readonly string[];
 }
 
 /** What every request knows of its company. Handlers that need more of the record read it themselves. */

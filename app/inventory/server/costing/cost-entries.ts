@@ -4,14 +4,10 @@ import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { Refusal } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
-import {
-  type EntryHeader,
-  type PostedEntry,
-  type Posting,
-  postEntries,
-} from '../../../ledger/server/journal/journal.ts';
+import { postEntries } from '../../../ledger/server/journal/journal.ts';
 import { deleteEntries } from '../../../ledger/server/journal/journal-delete.ts';
 import { editEntry } from '../../../ledger/server/journal/journal-edit.ts';
+import type { EntryHeader, PostedEntry, Posting } from '../../../ledger/server/journal/posting.ts';
 import { linesOf, type StoredEntry } from '../../../ledger/server/journal/stored-entries.ts';
 import { readGoods } from './goods.ts';
 import type { OpenShelf } from './shelf-store.ts';

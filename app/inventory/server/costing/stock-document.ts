@@ -1,6 +1,6 @@
 // A document that moves goods, as stock and journal know it.
 import type { ClassAndLocation } from '../../../ledger/server/dimensions/tags.ts';
-import type { EntryHeader, EntryOwner } from '../../../ledger/server/journal/journal.ts';
+import type { EntryHeader, EntryOwner } from '../../../ledger/server/journal/posting.ts';
 
 export interface StockDocument {
   companyId: number;

@@ -1,7 +1,7 @@
 // Entries that become a record's own after they were posted, and plain entries again when the record lets go of them: a
 // check that is applied to a bill must not be voided behind the bill's back.
 import type { Transaction } from '../../../frame/server/database.ts';
-import type { EntryOwner } from './journal.ts';
+import type { EntryOwner } from './posting.ts';
 
 /** Gives an entry this owner, or takes the one it has. The caller holds the entry by `holdEntries`, or has just posted it. */
 export async function setEntryOwner(

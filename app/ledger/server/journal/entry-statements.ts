@@ -5,8 +5,8 @@ import type { RequestKey } from '../../../frame/server/request-keys.ts';
 import { coversDaySql, type PeriodState } from '../year-end/closings.ts';
 import { localUserId } from '../year-end/period-lock.ts';
 import type { InactiveAccount } from './inactive-accounts.ts';
-import type { Posting } from './journal.ts';
 import { type BalancedLine, debitTotal, lineRecord } from './journal-lines.ts';
+import type { Posting } from './posting.ts';
 
 export interface BalancedEntry {
   posting: Posting;

@@ -7,7 +7,8 @@ import { isConnectionError, query } from '../../../frame/server/database.ts';
 import { type KeyedRequest, readRequestKey } from '../../../frame/server/request-keys.ts';
 import { announceEntry } from './entry-events.ts';
 import { type BalancedEntry, entryParameters, postPlainEntries } from './entry-statements.ts';
-import { checkPosting, type PostedEntry, type Posting } from './journal.ts';
+import { checkPosting } from './journal.ts';
+import type { PostedEntry, Posting } from './posting.ts';
 
 interface Waiting extends BalancedEntry {
   postAlone(): Promise<PostedEntry>;

@@ -4,7 +4,7 @@ import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import { openEntries } from '../year-end/closings.ts';
 import { journalTransaction } from './balances.ts';
 import { removeEntries } from './entry-removal.ts';
-import type { EntryOwner } from './journal.ts';
+import type { EntryOwner } from './posting.ts';
 import { holdEntries } from './stored-entries.ts';
 
 /** Deletes an entry, in the given transaction or in one of its own. A document deletes its entry by naming itself. */

@@ -8,7 +8,6 @@ import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import { type IncomeChange, openDays, readIncome, reopenYears } from '../year-end/closings.ts';
 import { noteBalanceChange } from './balances.ts';
 import { type InactiveAccount, inactiveRefusal } from './inactive-accounts.ts';
-import type { EntryHeader, EntryOwner } from './journal.ts';
 import {
   type BalancedLine,
   balanceLines,
@@ -17,6 +16,7 @@ import {
   lineRecord,
   unknownAccountSentence,
 } from './journal-lines.ts';
+import type { EntryHeader, EntryOwner } from './posting.ts';
 import { holdEntries, type StoredEntry } from './stored-entries.ts';
 
 /** Replaces header and lines of an entry. A header field that is absent keeps its value. */

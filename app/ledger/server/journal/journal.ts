@@ -3,7 +3,6 @@
 import { isCalendarDate } from '../../../frame/common/dates.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
-import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import { isLocked, readIncome, reopenYears } from '../year-end/closings.ts';
 import { lockRefusal } from '../year-end/period-lock.ts';
 import { journalTransaction, noteBalanceChange, noteJournalChange } from './balances.ts';
@@ -11,53 +10,7 @@ import { announceEntry } from './entry-events.ts';
 import { type BalancedEntry, entryParameters, insertEntries, type WrittenEntry } from './entry-statements.ts';
 import { inactiveRefusal } from './inactive-accounts.ts';
 import { balanceLines, type EntryLine, unknownAccountSentence } from './journal-lines.ts';
-
-export interface EntryHeader {
-  transaction_date: string;
-  description?: string | null;
-  reference_number?: string | null;
-  /** 'General Journal' when there is none. */
-  transaction_type?: string | null;
-  /** The party of the whole entry. */
-  entity_type?: string | null;
-  entity_id?: number | null;
-  /** Lines without a class or location of their own take the entry's. */
-  class_id?: number | null;
-  location_id?: number | null;
-  /** A check that gets its number when it is printed. */
-  print_later?: boolean;
-  /** Where a check is sent. */
-  payee_address?: string | null;
-  /** Only for the area that posts for a document of its own: nobody else can change the entry then. */
-  owner?: EntryOwner;
-}
-
-export interface EntryOwner {
-  /** As people call it, since refusals name it: 'invoice', 'bill payment', 'payroll run'. */
-  type: string;
-  id: number;
-}
-
-export interface Posting {
-  companyId: number;
-  /** The user who posts; a remote accountant's id is stored as none. */
-  userId: number | null;
-  header: EntryHeader;
-  lines: readonly EntryLine[];
-  /** For entries that follow from stored ones, such as a reversal: their accounts may have been put aside since. */
-  takesInactiveAccounts?: boolean;
-  /**
-   * For repairs alone: by so many cents the debits exceed the credits, since the entry completes one in a locked period
-   * that is out by as much the other way.
-   */
-  completesCents?: number;
-}
-
-export interface PostedEntry {
-  id: number;
-  /** Closed fiscal years that the entry opened again, since it changes their income. */
-  reopenedYears: ReopenedYear[];
-}
+import type { EntryHeader, PostedEntry, Posting } from './posting.ts';
 
 /** Writes one entry inside the caller's transaction and answers its id. */
 export async function writeCreditJournalEntry(

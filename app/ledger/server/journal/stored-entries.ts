@@ -2,8 +2,8 @@
 // alone; otherwise the two would soon tell different stories.
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
-import type { EntryHeader, EntryOwner } from './journal.ts';
 import type { EntryLine } from './journal-lines.ts';
+import type { EntryHeader, EntryOwner } from './posting.ts';
 
 export interface StoredEntry {
   id: number;

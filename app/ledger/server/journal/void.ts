@@ -5,7 +5,8 @@ import { badRequest } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import { copyTrackingAssignments } from '../dimensions/tracking-assignments.ts';
 import { openEntries } from '../year-end/closings.ts';
-import { type EntryOwner, postEntry } from './journal.ts';
+import { postEntry } from './journal.ts';
+import type { EntryOwner } from './posting.ts';
 import { headerOf, holdEntries, linesOf, reversalOwner, type StoredEntry } from './stored-entries.ts';
 
 export interface VoidedEntry {

@@ -5,8 +5,8 @@ import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { unbalancedSentence, validateTransactionBalance } from '../../common/journal-balance.ts';
-import type { EntryHeader } from '../journal/journal.ts';
 import { type EntryLine, findImbalance } from '../journal/journal-lines.ts';
+import type { EntryHeader } from '../journal/posting.ts';
 
 export interface EntryBody {
   /** Holds only the columns that the body says something of. */

@@ -3,7 +3,8 @@ import { test } from 'node:test';
 import { type AccountName, openBooks } from '../../../../tools/testing/books.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { query } from '../../../frame/server/database.ts';
-import { createTransaction, type EntryHeader } from '../journal/journal.ts';
+import { createTransaction } from '../journal/journal.ts';
+import type { EntryHeader } from '../journal/posting.ts';
 
 const session = await (await (await startTestServer()).register()).createCompany();
 const { companyId, accounts } = await openBooks(session.companyId);

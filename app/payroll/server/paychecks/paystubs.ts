@@ -1,7 +1,7 @@
 // The paystub on a paycheck's stub: each amount, and what it has come to this year. It is made of stored rows whenever it is
 // printed, and counts nothing that was paid later.
 
-import type { StubLine } from '../../../checks/common/check-page.ts';
+import type { StubLine } from '../../../checks/common/printed-check.ts';
 import { queuePrivateChecks } from '../../../checks/server/checks/print-queue.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import { database, type Runner } from '../../../frame/server/database.ts';

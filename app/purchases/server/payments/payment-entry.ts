@@ -7,15 +7,11 @@ import { badRequest } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { payableAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
 import { setEntryOwner } from '../../../ledger/server/journal/entry-owner.ts';
-import {
-  type EntryHeader,
-  type EntryOwner,
-  type PostedEntry,
-  postEntry,
-} from '../../../ledger/server/journal/journal.ts';
+import { postEntry } from '../../../ledger/server/journal/journal.ts';
 import { deleteEntries } from '../../../ledger/server/journal/journal-delete.ts';
 import { editEntry } from '../../../ledger/server/journal/journal-edit.ts';
 import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts';
+import type { EntryHeader, EntryOwner, PostedEntry } from '../../../ledger/server/journal/posting.ts';
 import { holdEntries, type StoredEntry } from '../../../ledger/server/journal/stored-entries.ts';
 
 /** A payment has no record but its entry, which so belongs to itself while it pays bills. */

@@ -17,7 +17,8 @@ import type { Charge } from '../payments/charges.ts';
 import { paymentNumbering, receiveCustomerPayment } from '../payments/customer-payments.ts';
 import { holdGatewayId, recordGatewayInvoicePayment } from '../payments/gateway-payments.ts';
 import { insertSalesReceipt } from '../receipts/sales-receipts.ts';
-import { type GatewayRow, providerNames, subscriptionDepositAccountId } from './gateway-settings.ts';
+import type { GatewayRow } from './gateway-row.ts';
+import { providerNames, subscriptionDepositAccountId } from './gateway-settings.ts';
 
 type Fields = Record<string, unknown>;
 

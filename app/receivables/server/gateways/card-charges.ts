@@ -26,7 +26,8 @@ import {
   readChargeKey,
   settleCharge,
 } from './charge-store.ts';
-import { type GatewayRow, requireGateway } from './gateway-settings.ts';
+import type { GatewayRow } from './gateway-row.ts';
+import { requireGateway } from './gateway-settings.ts';
 import { fromMinorUnits, toMinorUnits } from './minor-units.ts';
 import {
   feeCentsOf,

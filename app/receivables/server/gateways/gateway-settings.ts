@@ -11,13 +11,8 @@ import { decimalColumn, readId } from '../../../frame/server/routes.ts';
 import { type Columns, insertRow, updateRow } from '../../../frame/server/rows.ts';
 import type { ConnectionTest, GatewayProvider, PaymentGateway } from '../../common/gateways.ts';
 import { findUndepositedFunds } from '../deposits/undeposited-funds.ts';
+import type { GatewayRow } from './gateway-row.ts';
 import { createStripeClient, isStripeRefusal, stripeRefusal } from './stripe-client.ts';
-
-export interface GatewayRow extends Omit<PaymentGateway, 'script_url' | 'created_at' | 'updated_at'> {
-  company_id: number;
-  /** Encrypted. */
-  api_key_secret: string | null;
-}
 
 export const providerNames = { stripe: 'Stripe', paypal: 'PayPal' } as const;
 

@@ -6,7 +6,8 @@ import { badRequest } from '../../../frame/server/refusal.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import type { GatewayProvider } from '../../common/gateways.ts';
 import { type GatewayPayment, recordGatewayInvoicePayment } from '../payments/gateway-payments.ts';
-import { type GatewayRow, subscriptionDepositAccountId } from './gateway-settings.ts';
+import type { GatewayRow } from './gateway-row.ts';
+import { subscriptionDepositAccountId } from './gateway-settings.ts';
 
 type Amount = number | string;
 

@@ -5,7 +5,7 @@ import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { decryptOrPlain } from '../../../frame/server/encryption.ts';
 import { paymentServices } from '../../../frame/server/payment-services.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
-import type { GatewayRow } from './gateway-settings.ts';
+import type { GatewayRow } from './gateway-row.ts';
 import { gatewayTimeoutMs } from './stripe-client.ts';
 
 export type PaypalGateway = Pick<GatewayRow, 'api_key_public' | 'api_key_secret' | 'is_live_mode'>;

@@ -10,7 +10,8 @@ import { readId } from '../../../frame/server/routes.ts';
 import { currencyOf, type HeldInvoice, isOwed } from '../payments/applications.ts';
 import { type Booking, book, type ReceivedMoney, rehearse } from './bookings.ts';
 import { dropCharge, isAbandoned, type KeptCharge, keepCharge, settleCharge } from './charge-store.ts';
-import { type GatewayRow, requireGateway, subscriptionDepositAccountId } from './gateway-settings.ts';
+import type { GatewayRow } from './gateway-row.ts';
+import { requireGateway, subscriptionDepositAccountId } from './gateway-settings.ts';
 import {
   captureOrder,
   createOrder,

@@ -7,7 +7,7 @@ import { countPaymentClientsWith } from '../../../frame/server/health/memory-mon
 import { paymentServices } from '../../../frame/server/payment-services.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import { numberSetting } from '../../../frame/server/settings.ts';
-import type { GatewayRow } from './gateway-settings.ts';
+import type { GatewayRow } from './gateway-row.ts';
 import { fromMinorUnits } from './minor-units.ts';
 
 export const gatewayTimeoutMs = () => numberSetting('GATEWAY_TIMEOUT_MS', 20_000);

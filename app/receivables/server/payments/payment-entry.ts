@@ -3,10 +3,10 @@ import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { receivableAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
-import type { EntryHeader, EntryOwner, PostedEntry } from '../../../ledger/server/journal/journal.ts';
 import { postEntry } from '../../../ledger/server/journal/journal.ts';
 import { editEntry } from '../../../ledger/server/journal/journal-edit.ts';
 import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts';
+import type { EntryHeader, EntryOwner, PostedEntry } from '../../../ledger/server/journal/posting.ts';
 import { receivableOfInvoice } from '../../../sales/server/receivable-accounts.ts';
 import { dollarsOf, type HeldInvoice, type PricedApplication } from './applications.ts';
 

@@ -11,13 +11,15 @@ import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts'
 import { requestKeyLock } from '../../../frame/server/request-keys.ts';
 import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
-import { type EntryHeader, type PostedEntry, postEntry } from '../../../ledger/server/journal/journal.ts';
+import { postEntry } from '../../../ledger/server/journal/journal.ts';
+import type { EntryHeader, PostedEntry } from '../../../ledger/server/journal/posting.ts';
 import { openPostingDate } from '../../../ledger/server/year-end/period-lock.ts';
 import { applyInvoicePaymentDelta } from '../../../sales/server/invoices/paid-state.ts';
 import type { GatewayProvider, GatewayRefund } from '../../common/gateways.ts';
 import { tryOut } from '../gateways/bookings.ts';
 import { readChargeKey } from '../gateways/charge-store.ts';
-import { type GatewayRow, providerNames } from '../gateways/gateway-settings.ts';
+import type { GatewayRow } from '../gateways/gateway-row.ts';
+import { providerNames } from '../gateways/gateway-settings.ts';
 import { fromMinorUnits, toMinorUnits } from '../gateways/minor-units.ts';
 import { isPaypalRefusal, paypalRefusal, refundCapture } from '../gateways/paypal-client.ts';
 import { getStripeInstance, isStripeRefusal, stripeRefusal } from '../gateways/stripe-client.ts';

@@ -4,9 +4,10 @@ import { toCents } from '../../../frame/common/money.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
-import { type EntryHeader, type EntryOwner, postEntry } from '../../../ledger/server/journal/journal.ts';
+import { postEntry } from '../../../ledger/server/journal/journal.ts';
 import { deleteTransaction } from '../../../ledger/server/journal/journal-delete.ts';
 import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts';
+import type { EntryHeader, EntryOwner } from '../../../ledger/server/journal/posting.ts';
 import { isSettledSql, type Plan, type PlanScope, usd } from './kind.ts';
 import { keepRows, type Watched, wholeEntries } from './snapshot.ts';
 

@@ -5,7 +5,7 @@ import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { noteBalanceChange } from '../../../ledger/server/journal/balances.ts';
-import type { EntryOwner } from '../../../ledger/server/journal/journal.ts';
+import type { EntryOwner } from '../../../ledger/server/journal/posting.ts';
 
 /** Rows of one table. The names stand in the code of the kinds. */
 export interface Watched {
