@@ -57,6 +57,16 @@ export interface SettingsEntry {
   show(container: HTMLElement): unknown;
 }
 
+/** A tab at each customer or vendor, beside those of their history. */
+export interface PartyPanel {
+  of: 'customer' | 'vendor';
+  /** Also the name for `switchCustomerTab`. */
+  id: string;
+  title: string;
+  /** Draws what belongs to this customer or vendor. It runs each time that the tab is chosen. */
+  fill(panel: HTMLElement, partyId: number): unknown;
+}
+
 export interface AreaEntry {
   views?: ViewEntry[];
   modals?: ModalEntry[];
@@ -65,6 +75,7 @@ export interface AreaEntry {
   publishedAtOnce?: Record<string, unknown>;
   quickActions?: QuickAction[];
   settings?: SettingsEntry[];
+  partyPanels?: PartyPanel[];
   /** By the types of records that post journal entries, as in `owner` of the posting: opens the record with this id. */
   owners?: Record<string, OpenRecord>;
   /** Forms for plain journal entries of one shape, such as checks. All others open in the general form. */
@@ -83,6 +94,7 @@ const views = new Map<string, ViewEntry>();
 const modals = new Map<string, ModalEntry>();
 const quickActions: QuickAction[] = [];
 const settings: SettingsEntry[] = [];
+const partyPanels: PartyPanel[] = [];
 const owners = new Map<string, OpenRecord>();
 const entryForms: EntryForm[] = [];
 
@@ -94,6 +106,7 @@ export function addEntries(entries: readonly AreaEntry[]): void {
     publish(entry.publishedAtOnce ?? {});
     quickActions.push(...(entry.quickActions ?? []));
     settings.push(...(entry.settings ?? []));
+    partyPanels.push(...(entry.partyPanels ?? []));
     for (const [type, open] of Object.entries(entry.owners ?? {})) owners.set(type, open);
     entryForms.push(...(entry.entryForms ?? []));
   }
@@ -110,6 +123,11 @@ export function allQuickActions(): readonly QuickAction[] {
 
 export function allSettings(): readonly SettingsEntry[] {
   return settings;
+}
+
+/** The tabs that areas add to each customer, or to each vendor. */
+export function partyPanelsOf(type: PartyPanel['of']): readonly PartyPanel[] {
+  return partyPanels.filter((panel) => panel.of === type);
 }
 
 /** How to open the record that owns a journal entry; undefined where no area has a screen for it. */

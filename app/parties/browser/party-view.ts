@@ -2,6 +2,7 @@
 // figures, its actions and what only it has.
 import { notePlace, type Place } from '../../frame/browser/address.ts';
 import { addStyles, type Content, draw, html } from '../../frame/browser/draw.ts';
+import { type PartyPanel, partyPanelsOf } from '../../frame/browser/entries.ts';
 import { icon } from '../../frame/browser/icons.ts';
 import { formatDateDisplay, todayLocal } from '../../frame/browser/local-dates.ts';
 import { showFailure } from '../../frame/browser/notice.ts';
@@ -30,12 +31,6 @@ export interface DueDocument {
   balance: number;
 }
 
-interface PartyPanel {
-  id: string;
-  title: string;
-  fill(partyId: number): unknown;
-}
-
 export interface PartyViewOptions<Balance> extends Pick<HistoryOptions, 'owedOnly' | 'emptyText' | 'rowActions'> {
   figures: readonly Figure<Balance>[];
   /** Their names in the query and what they say; the first is 'all'. */
@@ -45,8 +40,8 @@ export interface PartyViewOptions<Balance> extends Pick<HistoryOptions, 'owedOnl
   /** Sections at the side: what money waits to be used, and further ones at the end. */
   funds?: Content;
   aside?: Content;
-  /** Further tabs, by their names. Other areas fill the panel that each has in place of the history. */
-  panels?: Record<string, PartyPanel>;
+  /** Further tabs, with a panel each in place of the history. Areas that come later add theirs in their entries. */
+  panels?: readonly Omit<PartyPanel, 'of'>[];
   due: { type: 'invoice' | 'bill'; title: string; of(balance: Balance): DueDocument[] };
   edit(party: Party): unknown;
   /** Runs whenever the figures are read. */
@@ -64,6 +59,7 @@ export class PartyView<Balance> {
   private shownPanel: string | null = null;
   private readonly kind: PartyKind;
   private readonly options: PartyViewOptions<Balance>;
+  private readonly panels: readonly Omit<PartyPanel, 'of'>[];
   private readonly section: HTMLElement;
   private readonly historyPlace: HTMLElement;
   private readonly history: PartyHistory;
@@ -72,7 +68,8 @@ export class PartyView<Balance> {
     const { entityType: view, word } = kind;
     this.kind = kind;
     this.options = options;
-    this.section = mountSection(this, kind, options);
+    this.panels = [...(options.panels ?? []), ...partyPanelsOf(view)];
+    this.section = mountSection(this, kind, options, this.panels);
     this.historyPlace = document.getElementById(`${view}History`)!;
     this.history = mountPartyHistory(this.historyPlace, {
       ...options,
@@ -131,11 +128,11 @@ export class PartyView<Balance> {
 
   showTab(tab: string): Promise<void> {
     return this.withParty(async ({ id }) => {
-      const panel = this.options.panels?.[tab];
+      const panel = this.panels.find((each) => each.id === tab);
       this.showPanel(panel ? tab : null);
       if (!panel) return this.history.showTab(tab);
       this.markTab(tab);
-      await panel.fill(id);
+      await panel.fill(this.panelPlace(tab), id);
     });
   }
 
@@ -240,8 +237,11 @@ export class PartyView<Balance> {
   private showPanel(shown: string | null): void {
     this.shownPanel = shown;
     this.historyPlace.classList.toggle('hidden', shown !== null);
-    for (const [tab, { id }] of Object.entries(this.options.panels ?? {}))
-      document.getElementById(id)!.classList.toggle('hidden', tab !== shown);
+    for (const { id } of this.panels) this.panelPlace(id).classList.toggle('hidden', id !== shown);
+  }
+
+  private panelPlace(id: string): HTMLElement {
+    return document.getElementById(panelId(this.kind, id))!;
   }
 
   private markTab(shown: string): void {
@@ -250,24 +250,30 @@ export class PartyView<Balance> {
   }
 }
 
+/** Such as `customerSubscriptionsTab`. */
+function panelId({ entityType }: PartyKind, id: string): string {
+  return `${entityType}${id.charAt(0).toUpperCase()}${id.slice(1)}Tab`;
+}
+
 function mountSection<Balance>(
   party: PartyView<Balance>,
-  { entityType: view, table }: PartyKind,
-  { actions, figures, tabs, panels = {}, funds, aside }: PartyViewOptions<Balance>,
+  kind: PartyKind,
+  { actions, figures, tabs, funds, aside }: PartyViewOptions<Balance>,
+  panels: readonly Omit<PartyPanel, 'of'>[],
 ): HTMLElement {
-  const panelTabs = Object.entries(panels).map(([tab, { title }]) => [tab, title] as const);
+  const { entityType: view, table } = kind;
   const section = mountView(view, {
     parent: table,
     actions: html`<span class="party-switcher"><select id="${view}Switcher" aria-label="Switch ${view}">
         <option value="">Switch ${view}...</option></select></span>
       <button type="button" class="btn writes" @click=${() => party.edit()}>${icon('edit')}Edit</button>${actions}`,
     figures: figuresTemplate(figures),
-    tabs: [...Object.entries(tabs), ...panelTabs].map(
+    tabs: [...Object.entries(tabs), ...panels.map(({ id, title }) => [id, title])].map(
       ([tab, text]) => html`<button type="button" class="tab" role="tab" data-tab=${tab} aria-selected=${tab === 'all'}
         @click=${() => party.showTab(tab)}>${text}</button>`,
     ),
     body: html`<div class="party-history" id="${view}History"></div>
-      ${Object.values(panels).map(({ id }) => html`<div class="stack hidden" id=${id}></div>`)}`,
+      ${panels.map(({ id }) => html`<div class="stack hidden" id=${panelId(kind, id)}></div>`)}`,
     aside: html`<section id="${view}Due"></section>${funds}<section id="${view}Details"></section>
       <section class="hidden" id="${view}DetailCustomFields"></section>${aside}`,
   });

@@ -42,6 +42,14 @@ export const entry: AreaEntry = {
     { names: ['linkReceiptToBill', 'openAttachReceipt', 'unlinkReceiptFromBill'], load: bills },
     { names: ['loadVendorDocuments'], load: () => import('./vendor-documents.ts') },
   ],
+  partyPanels: [
+    {
+      of: 'vendor',
+      id: 'documents',
+      title: 'Documents',
+      fill: async (_, id) => (await import('./vendor-documents.ts')).loadVendorDocuments(id),
+    },
+  ],
   quickActions: [
     { label: 'Receipt', group: 'Purchases', run: async () => (await upload()).openReceiptUploadModal('receipt') },
   ],

@@ -8,12 +8,12 @@ import { accountList, vendorList } from '../../../frame/browser/lists.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { accountPicker, vendorPicker } from '../../../frame/browser/picker.ts';
-import { publishedFunction } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { chooseNew } from '../../../parties/browser/party-choice.ts';
 import { isExpense } from '../../../purchases/browser/expense-choice.ts';
 import type { Receipt } from '../../common/receipts/receipts.ts';
+import { receiptsChanged } from './receipt-changes.ts';
 import { receiptTypes } from './receipt-words.ts';
 import styles from './receipts.css' with { type: 'text' };
 import { ShownFile } from './shown-file.ts';
@@ -150,7 +150,7 @@ async function save(): Promise<boolean> {
   };
   saved = await sendUnlessChanged(body, (sent) => request<Receipt>('PATCH', `/api/receipts/${reviewed.id}`, sent));
   if (!saved) return false;
-  void publishedFunction('loadReceipts')?.();
+  receiptsChanged();
   return true;
 }
 
@@ -202,7 +202,7 @@ async function enterExpense(receipt: Receipt): Promise<void> {
 async function tie(work: Promise<unknown>): Promise<void> {
   try {
     await work;
-    void publishedFunction('loadReceipts')?.();
+    receiptsChanged();
   } catch {
     showNotice('Saved, but the receipt could not be attached. Attach it from the bill.', 'warning');
   }

@@ -5,9 +5,10 @@ import { icon } from '../../../frame/browser/icons.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { closeModal, isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { publishedFunction, publishValue } from '../../../frame/browser/publish.ts';
+import { publishValue } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { type ReceiptType, receiptExtensions, type UploadedReceipt } from '../../common/receipts/receipts.ts';
+import { receiptsChanged } from './receipt-changes.ts';
 import { openReceiptReview } from './receipt-review.ts';
 import styles from './receipts.css' with { type: 'text' };
 
@@ -139,8 +140,7 @@ export async function uploadReceipt(): Promise<void> {
   await new Promise((resolve) => setTimeout(resolve, handOverMs));
   const isWaited = isModalOpen(modalId);
   if (isWaited) await closeModal(modalId);
-  void publishedFunction('loadReceipts')?.();
-  if (ofVendor) void publishedFunction('loadVendorDocuments')?.(ofVendor);
+  receiptsChanged();
   vendorId = null;
   // Whoever has closed the form meanwhile is at something else.
   if (isWaited) await openReceiptReview(uploaded.receipt_id);

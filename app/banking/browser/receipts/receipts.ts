@@ -6,8 +6,10 @@ import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
+import { currentView } from '../../../frame/browser/view.ts';
 import type { Pagination } from '../../../frame/common/pagination.ts';
 import type { Receipt } from '../../common/receipts/receipts.ts';
+import { onReceiptsChanged } from './receipt-changes.ts';
 import { receiptStatus, receiptTypes } from './receipt-words.ts';
 import styles from './receipts.css' with { type: 'text' };
 
@@ -63,6 +65,10 @@ const list = mountRecordList<Receipt>('receipts', {
     title: 'No receipts yet',
     text: 'Take a picture of a receipt or drop a PDF here. What it says is read for you, and becomes a bill or an expense.',
   },
+});
+
+onReceiptsChanged(() => {
+  if (currentView() === 'receipts') void loadReceipts();
 });
 
 const body = document.querySelector<HTMLElement>('#receiptsContent .content-body')!;

@@ -1,24 +1,36 @@
 // The documents of one vendor, as a tab of the vendor's page.
 import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { rowButton } from '../../../frame/browser/records/row-button.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { currentView } from '../../../frame/browser/view.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { VendorReceipt } from '../../common/receipts/receipts.ts';
+import { onReceiptsChanged } from './receipt-changes.ts';
 import { viewReceiptFile } from './receipt-preview.ts';
 import { openReceiptReview } from './receipt-review.ts';
 import { openVendorReceiptUpload } from './receipt-upload.ts';
 import { receiptStatus, receiptTypes } from './receipt-words.ts';
 
-/** Of several vendors opened quickly, the last one is shown. */
-let latest: number | null = null;
+/** Whose documents stand there. */
+let shownVendor: number | null = null;
+
+onReceiptsChanged(() => {
+  const isOnScreen = currentView() === 'vendor' && !panel()?.classList.contains('hidden');
+  if (isOnScreen && shownVendor !== null) void loadVendorDocuments(shownVendor);
+});
+
+const panel = () => document.getElementById('vendorDocumentsTab');
 
 export async function loadVendorDocuments(vendorId: number): Promise<void> {
-  latest = vendorId;
-  const { receipts } = await request<{ receipts: VendorReceipt[] }>('GET', `/api/vendors/${vendorId}/receipts`);
-  const place = document.getElementById('vendorDocumentsTab');
-  if (place && latest === vendorId) draw(place, panelTemplate(receipts));
+  const place = panel();
+  if (!place) return;
+  shownVendor = vendorId;
+  const path = `/api/vendors/${vendorId}/receipts`;
+  const answer = await latest(place, request<{ receipts: VendorReceipt[] }>('GET', path));
+  if (answer) draw(place, panelTemplate(answer.receipts));
 }
 
 function panelTemplate(receipts: readonly VendorReceipt[]): TemplateResult {

@@ -1,6 +1,5 @@
 // The company's vendors, and what each of them is owed.
 import { vendorList } from '../../../frame/browser/lists.ts';
-import { publishedFunction } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
 import { currentView } from '../../../frame/browser/view.ts';
@@ -34,13 +33,13 @@ const list = mountPartyList<PartyTotals>(vendorKind, {
       text: 'New bill',
       icon: 'bill',
       isOffered: (vendor) => vendor.is_active,
-      run: async ({ id }) => void (await publishedFunction('openNewBillModal')?.(id)),
+      run: async ({ id }) => void (await (await import('../bills/bill-form.ts')).openNewBillModal(id)),
     },
     {
       text: 'Pay bills',
       icon: 'payment',
       isOffered: (vendor) => vendor.balance > 0,
-      run: async ({ id }) => void (await publishedFunction('openRecordBillPaymentModal')?.(id)),
+      run: async ({ id }) => void (await (await import('../payments/payment-form.ts')).openRecordBillPaymentModal(id)),
     },
   ],
   create: {

@@ -1,11 +1,11 @@
 // One customer: what they owe and why, what is sent to them by itself, and the business travel that they pay for.
 import { html } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
-import { publishedFunction } from '../../../frame/browser/publish.ts';
 import { showContent } from '../../../frame/browser/view.ts';
 import { PartyView } from '../../../parties/browser/party-view.ts';
 import type { CustomerBalance } from '../../../parties/common/party-account.ts';
 import { customerKind } from '../../../parties/common/party-kinds.ts';
+import { loadCustomerFunds } from './customer-funds.ts';
 import { loadCustomerReminderSettings, reminderFields } from './customer-reminders.ts';
 import { loadCustomerTravelSummary } from './customer-travel.ts';
 
@@ -17,18 +17,19 @@ const view = new PartyView<CustomerBalance>(customerKind, {
     { title: 'Open Invoices', id: 'customerOpenInvoices', count: (balance) => balance.open_invoices },
   ],
   tabs: { all: 'All activity', invoices: 'Invoices', payments: 'Payments', transactions: 'Transactions' },
-  panels: {
-    subscriptions: {
-      id: 'customerSubscriptionsTab',
+  panels: [
+    {
+      id: 'subscriptions',
       title: 'Subscriptions',
-      fill: (id) => publishedFunction('loadCustomerSubscriptions')?.(id),
+      fill: async (_, id) => (await import('../subscriptions/customer-subscriptions.ts')).loadCustomerSubscriptions(id),
     },
-    estimates: {
-      id: 'customerEstimatesTab',
+    {
+      id: 'estimates',
       title: 'Estimates',
-      fill: (id) => publishedFunction('loadCustomerEstimates')?.(id),
+      fill: async (_, id) =>
+        (await import('../../../sales/browser/estimates/customer-estimates.ts')).loadCustomerEstimates(id),
     },
-  },
+  ],
   owedOnly: { id: 'customerHistoryArOnly', name: 'receivables_only', text: 'Receivables only' },
   emptyText: 'What you bill this customer and what they pay will stand here, with the balance after each entry.',
   due: {
@@ -41,7 +42,7 @@ const view = new PartyView<CustomerBalance>(customerKind, {
   funds: html`<section id="customerFunds"></section>`,
   aside: html`<section class="hidden" id="customerTravelActivity"></section>${reminderFields()}`,
   edit: async ({ id }) => (await import('../../../parties/browser/customer-form.ts')).editCustomer(id),
-  onSummary: (id) => publishedFunction('loadCustomerFunds')?.(id),
+  onSummary: loadCustomerFunds,
   onShown(customer) {
     void loadCustomerReminderSettings(customer.id);
     void loadCustomerTravelSummary(customer);
@@ -57,9 +58,11 @@ export const switchCustomerTab = (tab: string) => view.showTab(tab);
 export const clearCustomerFilters = () => view.clearFilters();
 
 function receivePayment(): Promise<void> {
-  return view.withParty(({ id }) => publishedFunction('openRecordPaymentModal')?.(id));
+  return view.withParty(async ({ id }) => (await import('../payments/payment-form.ts')).openRecordPaymentModal(id));
 }
 
 function writeInvoice(): Promise<void> {
-  return view.withParty(({ id }) => publishedFunction('openNewInvoiceModal')?.(id));
+  return view.withParty(async ({ id }) =>
+    (await import('../../../sales/browser/invoices/invoice-form.ts')).openNewInvoiceModal(id),
+  );
 }

@@ -1,7 +1,6 @@
 // The company's customers, and what each of them owes.
 import type { Customer } from '../../../frame/browser/lists.ts';
 import { customerList } from '../../../frame/browser/lists.ts';
-import { publishedFunction } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
 import { currentView } from '../../../frame/browser/view.ts';
@@ -35,7 +34,8 @@ const list = mountPartyList<PartyTotals>(customerKind, {
       text: 'New invoice',
       icon: 'invoice',
       isOffered: (customer) => customer.is_active,
-      run: async ({ id }) => void (await publishedFunction('openNewInvoiceModal')?.(id)),
+      run: async ({ id }) =>
+        void (await (await import('../../../sales/browser/invoices/invoice-form.ts')).openNewInvoiceModal(id)),
     },
   ],
   create: {
