@@ -122,6 +122,9 @@ export function currentView(): string | null {
   return shown?.view ?? null;
 }
 
+/** For whoever follows changes: reads anew while the view is on screen. Otherwise it does so when it is shown next. */
+export const whileShown = (view: string, read: () => unknown) => (): unknown => currentView() === view && read();
+
 /** Where the navigation lists the view on screen: a record belongs to the list of its kind. */
 export function listedView(): string | null {
   return shown && (parents.get(shown.view) ?? shown.view);

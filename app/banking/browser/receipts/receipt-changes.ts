@@ -1,4 +1,4 @@
 // Tells whoever shows receipts that one was filed, reviewed or tied to what it belongs to.
-import { changes } from '../../../frame/browser/changes.ts';
+import { announcement } from '../../../frame/browser/announcement.ts';
 
-export const { tell: receiptsChanged, listen: onReceiptsChanged } = changes();
+export const [receiptsChanged, onReceiptsChanged] = announcement();

@@ -6,7 +6,7 @@ import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
-import { currentView } from '../../../frame/browser/view.ts';
+import { whileShown } from '../../../frame/browser/view.ts';
 import type { Pagination } from '../../../frame/common/pagination.ts';
 import type { Receipt } from '../../common/receipts/receipts.ts';
 import { onReceiptsChanged } from './receipt-changes.ts';
@@ -67,9 +67,7 @@ const list = mountRecordList<Receipt>('receipts', {
   },
 });
 
-onReceiptsChanged(() => {
-  if (currentView() === 'receipts') void loadReceipts();
-});
+onReceiptsChanged(whileShown('receipts', loadReceipts));
 
 const body = document.querySelector<HTMLElement>('#receiptsContent .content-body')!;
 const zone = drawInto(

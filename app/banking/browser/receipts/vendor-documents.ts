@@ -5,7 +5,7 @@ import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { rowButton } from '../../../frame/browser/records/row-button.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { currentView } from '../../../frame/browser/view.ts';
+import { whileShown } from '../../../frame/browser/view.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { VendorReceipt } from '../../common/receipts/receipts.ts';
 import { onReceiptsChanged } from './receipt-changes.ts';
@@ -17,10 +17,11 @@ import { receiptStatus, receiptTypes } from './receipt-words.ts';
 /** Whose documents stand there. */
 let shownVendor: number | null = null;
 
-onReceiptsChanged(() => {
-  const isOnScreen = currentView() === 'vendor' && !panel()?.classList.contains('hidden');
-  if (isOnScreen && shownVendor !== null) void loadVendorDocuments(shownVendor);
-});
+onReceiptsChanged(
+  whileShown('vendor', () => {
+    if (shownVendor !== null && !panel()?.classList.contains('hidden')) return loadVendorDocuments(shownVendor);
+  }),
+);
 
 const panel = () => document.getElementById('vendorDocumentsTab');
 
