@@ -1,7 +1,7 @@
 // Reports as their handlers answer them, for tests of whatever they count.
 import assert from 'node:assert/strict';
-import { runReportHandlerInternally } from '../../app/reports/server/engine/report-runner.ts';
-import { findReportHandler } from '../../app/reports/server/routes.ts';
+import '../../app/areas.ts'; // Their routes register the reports.
+import { findReportHandler, runReportHandlerInternally } from '../../app/reports/server/engine/report-runner.ts';
 
 /** Runs a report of `/api/reports/` for the company. */
 export function runReport<Answer = any>(

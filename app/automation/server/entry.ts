@@ -1,4 +1,5 @@
 import type { Area } from '../../frame/server/server.ts';
+import { addInsights } from '../../reports/server/dashboard/insights.ts';
 import { accrualRoutes } from './accruals/accrual-routes.ts';
 import { approvalRoutes } from './approvals/approval-routes.ts';
 import { jobRoutes } from './jobs/job-routes.ts';
@@ -8,6 +9,7 @@ import { revenueJob } from './revenue/posting.ts';
 import { revenueRoutes } from './revenue/routes.ts';
 import { schema } from './schema.ts';
 import { taskRoutes } from './tasks/task-routes.ts';
+import { findMissingDocuments } from './templates/missing-documents.ts';
 import { templateJob } from './templates/processing.ts';
 import { templateRoutes } from './templates/template-routes.ts';
 
@@ -24,4 +26,5 @@ export const area: Area = {
     ...loanRoutes,
   ],
   jobs: [automatedJobs, templateJob, revenueJob],
+  connect: () => addInsights(findMissingDocuments),
 };

@@ -67,6 +67,33 @@ export interface PartyPanel {
   fill(panel: HTMLElement, partyId: number): unknown;
 }
 
+/** Reports that stand together in the list of the Reports view. Groups with one title, of several areas, are one there. */
+export interface ReportGroup {
+  title: string;
+  reports: ReportEntry[];
+  /** Answers how each of them is narrowed down, read and drawn, by its key (`ReportKind` of the reports). */
+  load(): Promise<{ reports: Readonly<Record<string, object>> }>;
+}
+
+export interface ReportEntry {
+  /** Names the report in the page's address. */
+  key: string;
+  title: string;
+  /** What it is for, in a few words. */
+  text: string;
+  /** Offered while the company tracks these. */
+  tracks?: 'class' | 'location';
+}
+
+/** A tile of the dashboard. */
+export interface TileEntry {
+  /** The id of its element. */
+  id: string;
+  isWide?: boolean;
+  /** Draws the tile. It runs each time the dashboard is shown; a tile that stays empty takes no room. */
+  fill(tile: HTMLElement): unknown;
+}
+
 export interface AreaEntry {
   views?: ViewEntry[];
   modals?: ModalEntry[];
@@ -76,6 +103,8 @@ export interface AreaEntry {
   quickActions?: QuickAction[];
   settings?: SettingsEntry[];
   partyPanels?: PartyPanel[];
+  reports?: ReportGroup[];
+  tiles?: TileEntry[];
   /** By the types of records that post journal entries, as in `owner` of the posting: opens the record with this id. */
   owners?: Record<string, OpenRecord>;
   /** Forms for plain journal entries of one shape, such as checks. All others open in the general form. */
@@ -95,6 +124,8 @@ const modals = new Map<string, ModalEntry>();
 const quickActions: QuickAction[] = [];
 const settings: SettingsEntry[] = [];
 const partyPanels: PartyPanel[] = [];
+const reports: ReportGroup[] = [];
+const tiles: TileEntry[] = [];
 const owners = new Map<string, OpenRecord>();
 const entryForms: EntryForm[] = [];
 
@@ -107,6 +138,8 @@ export function addEntries(entries: readonly AreaEntry[]): void {
     quickActions.push(...(entry.quickActions ?? []));
     settings.push(...(entry.settings ?? []));
     partyPanels.push(...(entry.partyPanels ?? []));
+    reports.push(...(entry.reports ?? []));
+    tiles.push(...(entry.tiles ?? []));
     for (const [type, open] of Object.entries(entry.owners ?? {})) owners.set(type, open);
     entryForms.push(...(entry.entryForms ?? []));
   }
@@ -128,6 +161,14 @@ export function allSettings(): readonly SettingsEntry[] {
 /** The tabs that areas add to each customer, or to each vendor. */
 export function partyPanelsOf(type: PartyPanel['of']): readonly PartyPanel[] {
   return partyPanels.filter((panel) => panel.of === type);
+}
+
+export function allReports(): readonly ReportGroup[] {
+  return reports;
+}
+
+export function allTiles(): readonly TileEntry[] {
+  return tiles;
 }
 
 /** How to open the record that owns a journal entry; undefined where no area has a screen for it. */

@@ -132,6 +132,20 @@ export const entry: AreaEntry = {
     },
     { names: ['connectPayrollProvider', 'loadPayrollConnection'], load: connection },
   ],
+  reports: [
+    {
+      title: 'Payroll',
+      load: () => import('./reports/payroll-reports.ts'),
+      reports: [
+        { key: 'payroll-register', title: 'Payroll Register', text: 'Every payroll run with what each employee got' },
+        {
+          key: 'payroll-summary',
+          title: 'Payroll Wage & Tax Summary',
+          text: 'What each employee has earned, and what was withheld',
+        },
+      ],
+    },
+  ],
   owners: { 'payroll run': async (id) => (await payrollRun()).openPayrollRun(id) },
   settings: [
     {

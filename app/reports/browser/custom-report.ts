@@ -17,7 +17,7 @@ import { type CustomReportConfig, customReportRow, customReportTable } from '../
 import type { CustomReport } from '../common/ledgers.ts';
 import type { TableContext } from '../common/report-table.ts';
 import { attachDatePresetDropdown, fillPeriod, getSelectedDatePreset } from './date-preset-fields.ts';
-import type { ReadReport, ReportPart, ReportSetup } from './report-kinds.ts';
+import type { ReadReport, ReportPart, ReportSetup } from './kinds/report-kind.ts';
 
 /** As many lines as the server answers at once. */
 const wholePartSize = 5000;
@@ -34,7 +34,6 @@ onCompanyChanged(() => {
 });
 
 export const customReportSetup: ReportSetup = {
-  type: 'custom_builder',
   async open(place, run) {
     const [accounts, filters] = await Promise.all([
       request<Account[]>('GET', '/api/accounts?includeInactive=true'),

@@ -1,12 +1,13 @@
 // The dashboard: how the firm stands this morning, and what needs somebody.
 import { viewAddress } from '../../frame/browser/address.ts';
 import { type Content, draw, html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
-import { findOwner, findView } from '../../frame/browser/entries.ts';
+import { allTiles, findOwner, findView, type TileEntry } from '../../frame/browser/entries.ts';
 import { leadingAmount } from '../../frame/browser/figures.ts';
 import { formatDateDisplay, todayLocal } from '../../frame/browser/local-dates.ts';
 import { navigateView } from '../../frame/browser/main-app/navigation.ts';
 import { publishedFunction } from '../../frame/browser/publish.ts';
-import { request } from '../../frame/browser/request.ts';
+import { isAborted, request } from '../../frame/browser/request.ts';
+import { onCompanyChanged } from '../../frame/browser/state.ts';
 import { currentView, mountView, registerView, showContent } from '../../frame/browser/view.ts';
 import { formatMoney, toCents } from '../../frame/common/money.ts';
 import type { Dashboard } from '../common/dashboard.ts';
@@ -16,9 +17,6 @@ import { loadDashboardInsights } from './insights.ts';
 
 const longDate = new Intl.DateTimeFormat('en-US', { dateStyle: 'full' });
 const weekday = new Intl.DateTimeFormat('en-US', { weekday: 'long', timeZone: 'UTC' });
-
-/** What other areas add to the dashboard loads with it. */
-const widgets = ['loadTamrixDashboardWidget', 'loadDashboardTasks', 'loadFileHealthCard'];
 
 const ages = [
   { label: 'Not due yet', buckets: ['current'] },
@@ -35,11 +33,13 @@ mountView('dashboard', {
     <section class="tile" id="dashboardPayables"></section>
     <section class="tile tile-wide" id="aiInsightsContainer"></section>
     ${healthTemplate()}
-    <section class="tile" id="dashboardTasksWidget"></section>
-    <section class="tile hidden" id="fileHealthCard"></section>
+    ${allTiles().map(({ id, isWide }) => html`<section class=${isWide ? 'tile tile-wide' : 'tile'} id=${id}></section>`)}
   </div>`,
 });
 registerView('dashboard', { onShow: () => loadDashboardData() });
+onCompanyChanged(() => {
+  for (const { id } of allTiles()) element(id).replaceChildren();
+});
 
 /** Reads the figures again where they are on screen; elsewhere they are read when the dashboard is shown. */
 export async function loadDashboard(): Promise<void> {
@@ -56,7 +56,16 @@ export async function loadDashboardData(): Promise<void> {
   draw(element('dashboardPayables'), payablesTemplate(data));
   draw(element('businessHealthBars'), barsTemplate(data.months));
   updateSaasMetrics(data);
-  for (const name of widgets) void publishedFunction(name)?.();
+  for (const tile of allTiles()) void fillTile(tile);
+}
+
+/** The figures beside a tile that can't be filled say enough. */
+async function fillTile({ id, fill }: TileEntry): Promise<void> {
+  try {
+    await fill(element(id));
+  } catch (error) {
+    if (!isAborted(error)) console.warn('A tile of the dashboard could not be filled:', error);
+  }
 }
 
 export const showDashboard = (): Promise<void> => showContent('dashboard');

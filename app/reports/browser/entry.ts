@@ -1,6 +1,7 @@
 // What the reports offer to the page.
 import type { AreaEntry } from '../../frame/browser/entries.ts';
 import { companyIsKnown } from '../../frame/browser/state.ts';
+import { reports } from './kinds/entry.ts';
 
 export const entry: AreaEntry = {
   views: [
@@ -22,6 +23,7 @@ export const entry: AreaEntry = {
       load: () => companyIsKnown().then(() => import('./report-view.ts')),
     },
   ],
+  reports,
   modals: [
     { id: 'dataExportModal', load: () => import('./data-export.ts') },
     { id: 'memorizeReportModal', load: () => import('./memorize-form.ts') },

@@ -9,7 +9,7 @@ import { openAccountRegister } from '../../ledger/browser/register/register.ts';
 import { editTransaction } from '../../ledger/browser/transactions/transaction-editing.ts';
 import { isDebitIncreaseType, isIncomeStatementType } from '../../ledger/common/account-types.ts';
 import type { CountedLines, LedgerLine, LedgerLinePage } from '../common/ledgers.ts';
-import type { FigureSpan } from './report-kinds.ts';
+import type { FigureSpan } from './kinds/report-kind.ts';
 
 export interface Figure {
   name: string;

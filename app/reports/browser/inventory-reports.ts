@@ -6,7 +6,7 @@ import { showFailure } from '../../frame/browser/notice.ts';
 import { once } from '../../frame/browser/records/table-rows.ts';
 import { state } from '../../frame/browser/state.ts';
 import { locationList } from '../../inventory/browser/stock/location-list.ts';
-import { findReport } from './report-kinds.ts';
+import { loadReport } from './report-list.ts';
 import { reportTemplate } from './report-rows.ts';
 
 /** Offers the three reports anew. Nothing is shown until one of them is run. */
@@ -37,10 +37,10 @@ function runButton(key: string, title: string, settings: () => Record<string, st
 }
 
 async function run(key: string, settings: Record<string, string>): Promise<void> {
-  const kind = findReport(key)!;
+  const report = await loadReport(key);
   const display = document.getElementById('inventoryReportDisplay')!;
   try {
-    const { draw: drawTable } = await kind.read(new URLSearchParams(settings));
+    const { draw: drawTable } = await report.read(new URLSearchParams(settings));
     const table = drawTable({
       ...{ company: state.company?.name ?? '', filters: [], hideZeros: false, customerColumns: [] },
       ...{ showAmountChange: false, showPercentChange: false },
@@ -53,10 +53,10 @@ async function run(key: string, settings: Record<string, string>): Promise<void>
     };
     drawInPlace(
       display,
-      html`<header><h2>${kind.title}</h2><p>${kind.text}</p></header>${reportTemplate(table, closed)}`,
+      html`<header><h2>${report.title}</h2><p>${report.text}</p></header>${reportTemplate(table, closed)}`,
     );
     display.classList.remove('hidden');
   } catch (error) {
-    showFailure(error, `Error generating ${kind.title}: `, `Failed to generate ${kind.title}. Please try again.`);
+    showFailure(error, `Error generating ${report.title}: `, `Failed to generate ${report.title}. Please try again.`);
   }
 }

@@ -14,7 +14,7 @@ import {
 } from '../common/ledger-tables.ts';
 import type { GeneralLedger, JournalPage, LedgerLinePage } from '../common/ledgers.ts';
 import type { ReportRow, ReportTable, TableContext } from '../common/report-table.ts';
-import type { ReportPart } from './report-kinds.ts';
+import type { ReportPart } from './kinds/report-kind.ts';
 
 /** As many as the server answers at once. */
 const wholePartSize = { lines: '5000', entries: '2000' };

@@ -9,7 +9,7 @@ import { request } from '../../frame/browser/request.ts';
 import { mayWrite } from '../../frame/browser/state.ts';
 import { showContent } from '../../frame/browser/view.ts';
 import type { MemorizedReport, MemorizedReportFolder } from '../common/memorized-reports.ts';
-import { findReport } from './report-kinds.ts';
+import { findReport } from './report-list.ts';
 
 const path = '/api/memorized-reports';
 

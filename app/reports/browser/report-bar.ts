@@ -18,7 +18,7 @@ import { dpLoadSalesReps } from '../../parties/browser/sales-rep-picker.ts';
 import { compareModes, isTwoColumnMode, mostComparedPeriods } from '../common/comparison-periods.ts';
 import { customerReportColumnPicker, getActiveCustomerReportColumns } from './customer-columns.ts';
 import { attachDatePresetDropdown, fillPeriod, getSelectedDatePreset } from './date-preset-fields.ts';
-import type { DrawContext, ReportKind } from './report-kinds.ts';
+import type { DrawContext, ReportKind } from './kinds/report-kind.ts';
 
 const presetsId = 'reportDatePresets';
 const compareKey = 'cv_reportCompareMode';

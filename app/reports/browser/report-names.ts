@@ -3,7 +3,7 @@ import { showNotice } from '../../frame/browser/notice.ts';
 import { publishedFunction } from '../../frame/browser/publish.ts';
 import { reportingStandard } from '../../frame/browser/reporting-standard.ts';
 import { showContent } from '../../frame/browser/view.ts';
-import { findReport } from './report-kinds.ts';
+import { findReport } from './report-list.ts';
 import {
   isComparison,
   isShown,
@@ -13,7 +13,7 @@ import {
   saveCurrentReportPdf,
 } from './report-view.ts';
 
-const opener = (key: string) => () => openReport(findReport(key)!);
+const opener = (key: string) => () => openReport(key);
 
 export const generateBalSheet = opener('balance-sheet');
 export const generateCashFlowStatement = opener('cash-flow');
@@ -58,7 +58,7 @@ async function openStatement(statement: 'income' | 'sheet', key: string): Promis
   const own = ownStatements[reportingStandard()];
   const select = own && publishedFunction(own.select);
   if (!own?.[statement] || !select) {
-    await openReport(findReport(key)!);
+    await openReport(key);
     return;
   }
   await showContent(own.view);

@@ -24,6 +24,7 @@ import { openAccountRegister } from '../../ledger/browser/register/register.ts';
 import { editTransaction } from '../../ledger/browser/transactions/transaction-editing.ts';
 import { describeTable, isEmptyTable, type ReportRow, type ReportTable } from '../common/report-table.ts';
 import { type Figure, showEntries } from './figure-entries.ts';
+import type { ReadReport, Report, ReportPart } from './kinds/report-kind.ts';
 import { openMemorizeReportModal, setActiveMemorizableReport } from './memorize-form.ts';
 import { loadMemorizedReports, reportRunners } from './memorized-list.ts';
 import {
@@ -40,12 +41,12 @@ import {
   startBar,
 } from './report-bar.ts';
 import { printReport, saveBoardPdf, saveLedgerPdf, saveReportCsv, saveReportPdf } from './report-files.ts';
-import { findReport, type ReadReport, type ReportKind, type ReportPart, reportGroups } from './report-kinds.ts';
+import { findReport, loadReport, reportGroups } from './report-list.ts';
 import { reportTemplate } from './report-rows.ts';
 import styles from './reports.css' with { type: 'text' };
 
 interface ShownReport {
-  kind: ReportKind;
+  kind: Report;
   query: URLSearchParams;
   read: ReadReport;
   table: ReportTable;
@@ -57,11 +58,17 @@ interface ShownReport {
   folded: Set<string>;
 }
 
-let kind: ReportKind | null = null;
+let kind: Report | null = null;
 /** Fields of the report's own stand in its place. */
 let isInSetup = false;
 let shown: ShownReport | null = null;
 let openFigure: { row: ReportRow; column: number } | null = null;
+const reports = reportGroups().flatMap(([, group]) => group);
+/** Those that have fields of their own instead of the line of filters are memorized by these names. */
+const typesOfOwn: Readonly<Record<string, string>> = {
+  'custom-report': 'custom_builder',
+  'trend-analysis': 'trend_analysis',
+};
 /** Of two runs the newest wins. */
 let latestRun = 0;
 /** The last answer of each kind, which papers for directors and lenders are made of. */
@@ -80,7 +87,7 @@ const section = mountView('reports', {
     <button type="button" class="btn btn-quiet" id="downloadReport" aria-haspopup="menu" @click=${openDownloads}>${icon('download')}Download</button>
     <button type="button" class="btn" id="printReport" @click=${() => printCurrentReport()}>${icon('print')}Print</button>`,
   filters: reportBar({ onChange: () => runIfComplete(), onRedraw: () => drawAnew() }),
-  body: html`<div class="report-list" id="reportList"><section class="hidden" id="memorizedReportsList"></section>${reportGroups.map(groupTemplate)}
+  body: html`<div class="report-list" id="reportList"><section class="hidden" id="memorizedReportsList"></section>${reportGroups().map(groupTemplate)}
       <section><h2>Data</h2><button type="button" class="btn" @click=${() => openModal('dataExportModal')}>${icon('download')}Export data</button></section></div>
     <div id="reportSetup"></div>
     <div class="with-drill" id="openReport"><article class="report" id="reportDisplayArea"></article>
@@ -101,9 +108,10 @@ registerView('reports', {
       await Promise.all([loadMemorizedReports(), loadTrackingSettings()]);
       return;
     }
-    if (kind === named && shown && named.setup) return;
-    if (given || kind !== named || shown === null) await restoreBar(place!);
-    await openReport(named);
+    const isOpen = kind?.key === named.key && shown !== null;
+    if (isOpen && kind?.setup) return;
+    if (given || !isOpen) await restoreBar(place!);
+    await openReport(named.key);
   },
 });
 onCompanyChanged(() => {
@@ -117,16 +125,17 @@ onJournalChanged(runAgain);
 accountList.onChange(() => {
   if (kind?.key === 'chart-of-accounts' && shown) runAgain();
 });
-for (const each of reportGroups.flatMap((group) => group.kinds)) {
-  reportRunners.set(typeOf(each), async (config) => {
-    if (each.setup) {
-      await openReport(each);
-      each.setup.restore(config);
+for (const { key } of reports) {
+  reportRunners.set(typeOf(key), async (config) => {
+    const { setup } = await loadReport(key);
+    if (setup) {
+      await openReport(key);
+      setup.restore(config);
       await runSetup();
       return;
     }
     await applyStandardReportConfig(config);
-    await openReport((config.isDetailed ? findReport(`${each.key}-detail`) : undefined) ?? each);
+    await openReport(config.isDetailed && findReport(`${key}-detail`) ? `${key}-detail` : key);
   });
 }
 for (const [name, key] of Object.entries({
@@ -140,9 +149,13 @@ for (const [name, key] of Object.entries({
   publishValue(name, () => answers.get(key) ?? null);
 
 /** Draws a report with what stands in the line of filters. It resolves when the report is there, or its refusal is. */
-export async function openReport(chosen: ReportKind): Promise<void> {
+export async function openReport(key: string): Promise<void> {
+  latestRun += 1;
+  const call = latestRun;
+  const chosen = await loadReport(key);
+  if (call !== latestRun) return;
   if (!requireCompanySelection(chosen.words?.name ?? `${chosen.title.toLowerCase()} report`)) return;
-  if (kind !== chosen) forgetReport();
+  if (kind?.key !== key) forgetReport();
   kind = chosen;
   showBarFor(chosen);
   if (chosen.setup) {
@@ -166,11 +179,11 @@ async function runSetup(): Promise<void> {
 }
 
 /** Board packs know an aging and its details as one report. The settings tell which of them was memorized. */
-const isAgingDetail = ({ key }: ReportKind): boolean => key.endsWith('-aging-detail');
+const isAgingDetail = ({ key }: Report): boolean => key.endsWith('-aging-detail');
 
 /** Memorized reports name their kind as board packs read it: 'standard:income_statement'. */
-function typeOf({ key, setup }: ReportKind): string {
-  return setup?.type ?? `standard:${key.replaceAll('-', '_')}`;
+function typeOf(key: string): string {
+  return typesOfOwn[key] ?? `standard:${key.replaceAll('-', '_')}`;
 }
 
 /** Has the server compute the figures once more. */
@@ -294,7 +307,7 @@ async function run(): Promise<void> {
     drawReport();
     if (isInSetup) showSetup(false);
     setActiveMemorizableReport({
-      reportType: isAgingDetail(running) ? typeOf(running).replace('_detail', '') : typeOf(running),
+      reportType: typeOf(running.key).replace('_aging_detail', '_aging'),
       displayName: title,
       captureConfig:
         running.setup?.capture ??
@@ -480,16 +493,16 @@ function entriesPanel(): HTMLElement {
 /** The reports by class and location stand in the list while the company tracks these. */
 function offerTrackedReports(): void {
   const tracked = trackedKinds();
-  for (const { key, tracks } of reportGroups.flatMap((group) => group.kinds))
+  for (const { key, tracks } of reports)
     if (tracks) section.querySelector(`[data-report="${key}"]`)!.classList.toggle('hidden', !tracked.includes(tracks));
 }
 
-function groupTemplate({ title, kinds }: (typeof reportGroups)[number]): TemplateResult {
-  return html`<section><h2>${title}</h2>${kinds.map((each) => {
+function groupTemplate([title, group]: ReturnType<typeof reportGroups>[number]): TemplateResult {
+  return html`<section><h2>${title}</h2>${group.map((each) => {
     const open = (event: MouseEvent) => {
       if (event.ctrlKey || event.metaKey) return;
       event.preventDefault();
-      void openReport(each);
+      void openReport(each.key);
     };
     const place: Place = { report: each.key };
     return html`<a href=${viewAddress('reports', place)} data-report=${each.key} @click=${open}>${each.title}<small>${each.text}</small></a>`;

@@ -9,7 +9,7 @@ import { request } from '../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../frame/browser/state.ts';
 import { accountTypes } from '../../frame/common/account-types.ts';
 import { generateTrendInsights, type TrendFinding, type TrendPeriod, trendTable } from '../common/trends.ts';
-import type { ReadReport, ReportSetup } from './report-kinds.ts';
+import type { ReadReport, ReportSetup } from './kinds/report-kind.ts';
 
 interface PeriodChoice {
   label: string;
@@ -28,7 +28,6 @@ onCompanyChanged(() => {
 });
 
 export const trendSetup: ReportSetup = {
-  type: 'trend_analysis',
   async open(place, run) {
     draw(place, setupTemplate(run));
     restore(config ?? { periods: usualPeriods(), accountType: null });

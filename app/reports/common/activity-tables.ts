@@ -1,30 +1,12 @@
-// What happened with one account, with taxes, payments, stock, estimates and loans, as tables for every
-// way in which they leave the system.
+// What happened with one account, with taxes, payments, stock and estimates, as tables for every way in
+// which they leave the system.
 import { centsToNumber, toCents } from '../../frame/common/money.ts';
 import type { WaitingPayment } from '../../receivables/common/deposits.ts';
 import type { LedgerLine } from './ledgers.ts';
 import { agingBuckets } from './open-documents.ts';
 import type { CustomerAging } from './payments.ts';
-import {
-  describeDay,
-  describePeriod,
-  type ReportColumn,
-  type ReportRow,
-  type ReportTable,
-  type ReportValue,
-  type TableContext,
-} from './report-table.ts';
-
-const columnsOf = (type: ReportColumn['type'], ...titles: string[]): ReportColumn[] =>
-  titles.map((title) => ({ title, type }));
-const line = (label: string, values: ReportValue[], opens: Partial<ReportRow> = {}): ReportRow => {
-  return { kind: 'line', label, depth: 0, values, ...opens };
-};
-const grand = (values: ReportValue[], label = 'Total'): ReportRow => ({ kind: 'grand', label, depth: 0, values });
-
-const headOf = (title: string, period: string, { company, filters = [] }: TableContext, about: string[] = []) => {
-  return { title, company, period, basis: null, filters: [...about, ...filters] };
-};
+import { describeDay, describePeriod, type ReportRow, type ReportTable, type TableContext } from './report-table.ts';
+import { columnsOf, grand, headOf, line } from './table-parts.ts';
 
 /** The head of an account's lines; its rows come part by part. */
 export function accountDetailTable(
@@ -220,45 +202,6 @@ export function progressTable(
         return line(each.customer_name ?? '', [number, date, total, invoiced, each.total_collected, each.remaining]);
       }),
       grand([null, null, total_estimated, total_invoiced, total_collected, total_remaining]),
-    ],
-  };
-}
-
-export interface LoanSummary {
-  loans: {
-    loan_name: string;
-    status: string | null;
-    original_amount: string;
-    current_balance: string;
-    monthly_payment: string | null;
-    interest_paid: number;
-    payments_made: number;
-    total_payments: number;
-  }[];
-  summary: {
-    total_original: number;
-    total_outstanding: number;
-    total_monthly_payments: number;
-    total_interest_paid: number;
-  };
-}
-
-export function loansTable({ loans, summary }: LoanSummary, today: string, context: TableContext): ReportTable {
-  const { total_original, total_outstanding, total_monthly_payments, total_interest_paid } = summary;
-  return {
-    ...headOf('Loan Summary', describeDay(today), context),
-    labelTitle: 'Loan',
-    columns: [
-      ...columnsOf('text', 'Status', 'Payments'),
-      ...columnsOf('amount', 'Original', 'Balance', 'Monthly', 'Interest Paid'),
-    ],
-    rows: [
-      ...loans.map((loan) => {
-        const amounts = [loan.original_amount, loan.current_balance, loan.monthly_payment ?? 0, loan.interest_paid];
-        const payments = `${loan.payments_made} of ${loan.total_payments}`;
-        return line(loan.loan_name, [loan.status, payments, ...amounts.map(Number)]);
-      }),
-      grand([null, null, total_original, total_outstanding, total_monthly_payments, total_interest_paid]),
     ],
   };
 }

@@ -20,9 +20,9 @@ import {
   type ReportColumn,
   type ReportRow,
   type ReportTable,
-  type ReportValue,
   type TableContext,
 } from './report-table.ts';
+import { grand, headOf, line, total } from './table-parts.ts';
 
 type PartyKind = 'customer' | 'vendor';
 
@@ -35,16 +35,6 @@ const text = (title: string): ReportColumn => ({ title, type: 'text' });
 const date = (title: string): ReportColumn => ({ title, type: 'date' });
 const count = (title: string): ReportColumn => ({ title, type: 'count' });
 const amount = (title: string): ReportColumn => ({ title, type: 'amount' });
-
-const headOf = (title: string, period: string, { company, filters = [] }: TableContext) => {
-  return { title, company, period, basis: null, filters };
-};
-
-const total = (label: string, values: ReportValue[]): ReportRow => ({ kind: 'total', label, depth: 0, values });
-const grand = (label: string, values: ReportValue[]): ReportRow => ({ ...total(label, values), kind: 'grand' });
-const line = (label: string, values: ReportValue[], opens: Partial<ReportRow> = {}): ReportRow => {
-  return { kind: 'line', label, depth: 0, values, ...opens };
-};
 
 interface AgedDocument {
   partyId: number | null;
@@ -82,7 +72,7 @@ export function agingTable(
     ...headOf(`${words[kind].of} Aging Detail`, describeDay(aging.asOfDate), context),
     labelTitle: words[kind].party,
     columns: [text(`${word} #`), date('Date'), date('Due Date'), count('Days Overdue'), amount('Amount Due')],
-    rows: [...rows, grand('Total', [null, null, null, null, aging.totals.total])],
+    rows: [...rows, grand([null, null, null, null, aging.totals.total])],
     emptyText: nothingOwed(kind),
   };
 }
@@ -109,7 +99,7 @@ export function agingSummaryTable(
     columns: [...Object.values(agingBuckets), 'Total'].map(amount),
     rows: [
       ...rows.sort((one, other) => one.label.localeCompare(other.label)),
-      grand('Total', [...buckets.map((bucket) => aging.totals[bucket]), aging.totals.total]),
+      grand([...buckets.map((bucket) => aging.totals[bucket]), aging.totals.total]),
     ],
     emptyText: nothingOwed(kind),
   };
@@ -156,7 +146,7 @@ export function openDocumentsTable(report: OpenDocuments, kind: PartyKind, conte
     ...headOf(words[kind].documents, describeDay(report.asOfDate), context),
     labelTitle: words[kind].party,
     columns: [text('Number'), date('Date'), date('Due Date'), amount('Total'), amount('Paid'), amount('Balance Due')],
-    rows: [...invoices, ...bills, grand('Total', [null, null, null, totalAmount, totalPaid, totalDue])],
+    rows: [...invoices, ...bills, grand([null, null, null, totalAmount, totalPaid, totalDue])],
   };
 }
 
@@ -209,7 +199,7 @@ export function tradeByPartyTable(report: TradeByParty, kind: PartyKind, context
     rows: [
       ...customers,
       ...vendors,
-      grand('Total', [invoiceCount ?? billCount!, totalSales ?? totalExpenses!, totalPaid, totalOutstanding]),
+      grand([invoiceCount ?? billCount!, totalSales ?? totalExpenses!, totalPaid, totalOutstanding]),
     ],
   };
 }
@@ -226,7 +216,7 @@ export function paymentSummaryTable(report: PaymentSummary, context: TableContex
         return line(customerName ?? '', [date, number, method, amount], owner ? { record: { type: owner, id } } : {});
       }),
       ...report.byMethod.map(({ method, count, total: sum }) => total(`${method} (${count})`, [null, null, null, sum])),
-      grand('Total', [null, null, null, report.totals.total]),
+      grand([null, null, null, report.totals.total]),
     ],
   };
 }
@@ -252,7 +242,7 @@ export function stockValueTable(report: StockValue, context: TableContext): Repo
         ...products.map((each) => line(each.productName, [each.sku, each.quantity, each.unitCost, each.totalValue])),
         total(`Total ${locationName}`, [null, null, null, subtotal]),
       ]),
-      grand('Total', [null, null, null, report.totalValue]),
+      grand([null, null, null, report.totalValue]),
     ],
   };
 }

@@ -1,16 +1,15 @@
-// What reports answer. Those with a path below `/api/reports/` can also be run from within the server, see `report-runner.ts`.
+// What reports answer.
 import type { Route } from '../../frame/server/routes.ts';
 import { dashboardHandler } from './dashboard/dashboard.ts';
 import { insightsHandler } from './dashboard/insights.ts';
 import { forgetReports } from './engine/report-cache.ts';
-import type { ReportCall } from './engine/report-scope.ts';
+import { registerReports } from './engine/report-runner.ts';
 import { customReportHandler } from './ledger/custom-report.ts';
 import { balanceDiagnosticsHandler } from './ledger/diagnostics.ts';
 import { countedLinesHandler, generalLedgerHandler, ledgerLinesHandler } from './ledger/general-ledger.ts';
 import { journalHandler } from './ledger/journal.ts';
 import { trialBalanceHandler } from './ledger/trial-balance.ts';
 import { inventoryActivityHandler, inventoryValuationHandler, stockStatusHandler } from './lists/inventory-reports.ts';
-import { loanSummaryHandler, progressInvoicingHandler } from './lists/loans-and-estimates.ts';
 import {
   openBillsHandler,
   openInvoicesHandler,
@@ -18,6 +17,7 @@ import {
   receivablesAgingHandler,
 } from './lists/open-documents.ts';
 import { agingWithPaymentsHandler, paymentSummaryHandler } from './lists/payment-reports.ts';
+import { progressInvoicingHandler } from './lists/progress-invoicing.ts';
 import {
   chartReportHandler,
   customerTransactionsHandler,
@@ -32,10 +32,7 @@ import { comparisonHandler } from './statements/comparison.ts';
 import { incomeStatementHandler } from './statements/income-statement.ts';
 import { trendsHandler } from './statements/trends.ts';
 
-type ReportHandler = (call: ReportCall) => unknown;
-
-/** By the last part of their path. They read nothing of a call but its company, query and body. */
-const reports: Record<string, ReportHandler> = {
+const reports = registerReports({
   'income-statement': incomeStatementHandler,
   'balance-sheet': balanceSheetHandler,
   comparison: comparisonHandler,
@@ -63,36 +60,22 @@ const reports: Record<string, ReportHandler> = {
   'inventory-valuation': inventoryValuationHandler,
   'stock-status': stockStatusHandler,
   'inventory-activity': inventoryActivityHandler,
-  'loan-summary': loanSummaryHandler,
   'progress-invoicing': progressInvoicingHandler,
-};
+});
 
-/** These take what they are about in their body, and change nothing either. */
-const postedReports: Record<string, ReportHandler> = {
-  'custom-report': customReportHandler,
-  'trend-analysis': trendsHandler,
-};
-
-const base = '/api/reports/';
-
-/** The handler of a report's path, for whoever runs it with `runReportHandlerInternally`. */
-export function findReportHandler(path: string): ReportHandler {
-  const name = path.startsWith(base) ? path.slice(base.length) : '';
-  const handler = new Map(Object.entries({ ...reports, ...postedReports })).get(name);
-  if (!handler) throw new Error(`Report route ${path} is not registered`);
-  return handler;
-}
+const postedReports = registerReports(
+  { 'custom-report': customReportHandler, 'trend-analysis': trendsHandler },
+  'POST',
+);
 
 export const reportRoutes: Route[] = [
   { method: 'GET', path: '/api/dashboard', handle: dashboardHandler },
   { method: 'GET', path: '/api/dashboard/ai-insights', handle: insightsHandler },
-  ...Object.entries(reports).map(([name, handle]): Route => ({ method: 'GET', path: base + name, handle })),
-  ...Object.entries(postedReports).map(([name, handle]): Route => {
-    return { method: 'POST', path: base + name, writes: 'viewersToo', handle };
-  }),
+  ...reports,
+  ...postedReports,
   {
     method: 'POST',
-    path: `${base}invalidate-cache`,
+    path: '/api/reports/invalidate-cache',
     writes: 'viewersToo',
     handle: async ({ companyId }) => {
       await forgetReports(companyId);

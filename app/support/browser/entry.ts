@@ -58,6 +58,12 @@ export const entry: AreaEntry = {
       load: () => import('./logs/log-viewer.ts'),
     },
   ],
+  tiles: [
+    {
+      id: 'fileHealthCard',
+      fill: async () => (await import('./health/file-health-card.ts')).loadFileHealthCard(),
+    },
+  ],
   settings: [
     {
       section: 'my-preferences',

@@ -19,5 +19,12 @@ export const entry: AreaEntry = {
     { names: ['closeLoanDetailModal', 'confirmDeleteLoan', 'viewLoanDetail'], load: detail },
     { names: ['closeLoanPaymentModal', 'openLoanPaymentModal', 'submitLoanPayment'], load: payment },
   ],
+  reports: [
+    {
+      title: 'Taxes and Loans',
+      load: () => import('./loan-report.ts'),
+      reports: [{ key: 'loan-summary', title: 'Loan Summary', text: 'What is left of each loan' }],
+    },
+  ],
   owners: { loan: async (id) => (await detail()).viewLoanDetail(id) },
 };

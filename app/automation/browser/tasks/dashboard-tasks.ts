@@ -5,7 +5,6 @@ import { icon } from '../../../frame/browser/icons.ts';
 import { navigateView } from '../../../frame/browser/main-app/navigation.ts';
 import { once } from '../../../frame/browser/records/table-rows.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { onCompanyChanged } from '../../../frame/browser/state.ts';
 import { formatTaskDate } from '../../common/task-words.ts';
 import type { DueStatus, DueTask, DueTasks } from '../../common/tasks.ts';
 import styles from './dashboard-tasks.css' with { type: 'text' };
@@ -16,11 +15,6 @@ addStyles(styles);
 
 const tasksShown = 5;
 const view = 'scheduled-tasks';
-
-onCompanyChanged(() => {
-  const widget = document.getElementById('dashboardTasksWidget');
-  if (widget) draw(widget, null);
-});
 
 const looks: Partial<Record<DueStatus, string>> = { overdue: 'text-danger', due_today: 'text-warning' };
 

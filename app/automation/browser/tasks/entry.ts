@@ -4,6 +4,7 @@ import type { AreaEntry } from '../../../frame/browser/entries.ts';
 const list = () => import('./scheduled-tasks.ts');
 const form = () => import('./task-form.ts');
 const history = () => import('./task-history.ts');
+const tile = () => import('./dashboard-tasks.ts');
 
 export const entry: AreaEntry = {
   views: [
@@ -29,10 +30,11 @@ export const entry: AreaEntry = {
       names: ['completeScheduledTask', 'deleteScheduledTask', 'runScheduledTask', 'skipScheduledTask'],
       load: () => import('./task-actions.ts'),
     },
-    { names: ['loadDashboardTasks', 'updateDashboardTasksWidget'], load: () => import('./dashboard-tasks.ts') },
+    { names: ['loadDashboardTasks', 'updateDashboardTasksWidget'], load: tile },
     {
       names: ['configureAutomatedJob', 'loadAutomatedJobs', 'runAutomatedJobNow', 'toggleAutomatedJob'],
       load: () => import('../jobs/job-panel.ts'),
     },
   ],
+  tiles: [{ id: 'dashboardTasksWidget', fill: async () => (await tile()).loadDashboardTasks() }],
 };

@@ -1,11 +1,14 @@
 import { authorOf } from '../../../frame/server/audit.ts';
 import { type CompanyCall, created, pathId, type Route } from '../../../frame/server/routes.ts';
+import { registerReports } from '../../../reports/server/engine/report-runner.ts';
 import { recordLoanPayment, takeBackLoanPayment } from './loan-payments.ts';
+import { loanSummaryHandler } from './loan-summary.ts';
 import { changeLoan, createLoan, deleteLoan, listLoans, missingLoan, readLoan } from './loans.ts';
 
 const loanId = (call: CompanyCall) => pathId(call, missingLoan);
 
 export const loanRoutes: Route[] = [
+  ...registerReports({ 'loan-summary': loanSummaryHandler }),
   { method: 'GET', path: '/api/loans', handle: ({ companyId }) => listLoans(companyId) },
   { method: 'GET', path: '/api/loans/:id', handle: (call) => readLoan(call.companyId, loanId(call)) },
   {

@@ -86,11 +86,11 @@ test('the dashboard says how the firm stands, and what needs somebody', async ()
   assert.deepEqual(
     insights.map((insight) => `${insight.type}: ${insight.title}`),
     [
-      'alert: Rent was not created',
-      'info: 1 journal entry waits for approval',
       'alert: 1 invoice is overdue',
-      `alert: 1 bill is due by ${insights[3]!.title.split(' by ')[1]}`,
+      `alert: 1 bill is due by ${insights[1]!.title.split(' by ')[1]}`,
+      'alert: Rent was not created',
       'warning: Travel cost more than usual',
+      'info: 1 journal entry waits for approval',
       'info: Checking was never reconciled',
     ],
   );

@@ -18,44 +18,33 @@ const daysUnreconciled = 45;
 /** An expense is unusual when it is twice the usual and so much more. */
 const noticedCents = 50_000;
 
+/** Answers what needs somebody, as of today. */
+type InsightRule = (client: Runner, companyId: number, today: string) => Promise<Insight[]>;
+
+const rulesOfAreas = new Set<InsightRule>();
+
+/** For areas that build on this one: their `connect` names what else is worth a look. */
+export function addInsights(rule: InsightRule): void {
+  rulesOfAreas.add(rule);
+}
+
+const urgency = { alert: 0, warning: 1, success: 2, info: 2 };
+
 export function insightsHandler(call: ReportCall): Promise<{ insights: Insight[] }> {
   const plain = { companyId: call.companyId, query: {}, body: undefined };
   const scope = readScope(plain, 'accrual');
   const today = todayLocal();
-  return reportSnapshot(async (client) => ({
-    insights: [
-      ...(await findMissingDocuments(client, call.companyId, today)),
+  return reportSnapshot(async (client) => {
+    const insights = [
       ...(await findPendingEntries(client, call.companyId)),
       ...(await findOverdueInvoices(client, plain, today)),
       ...(await findDueBills(client, plain, scope, today)),
       ...(await findUnusualExpenses(client, scope, today)),
       ...(await findUnreconciled(client, call.companyId, today)),
-    ],
-  }));
-}
-
-/** What should have been created by itself, and was not: people who rely on it don't look at the list of templates. */
-async function findMissingDocuments(client: Runner, companyId: number, today: string): Promise<Insight[]> {
-  const { rows } = await client.query<{ name: string; since: string; reason: string | null }>(
-    `SELECT template_name AS name, next_date AS since, last_failure AS reason FROM memorized_transactions
-     WHERE company_id = $1 AND is_active AND status = 'active' AND auto_create
-       AND (next_date < $2 OR last_failure IS NOT NULL)
-     ORDER BY next_date, id`,
-    [companyId, today],
-  );
-  const [first] = rows;
-  if (!first) return [];
-  const { name, since, reason } = first;
-  return [
-    {
-      id: `missing-documents-${rows.length}-${since}`,
-      type: 'alert',
-      icon: 'repeat',
-      title: rows.length === 1 ? `${name} was not created` : `${rows.length} recurring transactions were not created`,
-      message: `${rows.length === 1 ? 'It' : name} has been due since ${formatDateOnPaper(since)}${reason ? `: ${reason}` : '.'}`,
-      action: { view: 'memorized-transactions', label: 'Show templates' },
-    },
-  ];
+    ];
+    for (const rule of rulesOfAreas) insights.push(...(await rule(client, call.companyId, today)));
+    return { insights: insights.toSorted((one, other) => urgency[one.type] - urgency[other.type]) };
+  });
 }
 
 async function findPendingEntries(client: Runner, companyId: number): Promise<Insight[]> {

@@ -13,7 +13,7 @@ import type {
   LedgerLinePage,
   TrialBalance,
 } from '../../common/ledgers.ts';
-import { findReportHandler } from '../routes.ts';
+import { findReportHandler } from '../engine/report-runner.ts';
 
 await useTestDatabase();
 

@@ -6,8 +6,7 @@ import { startTestServer } from '../../../../tools/testing/server.ts';
 import { addDays } from '../../../frame/common/dates.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { query } from '../../../frame/server/database.ts';
-import { runReportHandlerInternally } from '../engine/report-runner.ts';
-import { findReportHandler } from '../routes.ts';
+import { findReportHandler, runReportHandlerInternally } from '../engine/report-runner.ts';
 
 const server = await startTestServer();
 const owner = await server.register();

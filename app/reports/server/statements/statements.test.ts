@@ -8,7 +8,7 @@ import { query } from '../../../frame/server/database.ts';
 import { createTransaction } from '../../../ledger/server/journal/journal.ts';
 import { closeFiscalYear } from '../../../ledger/server/year-end/year-end.ts';
 import type { TrendPeriod } from '../../common/trends.ts';
-import { findReportHandler } from '../routes.ts';
+import { findReportHandler } from '../engine/report-runner.ts';
 
 const server = await startTestServer();
 const owner = await server.register();
