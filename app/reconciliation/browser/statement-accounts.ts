@@ -1,4 +1,5 @@
 // The accounts that have statements: how far each is reconciled, and the way into its next statement.
+
 import { drawInPlace, html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { amountCell } from '../../frame/browser/figures.ts';
 import { formatNumber } from '../../frame/browser/format.ts';
@@ -7,7 +8,7 @@ import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../frame/browser/main-app/company-switch.ts';
 import { watchRowKeys, workOnce } from '../../frame/browser/records/table-rows.ts';
 import { mayWrite, onCompanyChanged } from '../../frame/browser/state.ts';
-import { currentView, mountView, registerView, showContent } from '../../frame/browser/view.ts';
+import { mountView, registerView, showContent, whileShown } from '../../frame/browser/view.ts';
 import { centsToDecimal, toCents } from '../../frame/common/money.ts';
 import { onJournalChanged } from '../../ledger/browser/journal/journal-changes.ts';
 import type { StatementAccount } from '../common/sessions.ts';
@@ -35,9 +36,7 @@ rows.addEventListener('click', ({ target }) => choose((target as Element).closes
 watchRowKeys(rows, 'tr', { Enter: choose, ' ': choose });
 
 registerView('reconciliation', { onShow: loadBankAccounts });
-onJournalChanged(() => {
-  if (currentView() === 'reconciliation') void loadBankAccounts();
-});
+onJournalChanged(whileShown('reconciliation', () => loadBankAccounts()));
 onCompanyChanged(() => {
   accounts = [];
 });

@@ -1,4 +1,5 @@
 // The workspace: an account's open lines are ticked until they come to what the statement says.
+
 import { notePlace, type Place } from '../../frame/browser/address.ts';
 import { addStyles, html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { field } from '../../frame/browser/form.ts';
@@ -7,7 +8,7 @@ import { activateHelpTips } from '../../frame/browser/inputs/help-tips.ts';
 import { formatDate, formatDateDisplay, todayLocal } from '../../frame/browser/local-dates.ts';
 import { messageDialog } from '../../frame/browser/modal.ts';
 import { openRowMenu } from '../../frame/browser/records/row-menu.ts';
-import { currentView, mountView, nameRecord, registerView, showContent } from '../../frame/browser/view.ts';
+import { mountView, nameRecord, registerView, showContent, whileShown } from '../../frame/browser/view.ts';
 import { onJournalChanged } from '../../ledger/browser/journal/journal-changes.ts';
 import { sortModes } from '../common/line-order.ts';
 import type { OpenLine } from '../common/sessions.ts';
@@ -96,9 +97,7 @@ section.addEventListener('dblclick', ({ target }) => {
 
 registerView(view, { onShow: open, onLeave: detachReconciliationKeyboard });
 onTicked(followTicks);
-onJournalChanged(() => {
-  if (currentView() === view) void loadUnreconciledTransactions();
-});
+onJournalChanged(whileShown(view, () => loadUnreconciledTransactions()));
 
 export const showReconciliationWorkspace = (): Promise<void> => showContent(view);
 

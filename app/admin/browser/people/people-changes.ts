@@ -1,18 +1,10 @@
 // What changes users, memberships and companies from a screen: it is sent, told, and every list that shows them follows.
+import { announcement } from '../../../frame/browser/announcement.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 
-const listeners = new Set<() => unknown>();
-
-/** Hears of every such change. A listener whose list isn't on screen does nothing. */
-export function onPeopleChanged(listener: () => unknown): void {
-  listeners.add(listener);
-}
-
-/** The change is made already, so a list that can't be read anew is no failure of it. */
-export async function refreshUserListsAfterUserMutation(): Promise<void> {
-  await Promise.allSettled([...listeners].map(async (listener) => listener()));
-}
+/** Lists follow every such change while they are on screen. */
+export const [refreshUserListsAfterUserMutation, onPeopleChanged] = announcement();
 
 interface Change extends Wording {
   method: string;

@@ -1,4 +1,5 @@
 // The form for an amount that is spread over periods. Its type says which account is which.
+
 import { html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
@@ -11,8 +12,8 @@ import { request } from '../../../frame/browser/request.ts';
 import { centsToDecimal, formatMoney, shareCents } from '../../../frame/common/money.ts';
 import { accrualTypes, isAccrualType } from '../../common/accruals.ts';
 import { frequencies, frequencyNames } from '../../common/periods.ts';
+import { accrualsChanged } from '../changes.ts';
 import { typeTexts } from './accrual-types.ts';
-import { showAccrualTab } from './accruals.ts';
 
 const modalId = 'accrualScheduleModal';
 
@@ -104,6 +105,6 @@ async function save(request_key: string): Promise<boolean> {
     request_key,
   });
   showNotice('Accrual schedule created successfully', 'success');
-  await showAccrualTab('schedules');
+  await accrualsChanged();
   return true;
 }

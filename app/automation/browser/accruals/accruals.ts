@@ -1,4 +1,5 @@
 // Amounts that are spread over periods: the schedules, what is due of them, and what they have posted.
+
 import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { addStyles, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
@@ -8,13 +9,14 @@ import { icon } from '../../../frame/browser/icons.ts';
 import { formatDateDisplay, todayLocal } from '../../../frame/browser/local-dates.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { currentView, mountView, registerView } from '../../../frame/browser/view.ts';
+import { mountView, registerView, whileShown } from '../../../frame/browser/view.ts';
 import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import { editTransaction } from '../../../ledger/browser/transactions/transaction-editing.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { type AccrualPosting, type AccrualPreview, accrualTypes, type ListedAccrual } from '../../common/accruals.ts';
 import { frequencyNames } from '../../common/periods.ts';
+import { onAccrualsChanged } from '../changes.ts';
 import { TabArea } from '../tab-area.ts';
 import { typeTexts } from './accrual-types.ts';
 import styles from './accruals.css' with { type: 'text' };
@@ -44,9 +46,8 @@ mountView(view, {
 });
 const area = new TabArea(document.getElementById('accrualTabContent')!);
 registerView(view, { onShow: () => showAccrualTab(chosenTab) });
-onJournalChanged(() => {
-  if (currentView() === view) void area.reload();
-});
+onJournalChanged(whileShown(view, () => area.reload()));
+onAccrualsChanged(whileShown(view, () => showAccrualTab('schedules')));
 
 export async function showAccrualTab(tab: Tab): Promise<void> {
   chosenTab = tab;

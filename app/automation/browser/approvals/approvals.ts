@@ -1,5 +1,6 @@
 // Journal entries that wait for a reviewer, what was decided, and who has to be asked. The accountant's workspace has the
 // same panel once more, whose ids begin with "at".
+
 import { promptUser } from '../../../frame/browser/dialogs.ts';
 import { addStyles, type Content, draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell } from '../../../frame/browser/figures.ts';
@@ -10,7 +11,7 @@ import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { RequestError, request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
-import { currentView, mountView, registerView } from '../../../frame/browser/view.ts';
+import { mountView, registerView, whileShown } from '../../../frame/browser/view.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import { editTransaction } from '../../../ledger/browser/transactions/transaction-editing.ts';
 import { type ApprovalRules, mayDecide, rankedRoles } from '../../../ledger/common/approval-rules.ts';
@@ -37,9 +38,7 @@ mountView(view, {
   body: approvalPanel(''),
 });
 registerView(view, { onShow: loadMainPanel });
-onJournalChanged(() => {
-  if (currentView() === view) void loadPanels();
-});
+onJournalChanged(whileShown(view, () => loadPanels()));
 
 async function loadMainPanel(): Promise<void> {
   await loadApprovalSettings();

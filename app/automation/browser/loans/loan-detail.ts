@@ -1,4 +1,5 @@
 // A loan with all of its payments, of which the next one can be recorded and the last one taken back.
+
 import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
@@ -9,10 +10,12 @@ import { closeModal, isModalOpen, mountModal, openModal } from '../../../frame/b
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
+import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import { confirmReconciledEdit } from '../../../ledger/browser/reconciliation/reconciled-guard.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { type LoanDetail, type LoanPayment, loanTypes } from '../../common/loans.ts';
-import { loadLoans, loanStatus } from './loans.ts';
+import { loansChanged } from '../changes.ts';
+import { loanStatus } from './loan-status.ts';
 
 const modalId = 'loanDetailModal';
 
@@ -28,15 +31,15 @@ const modal = mountModal({
 });
 
 /** The loan that is open. */
-export let currentLoanDetail: LoanDetail | null = null;
+let currentLoanDetail: LoanDetail | null = null;
 
 export const viewLoanDetail = (id: number): Promise<boolean> => openModal(modalId, id);
 export const closeLoanDetailModal = (): Promise<boolean> => closeModal(modalId);
 
-/** After a payment, if the loan is on screen. */
-export async function reloadLoanDetail(): Promise<void> {
-  if (currentLoanDetail && isModalOpen(modalId)) await read(currentLoanDetail.loan.id);
-}
+/** Its payments post, and those that are taken back. */
+onJournalChanged(() => {
+  if (currentLoanDetail && isModalOpen(modalId)) return read(currentLoanDetail.loan.id);
+});
 
 async function read(id: number): Promise<void> {
   currentLoanDetail = await request<LoanDetail>('GET', `/api/loans/${id}`);
@@ -101,7 +104,6 @@ async function takeBack({ payment_number: number, transaction_id: transactionId 
   if (!answer) return;
   showNotice(answer.message, 'success');
   booksChanged(answer);
-  await reloadLoanDetail();
 }
 
 export async function confirmDeleteLoan(): Promise<void> {
@@ -115,5 +117,5 @@ export async function confirmDeleteLoan(): Promise<void> {
   if (!isGone) return;
   await closeModal(modalId);
   currentLoanDetail = null;
-  await loadLoans();
+  await loansChanged();
 }

@@ -14,7 +14,7 @@ import { accountTypesByClass } from '../../../frame/common/account-types.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { type ListedLoan, loanTypes } from '../../common/loans.ts';
 import { frequencies, frequencyNames } from '../../common/periods.ts';
-import { loadLoans } from './loans.ts';
+import { loansChanged } from '../changes.ts';
 
 const modalId = 'loanModal';
 
@@ -105,6 +105,6 @@ async function save(request_key: string): Promise<boolean> {
     await request('POST', '/api/loans', { ...body, original_amount: centsToDecimal(cents) });
     showNotice('Loan created with amortization schedule', 'success');
   }
-  await loadLoans();
+  await loansChanged();
   return true;
 }

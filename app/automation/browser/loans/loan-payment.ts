@@ -1,15 +1,16 @@
 // Records the next payment of the loan that is open.
+
 import { html } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
 import { closeModal, mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
+import { request } from '../../../frame/browser/request.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
-import type { LoanPayment } from '../../common/loans.ts';
-import { currentLoanDetail, reloadLoanDetail } from './loan-detail.ts';
+import type { LoanDetail, LoanPayment } from '../../common/loans.ts';
 
 const modalId = 'loanPaymentModal';
 
@@ -34,11 +35,10 @@ mountModal({
   save,
 });
 
-/** Does nothing unless the loan is open and has such a payment. */
+/** Does nothing unless the loan has such a payment. */
 export async function openLoanPaymentModal(loanId: number, paymentNumber: number): Promise<boolean> {
-  const payment =
-    currentLoanDetail?.loan.id === loanId &&
-    currentLoanDetail.schedule.find((planned) => planned.payment_number === paymentNumber);
+  const { schedule } = await request<LoanDetail>('GET', `/api/loans/${loanId}`);
+  const payment = schedule.find((planned) => planned.payment_number === paymentNumber);
   return payment ? openModal(modalId, loanId, payment) : false;
 }
 
@@ -68,6 +68,5 @@ async function save(request_key: string): Promise<boolean> {
   if (!answer) return false;
   const [principal, interest] = [formatCurrency(answer.principal), formatCurrency(answer.interest)];
   showNotice(`Payment #${number} recorded — Principal: ${principal}, Interest: ${interest}`, 'success');
-  await reloadLoanDetail();
   return true;
 }

@@ -1,12 +1,15 @@
 // The company's loans and what is still owed on them.
+
 import { addStyles, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { currentView } from '../../../frame/browser/view.ts';
+import { whileShown } from '../../../frame/browser/view.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import { type ListedLoan, loanTypes } from '../../common/loans.ts';
+import { onLoansChanged } from '../changes.ts';
+import { loanStatus } from './loan-status.ts';
 import styles from './loans.css' with { type: 'text' };
 
 addStyles(styles);
@@ -70,11 +73,9 @@ const loanList = mountRecordList<ListedLoan, LoanSummary>('loans', {
   },
 });
 
-onJournalChanged(() => {
-  if (currentView() === 'loans') void loanList.load();
-});
-
 export const loadLoans = (): Promise<void> => loanList.load();
+
+for (const follow of [onJournalChanged, onLoansChanged]) follow(whileShown('loans', loadLoans));
 
 /** Loans that are paid off or given up count, but owe nothing here. */
 function summarize(loans: readonly ListedLoan[]): LoanSummary {
@@ -95,16 +96,4 @@ function nameWithShare(loan: ListedLoan): TemplateResult {
   const share = borrowed > 0 ? Math.round((1 - toCents(loan.current_balance)! / borrowed) * 100) : 0;
   return html`<span class="loan-name" title="${loan.loan_name}, ${formatCurrency(loan.current_balance)} owed">${loan.loan_name}</span>
     <span class="loan-share"><progress max="100" value=${Math.min(share, 100)} aria-hidden="true"></progress>${share}% paid</span>`;
-}
-
-const statuses: Record<string, [text: string, className: string]> = {
-  active: ['Active', 'paid'],
-  paid_off: ['Paid Off', 'void'],
-  defaulted: ['Defaulted', 'refused'],
-  inactive: ['Inactive', 'void'],
-};
-
-export function loanStatus({ status }: Pick<ListedLoan, 'status'>): TemplateResult {
-  const [text, className] = statuses[status] ?? [status, 'void'];
-  return html`<span class="status status-${className}">${text}</span>`;
 }

@@ -1,4 +1,5 @@
 // Binds an amount of an invoice to the open contract, or to one of its obligations.
+
 import { html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
@@ -9,7 +10,8 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import type { EligibleInvoice } from '../../common/revenue/disclosures.ts';
-import { contractChanged, contractPath, openContract } from './open-contract.ts';
+import { contractsChanged } from '../changes.ts';
+import { contractPath, openContract } from './open-contract.ts';
 
 const modalId = 'revRecBindingFormModal';
 
@@ -73,6 +75,6 @@ async function save(request_key: string): Promise<boolean> {
     request_key,
   });
   showNotice('Invoice bound to contract', 'success');
-  await contractChanged();
+  await contractsChanged();
   return true;
 }

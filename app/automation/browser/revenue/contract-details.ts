@@ -1,8 +1,10 @@
 // Dialogs that list one kind of details of the open contract: its modifications, estimates and invoices.
+
 import { type Content, drawInPlace, html, nothing } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
-import { onContractChanged, openContract } from './open-contract.ts';
+import { onContractsChanged } from '../changes.ts';
+import { openContract } from './open-contract.ts';
 
 interface DetailsDialog {
   id: string;
@@ -32,7 +34,7 @@ export function mountDetails({ id, title, hint, create, read }: DetailsDialog): 
   });
   const area = modal.querySelector<HTMLElement>('.modal-body > .stack')!;
   const show = async () => drawInPlace(area, await read());
-  onContractChanged(() => {
+  onContractsChanged(() => {
     if (isModalOpen(id)) return show();
   });
   return async () => openContract !== null && openModal(id);

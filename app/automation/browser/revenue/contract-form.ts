@@ -1,4 +1,5 @@
 // The form for a revenue contract. What was agreed is settled when it is created; modifications change it later.
+
 import { sendUnlessChanged } from '../../../frame/browser/changed-meanwhile.ts';
 import { draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { complainAbout, field, fillForm } from '../../../frame/browser/form.ts';
@@ -14,7 +15,8 @@ import { request } from '../../../frame/browser/request.ts';
 import { centsToDecimal, formatMoney, parseAmount } from '../../../frame/common/money.ts';
 import { type ContractDetail, type ContractMethod, contractMethods } from '../../common/revenue/contracts.ts';
 import { countMonths } from '../../common/revenue/schedule.ts';
-import { revenueChanged, revenuePath } from './revenue.ts';
+import { contractsChanged } from '../changes.ts';
+import { revenuePath } from './open-contract.ts';
 import { contractStatusNames, methodTexts } from './revenue-words.ts';
 
 const modalId = 'revRecContractModal';
@@ -206,6 +208,6 @@ async function save(request_key: string): Promise<boolean> {
     });
     showNotice('Contract created', 'success');
   }
-  await revenueChanged();
+  await contractsChanged();
   return true;
 }

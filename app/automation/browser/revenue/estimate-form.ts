@@ -1,4 +1,5 @@
 // The form for an estimate of what may still change the price of the open contract.
+
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { formatPercent } from '../../../frame/browser/format.ts';
@@ -8,7 +9,8 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { centsToDecimal, formatMoney, multiplyCents, toCents } from '../../../frame/common/money.ts';
 import type { VariableConsideration } from '../../common/revenue/modifications.ts';
-import { contractChanged, contractPath, openContract } from './open-contract.ts';
+import { contractsChanged } from '../changes.ts';
+import { contractPath, openContract } from './open-contract.ts';
 import { considerationNames, estimationNames, optionsOf } from './revenue-words.ts';
 
 const modalId = 'revRecVCFormModal';
@@ -92,6 +94,6 @@ async function save(request_key: string): Promise<boolean> {
   if (edited) await request('PUT', `${path}/${edited.id}`, body);
   else await request('POST', path, { ...body, request_key });
   showNotice(edited ? 'Updated' : 'Added', 'success');
-  await contractChanged();
+  await contractsChanged();
   return true;
 }

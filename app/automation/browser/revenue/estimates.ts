@@ -1,4 +1,5 @@
 // What may still change the price of the open contract: bonuses, rebates, refunds.
+
 import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell } from '../../../frame/browser/figures.ts';
@@ -6,8 +7,9 @@ import { formatPercent } from '../../../frame/browser/format.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { request } from '../../../frame/browser/request.ts';
 import type { VariableConsideration } from '../../common/revenue/modifications.ts';
+import { contractsChanged } from '../changes.ts';
 import { mountDetails } from './contract-details.ts';
-import { contractChanged, contractPath, openContract } from './open-contract.ts';
+import { contractPath, openContract } from './open-contract.ts';
 import { considerationNames } from './revenue-words.ts';
 
 export const openRevRecVarConsiderationList = mountDetails({
@@ -50,5 +52,5 @@ async function deleteRevRecVC(id: number): Promise<void> {
     'Delete this variable consideration item?',
     { done: 'Deleted' },
   );
-  if (isGone) await contractChanged();
+  if (isGone) await contractsChanged();
 }

@@ -1,4 +1,5 @@
 // Which invoices billed the open contract. Their lines belong to deferred revenue, since the contract brings the revenue itself.
+
 import { askAndSend } from '../../../frame/browser/asked-changes.ts';
 import { type Content, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell, figure, leadingAmount } from '../../../frame/browser/figures.ts';
@@ -11,8 +12,9 @@ import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { ContractReconciliation, IncomeLine, ListedInvoiceLink } from '../../common/revenue/disclosures.ts';
+import { contractsChanged } from '../changes.ts';
 import { mountDetails } from './contract-details.ts';
-import { contractChanged, contractPath } from './open-contract.ts';
+import { contractPath } from './open-contract.ts';
 
 export const openRevRecInvoiceBindings = mountDetails({
   id: 'revRecBindingsModal',
@@ -125,7 +127,7 @@ async function moveLines(lines: readonly IncomeLine[], account_id: number): Prom
     }
     showNotice(moved === 1 ? 'Line moved to deferred revenue' : `${moved} lines moved to deferred revenue`, 'success');
   } finally {
-    if (moved > 0) await contractChanged();
+    if (moved > 0) await contractsChanged();
   }
 }
 
@@ -139,5 +141,5 @@ async function deleteRevRecBinding(id: number): Promise<void> {
     path: `${contractPath()}/links/${id}`,
     done: 'Binding removed',
   });
-  if (isDone) await contractChanged();
+  if (isDone) await contractsChanged();
 }

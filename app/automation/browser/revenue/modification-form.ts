@@ -1,4 +1,5 @@
 // Records a modification of the open contract. Nothing changes until it is approved and applied.
+
 import { html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
@@ -8,8 +9,9 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
 import { type ModificationType, modificationTypes } from '../../common/revenue/modifications.ts';
+import { contractsChanged } from '../changes.ts';
 import { fillObligationFields, obligationFields, readObligationFields } from './obligation-fields.ts';
-import { contractChanged, contractPath, openContract } from './open-contract.ts';
+import { contractPath, openContract } from './open-contract.ts';
 import { optionsOf, treatmentNames } from './revenue-words.ts';
 
 const modalId = 'revRecModificationModal';
@@ -91,7 +93,7 @@ async function save(request_key: string): Promise<boolean> {
     request_key,
   });
   showNotice('Modification recorded. Approve it, then apply it.', 'success');
-  await contractChanged();
+  await contractsChanged();
   return true;
 }
 

@@ -1,4 +1,5 @@
 // The modifications of the open contract. Each is recorded first, then approved, then applied, after which it stays as it is.
+
 import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { type Content, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
@@ -8,8 +9,9 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { journalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import { type ListedModification, modificationTypes } from '../../common/revenue/modifications.ts';
+import { contractsChanged } from '../changes.ts';
 import { mountDetails } from './contract-details.ts';
-import { contractChanged, contractPath } from './open-contract.ts';
+import { contractPath } from './open-contract.ts';
 import { treatmentNames } from './revenue-words.ts';
 
 export const openRevRecModificationsList = mountDetails({
@@ -68,7 +70,7 @@ function actionsOf({ id, after_snapshot, is_approved }: ListedModification): Con
 async function approve(id: number, is_approved: boolean): Promise<void> {
   await request('PATCH', `${contractPath()}/modifications/${id}`, { is_approved });
   showNotice(is_approved ? 'Modification approved' : 'Modification unapproved', 'success');
-  await contractChanged();
+  await contractsChanged();
 }
 
 async function deleteRevRecModification(id: number): Promise<void> {
@@ -77,7 +79,7 @@ async function deleteRevRecModification(id: number): Promise<void> {
     'modification',
     'Delete this modification draft?',
   );
-  if (isGone) await contractChanged();
+  if (isGone) await contractsChanged();
 }
 
 async function applyRevRecModification(id: number): Promise<void> {
@@ -92,5 +94,5 @@ async function applyRevRecModification(id: number): Promise<void> {
   showNotice(`Modification applied: ${changed.join('; ')}`, 'success');
   // What was due by then is posted first, and what catches up at once, too.
   journalChanged();
-  await contractChanged();
+  await contractsChanged();
 }

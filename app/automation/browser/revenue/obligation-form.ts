@@ -1,4 +1,5 @@
 // The form for an obligation of the contract that is open.
+
 import { sendUnlessChanged } from '../../../frame/browser/changed-meanwhile.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
@@ -6,8 +7,9 @@ import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import type { ListedObligation } from '../../common/revenue/contracts.ts';
+import { contractsChanged } from '../changes.ts';
 import { fillObligationFields, obligationFields, readObligationFields } from './obligation-fields.ts';
-import { contractChanged, contractPath, openContract } from './open-contract.ts';
+import { contractPath, openContract } from './open-contract.ts';
 
 const modalId = 'revRecObligationFormModal';
 
@@ -50,6 +52,6 @@ async function save(request_key: string): Promise<boolean> {
     if (!(await sendUnlessChanged(body, (sent) => request('PUT', `${path}/${id}`, sent)))) return false;
   } else await request('POST', path, { ...fields, allocated_amount, request_key });
   showNotice(edited ? 'Obligation updated' : 'Obligation added', 'success');
-  await contractChanged();
+  await contractsChanged();
   return true;
 }

@@ -1,4 +1,5 @@
 // One revenue contract: what it promises, how its price is shared out, and when it becomes revenue.
+
 import { askAndSend, deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { type Content, drawInPlace, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell, figure, leadingAmount } from '../../../frame/browser/figures.ts';
@@ -18,9 +19,9 @@ import {
   measuredMethods,
   type ScheduledEntry,
 } from '../../common/revenue/contracts.ts';
-import { contractChanged, contractPath, onContractChanged, openContract, setOpenContract } from './open-contract.ts';
+import { contractsChanged, onContractsChanged } from '../changes.ts';
+import { contractPath, openContract, revenuePath, setOpenContract } from './open-contract.ts';
 import { openCompletionForm, openProgressForm } from './progress-forms.ts';
-import { revenuePath } from './revenue.ts';
 import { contractStatus, methodTemplate, obligationMethodNames } from './revenue-words.ts';
 
 const modalId = 'revRecObligationsModal';
@@ -43,7 +44,7 @@ const modal = mountModal({
   },
 });
 const area = document.getElementById('revRecObligations')!;
-onContractChanged(() => {
+onContractsChanged(() => {
   if (openContract && isModalOpen(modalId)) return read(openContract.contract.id);
 });
 
@@ -148,7 +149,7 @@ async function reopenMilestone({ id, milestone_name: name }: Milestone): Promise
   });
   if (!isDone) return;
   journalChanged();
-  await contractChanged();
+  await contractsChanged();
 }
 
 function allocationPanel(contract: ContractDetail, obligations: readonly ListedObligation[]): Content {
@@ -198,7 +199,7 @@ export async function runRevRecAllocation(): Promise<void> {
     ...(allocation_method === 'residual' && { residual_obligation_id: Number(residual.value) }),
   });
   showNotice(message || 'Allocation complete', 'success');
-  await contractChanged();
+  await contractsChanged();
 }
 
 async function deleteRevRecObligation(id: number): Promise<void> {
@@ -207,7 +208,7 @@ async function deleteRevRecObligation(id: number): Promise<void> {
     'obligation',
     'Delete this obligation? This cannot be undone.\n\nNote: obligations with already-recognized periods cannot be deleted — cancel them instead.',
   );
-  if (isGone) await contractChanged();
+  if (isGone) await contractsChanged();
 }
 
 function scheduleTable(entries: readonly ScheduledEntry[], obligations: readonly ListedObligation[]): TemplateResult {

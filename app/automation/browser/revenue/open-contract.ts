@@ -1,7 +1,8 @@
 // The contract whose obligations were opened last. The dialogs for its details work on it.
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
 import type { ContractDetail, ListedObligation } from '../../common/revenue/contracts.ts';
-import { revenueChanged, revenuePath } from './revenue.ts';
+
+export const revenuePath = '/api/revenue-recognition';
 
 export interface OpenContract {
   contract: ContractDetail;
@@ -18,15 +19,3 @@ export function setOpenContract(contract: OpenContract): void {
 }
 
 export const contractPath = (): string => `${revenuePath}/contracts/${openContract!.contract.id}`;
-
-const listeners = new Set<() => unknown>();
-
-export function onContractChanged(listener: () => unknown): void {
-  listeners.add(listener);
-}
-
-/** To be called after every change of the open contract: its dialogs and the lists behind them read it again. */
-export async function contractChanged(): Promise<void> {
-  await Promise.all([...listeners].map((listener) => listener()));
-  await revenueChanged();
-}

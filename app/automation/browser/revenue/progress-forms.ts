@@ -1,4 +1,5 @@
 // What no calendar knows: how far the work is, and which milestones are reached.
+
 import { html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
@@ -9,8 +10,8 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
 import type { ListedObligation, Milestone } from '../../common/revenue/contracts.ts';
-import { contractChanged, contractPath } from './open-contract.ts';
-import { revenuePath } from './revenue.ts';
+import { contractsChanged } from '../changes.ts';
+import { contractPath, revenuePath } from './open-contract.ts';
 
 const clear = (id: string) => () => {
   field(id).value = '';
@@ -47,7 +48,7 @@ const progressModal = mountModal({
     const body = { obligation_id: reported!.id, date: field('progressDate').value, ...earned, request_key };
     const { message } = await request<{ message: string }>('POST', `${contractPath()}/progress`, body);
     showNotice(message, 'success');
-    await contractChanged();
+    await contractsChanged();
   },
 });
 
@@ -73,7 +74,7 @@ const milestoneModal = mountModal({
     const body = { completed_date: field('milestoneDate').value };
     await request('POST', `${revenuePath}/milestones/${completed!.id}/complete`, body);
     showNotice('Milestone completed', 'success');
-    await contractChanged();
+    await contractsChanged();
   },
 });
 

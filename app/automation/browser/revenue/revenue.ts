@@ -1,4 +1,5 @@
 // Revenue contracts: what was agreed, what of it is due to be recognized, and what the notes to the statements say of it.
+
 import { notePlace } from '../../../frame/browser/address.ts';
 import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { addStyles, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
@@ -9,11 +10,13 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { RecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
-import { currentView, mountView, registerView } from '../../../frame/browser/view.ts';
+import { mountView, registerView, whileShown } from '../../../frame/browser/view.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { journalChanged, onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import type { ListedContract, PendingEntries, PendingEntry, PostedRevenue } from '../../common/revenue/contracts.ts';
+import { contractsChanged, onContractsChanged } from '../changes.ts';
 import { TabArea } from '../tab-area.ts';
+import { revenuePath } from './open-contract.ts';
 import styles from './revenue.css' with { type: 'text' };
 import { dashboardTemplate, guideTemplate } from './revenue-overview.ts';
 import { contractStatus, contractStatusNames, methodTemplate } from './revenue-words.ts';
@@ -21,7 +24,6 @@ import { contractStatus, contractStatusNames, methodTemplate } from './revenue-w
 addStyles(styles);
 
 const view = 'revenue-recognition';
-export const revenuePath = '/api/revenue-recognition';
 
 const openForm = async (id?: number) => (await import('./contract-form.ts')).openRevRecContractModal(id);
 const openObligations = async ({ id, contract_name }: Pick<ListedContract, 'id' | 'contract_name'>) =>
@@ -50,7 +52,7 @@ const area = new TabArea(document.getElementById('revRecTabContent')!);
 registerView(view, {
   onShow: (_options, place) => showRevRecTab(Object.hasOwn(tabs, place?.tab ?? '') ? (place!.tab as Tab) : chosenTab),
 });
-onJournalChanged(() => void revenueChanged());
+for (const follow of [onJournalChanged, onContractsChanged]) follow(whileShown(view, () => area.reload()));
 
 const listPanel = document.createElement('div');
 const list = new RecordList<ListedContract, ContractSummary>(listPanel, {
@@ -96,11 +98,6 @@ export async function showRevRecTab(tab: Tab): Promise<void> {
   notePlace(view, { tab });
   for (const [name, { id }] of Object.entries(tabs)) document.getElementById(id)!.ariaSelected = String(name === tab);
   await tabs[tab].load();
-}
-
-/** To be called after every change of a contract: whatever is on screen reads its figures again. */
-export async function revenueChanged(): Promise<void> {
-  if (currentView() === view) await area.reload();
 }
 
 export async function loadRevRecContracts(): Promise<void> {
@@ -194,7 +191,7 @@ export async function deleteRevRecContract(id: number): Promise<void> {
     'contract',
     'Delete this revenue contract? Previously posted recognition entries will not be reversed.',
   );
-  if (isGone) await revenueChanged();
+  if (isGone) await contractsChanged();
 }
 
 export async function postRevRecEntry(id: number): Promise<void> {

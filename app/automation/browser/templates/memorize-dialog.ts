@@ -9,8 +9,8 @@ import { publishValue } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { firstDateAfter } from '../../common/template-dates.ts';
 import type { ListedTemplate, TemplateBody } from '../../common/templates.ts';
+import { templatesChanged } from '../changes.ts';
 import { fillSchedule, followFrequency, readSchedule, scheduleFields, showSchedule } from './schedule-fields.ts';
-import { templatesChanged } from './template-changes.ts';
 
 const modalId = 'memorizeTransactionModal';
 const prefix = 'memorize';

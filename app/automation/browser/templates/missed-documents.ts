@@ -6,7 +6,7 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import type { CaughtUp, MemorizedTransaction } from '../../common/templates.ts';
-import { templatesChanged } from './template-changes.ts';
+import { templatesChanged } from '../changes.ts';
 
 type Answer = 'create' | 'skip' | 'later';
 

@@ -5,9 +5,9 @@ import { isModalOpen, mountModal, openModal } from '../../../frame/browser/modal
 import { RecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import type { ListedTemplate } from '../../common/templates.ts';
+import { onTemplatesChanged } from '../changes.ts';
 import { editRecurringTransaction, showRecurringTransactionForm } from './recurring-form.ts';
 import { createRecurringNow, deleteRecurringTransaction, toggleRecurringTransaction } from './template-actions.ts';
-import { onTemplatesChanged } from './template-changes.ts';
 import { formatFrequency, templateAmount, templateStatus } from './template-words.ts';
 
 const modalId = 'recurringTransactionModal';

@@ -5,8 +5,8 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import type { CreatedNow, ListedTemplate } from '../../common/templates.ts';
+import { templatesChanged } from '../changes.ts';
 import { askAboutMissed } from './missed-documents.ts';
-import { templatesChanged } from './template-changes.ts';
 
 const path = '/api/memorized-transactions';
 

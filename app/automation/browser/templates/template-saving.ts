@@ -3,8 +3,8 @@ import { sendUnlessChanged } from '../../../frame/browser/changed-meanwhile.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import type { ListedTemplate } from '../../common/templates.ts';
+import { templatesChanged } from '../changes.ts';
 import { askAboutMissed } from './missed-documents.ts';
-import { templatesChanged } from './template-changes.ts';
 
 /** False when the user would rather keep what a colleague has made of it meanwhile. */
 export async function saveTemplate({ id, updated_at }: ListedTemplate, changes: object): Promise<boolean> {

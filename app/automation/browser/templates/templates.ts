@@ -1,4 +1,5 @@
 // Memorized transactions: all templates of the company, in the order that the user gives them.
+
 import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { addStyles, type Content, html } from '../../../frame/browser/draw.ts';
 import { onModalClosed } from '../../../frame/browser/modal.ts';
@@ -6,13 +7,13 @@ import { showNotice, showProgress } from '../../../frame/browser/notice.ts';
 import { type ListAnswer, mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { mayWrite } from '../../../frame/browser/state.ts';
-import { currentView } from '../../../frame/browser/view.ts';
+import { whileShown } from '../../../frame/browser/view.ts';
 import { journalChanged, onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import type { ListedTemplate, ProcessedNow, TemplateKind } from '../../common/templates.ts';
+import { onTemplatesChanged, templatesChanged } from '../changes.ts';
 import { createNowFromTemplate } from './create-now.ts';
 import { askAboutMissed } from './missed-documents.ts';
 import { toggleRecurringTransaction } from './template-actions.ts';
-import { onTemplatesChanged, templatesChanged } from './template-changes.ts';
 import { TemplateOrder } from './template-order.ts';
 import { formatFrequency, kindOf, templateAmount, templateStatus } from './template-words.ts';
 import styles from './templates.css' with { type: 'text' };
@@ -104,9 +105,7 @@ const order = new TemplateOrder(document.getElementById(bodyId)!, {
   reload: () => list.load(),
 });
 
-const follow = () => {
-  if (currentView() === view) void list.load();
-};
+const follow = whileShown(view, () => list.load());
 onTemplatesChanged(follow);
 onJournalChanged(follow);
 // A template moves on after the form that it had filled has saved.

@@ -1,4 +1,5 @@
 // The trips that the business has driven, and what they are worth.
+
 import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { formatNumber } from '../../../frame/browser/format.ts';
@@ -7,7 +8,7 @@ import { customerPicker } from '../../../frame/browser/picker.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
-import { currentView } from '../../../frame/browser/view.ts';
+import { whileShown } from '../../../frame/browser/view.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import { type MileageList, type MileageTotals, type Trip, tripCategories } from '../../common/mileage.ts';
 
@@ -72,9 +73,7 @@ customerPicker(document.getElementById('mileageFilterCustomer') as HTMLSelectEle
   waits: true,
 });
 // An expense that is deleted in the journal can be created anew.
-onJournalChanged(() => {
-  if (currentView() === 'mileage') void loadMileageLogs();
-});
+onJournalChanged(whileShown('mileage', () => loadMileageLogs()));
 
 /** Reads the list again as it is filtered. It never fails: the list says what is wrong. */
 export async function loadMileageLogs(): Promise<void> {

@@ -1,4 +1,5 @@
 // The chart of accounts: every account of the open company with its balance, and the way into its register.
+
 import { addStyles, drawInPlace, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
@@ -6,7 +7,7 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { publishedFunction } from '../../../frame/browser/publish.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
 import { readStored, writeStored } from '../../../frame/browser/storage.ts';
-import { currentView, mountView, registerView } from '../../../frame/browser/view.ts';
+import { mountView, registerView, whileShown } from '../../../frame/browser/view.ts';
 import { onJournalChanged } from '../journal/journal-changes.ts';
 import { accountCategories } from './account-categories.ts';
 import {
@@ -63,12 +64,8 @@ mountView('accounts', {
 });
 
 registerView('accounts', { onShow: readChart });
-accountList.onChange(() => {
-  if (currentView() === 'accounts') drawChart();
-});
-onJournalChanged(() => {
-  if (currentView() === 'accounts') void accountList.load();
-});
+accountList.onChange(whileShown('accounts', () => drawChart()));
+onJournalChanged(whileShown('accounts', () => accountList.load()));
 onCompanyChanged(() => {
   searchField().value = '';
 });

@@ -1,5 +1,6 @@
 // The register of one account: its lines with the balance after each, and a row at its end in which the next entry is
 // typed.
+
 import type { Place } from '../../../frame/browser/address.ts';
 import { addStyles, html } from '../../../frame/browser/draw.ts';
 import { type IconName, icon } from '../../../frame/browser/icons.ts';
@@ -8,7 +9,14 @@ import { publish } from '../../../frame/browser/publish.ts';
 import { isAborted, request } from '../../../frame/browser/request.ts';
 import { mayWrite, onCompanyChanged } from '../../../frame/browser/state.ts';
 import { unsavedChanges } from '../../../frame/browser/unsaved-changes.ts';
-import { currentView, mountView, nameRecord, registerView, showContent } from '../../../frame/browser/view.ts';
+import {
+  currentView,
+  mountView,
+  nameRecord,
+  registerView,
+  showContent,
+  whileShown,
+} from '../../../frame/browser/view.ts';
 import { needTrackingFields } from '../dimensions/dimension-pickers.ts';
 import { onJournalChanged } from '../journal/journal-changes.ts';
 import styles from './register.css' with { type: 'text' };
@@ -131,9 +139,7 @@ registerView('register', {
     else if (!isLoading) await reloadRegister();
   },
 });
-onJournalChanged(() => {
-  if (currentView() === 'register') void reloadRegister();
-});
+onJournalChanged(whileShown('register', () => reloadRegister()));
 onCompanyChanged(() => {
   dropTypedRows();
   register.account = null;

@@ -1,11 +1,12 @@
 // All transactions of the open company, newest first: finding them, and everything that is done with them.
+
 import { addStyles } from '../../../frame/browser/draw.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { publishedFunction, publishValue } from '../../../frame/browser/publish.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
-import { currentView } from '../../../frame/browser/view.ts';
+import { whileShown } from '../../../frame/browser/view.ts';
 import type { Pagination } from '../../../frame/common/pagination.ts';
 import { onJournalChanged } from '../journal/journal-changes.ts';
 import { advanceMark } from '../reconciliation/reconciliation-marks.ts';
@@ -64,9 +65,7 @@ export const transactionList = mountRecordList<ListedTransaction>('transactions'
 });
 wireFilterFields();
 publishValue('selectedTransactions', () => transactionList.ticked().map(({ id }) => id));
-onJournalChanged(() => {
-  if (currentView() === 'transactions') void transactionList.load();
-});
+onJournalChanged(whileShown('transactions', () => transactionList.load()));
 
 /** Lists the transactions that match, all of them without filters. It never fails: the user is told by a notice. */
 export async function loadTransactions(filters: TransactionFilters = {}): Promise<[] | undefined> {

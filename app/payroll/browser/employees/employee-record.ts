@@ -1,5 +1,7 @@
 // An employee as the screens name and describe them, and who hears when a record has changed.
+
 import { priceText, settleFigure } from '../../../documents/browser/line-fields.ts';
+import { announcement } from '../../../frame/browser/announcement.ts';
 import { addStyles, html } from '../../../frame/browser/draw.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
@@ -65,12 +67,4 @@ export async function requestStaff(withInactive = shownStaff.withInactive): Prom
   return (await request<EmployeeList>('GET', path)).employees;
 }
 
-const listeners = new Set<() => void>();
-
-export function employeesChanged(): void {
-  for (const listener of listeners) listener();
-}
-
-export function onEmployeesChanged(listener: () => void): void {
-  listeners.add(listener);
-}
+export const [employeesChanged, onEmployeesChanged] = announcement();

@@ -1,4 +1,5 @@
 // Who works for the company. The whole staff is read at once, and searched on the page.
+
 import Papa from 'papaparse';
 import { saveFile } from '../../../frame/browser/downloads.ts';
 import { addStyles, draw, html } from '../../../frame/browser/draw.ts';
@@ -8,7 +9,7 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { publishValue } from '../../../frame/browser/publish.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { onCompanyChanged, state } from '../../../frame/browser/state.ts';
-import { currentView } from '../../../frame/browser/view.ts';
+import { whileShown } from '../../../frame/browser/view.ts';
 import { viewEmployeeDetail } from './employee.ts';
 import { editEmployee, openNewEmployeeModal, toggleEmployeeStatus } from './employee-form.ts';
 import {
@@ -104,9 +105,7 @@ onCompanyChanged(() => {
   reading = null;
   shownStaff.withInactive = false;
 });
-onEmployeesChanged(() => {
-  if (currentView() === 'employees') void loadEmployees();
-});
+onEmployeesChanged(whileShown('employees', () => loadEmployees()));
 
 /** Reads and draws the list. Answers the records, and none where no company is open. */
 export async function loadEmployees(): Promise<readonly ListedEmployee[]> {

@@ -1,4 +1,5 @@
 // All bills of the open company, newest first, and how much of them is still to be paid.
+
 import { formatCents } from '../../../documents/common/currency-symbols.ts';
 import { type Content, html } from '../../../frame/browser/draw.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
@@ -7,7 +8,7 @@ import { publishValue } from '../../../frame/browser/publish.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
-import { currentView } from '../../../frame/browser/view.ts';
+import { whileShown } from '../../../frame/browser/view.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import type { Pagination } from '../../../frame/common/pagination.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
@@ -88,9 +89,7 @@ vendorPicker(document.getElementById('billFilterVendor') as HTMLSelectElement, {
   waits: true,
 });
 publishValue('allBillsList', () => billList.rows);
-onJournalChanged(() => {
-  if (currentView() === 'bills') void billList.load();
-});
+onJournalChanged(whileShown('bills', () => billList.load()));
 
 /** Reads the list again as it is filtered. It never fails: the list says what is wrong. */
 export async function loadBills(): Promise<void> {

@@ -1,4 +1,5 @@
 // What the company has ordered and not all received or been billed for yet.
+
 import { listedAmount } from '../../../documents/browser/listed-amount.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
@@ -6,7 +7,7 @@ import { vendorPicker } from '../../../frame/browser/picker.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
-import { currentView } from '../../../frame/browser/view.ts';
+import { whileShown } from '../../../frame/browser/view.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import type { ListedOrder, OrderSummary } from '../../common/purchase-orders.ts';
 import { convertPOToBill, deletePurchaseOrder } from './order-actions.ts';
@@ -85,9 +86,7 @@ vendorPicker(document.getElementById('poFilterVendor') as HTMLSelectElement, {
   waits: true,
 });
 // An order is open again when its bill is deleted.
-onJournalChanged(() => {
-  if (currentView() === 'purchase-orders') void loadPurchaseOrders();
-});
+onJournalChanged(whileShown('purchase-orders', () => loadPurchaseOrders()));
 
 /** Reads the list again as it is filtered. It never fails: the list says what is wrong. */
 export async function loadPurchaseOrders(): Promise<void> {

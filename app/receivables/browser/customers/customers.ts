@@ -1,9 +1,10 @@
 // The company's customers, and what each of them owes.
+
 import type { Customer } from '../../../frame/browser/lists.ts';
 import { customerList } from '../../../frame/browser/lists.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
-import { currentView } from '../../../frame/browser/view.ts';
+import { currentView, whileShown } from '../../../frame/browser/view.ts';
 import type { Pagination } from '../../../frame/common/pagination.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import type { Party } from '../../../parties/browser/party-actions.ts';
@@ -57,9 +58,7 @@ const list = mountPartyList<PartyTotals>(customerKind, {
     text: 'Add the people and firms that you work for. Then write them invoices and see who still owes you.',
   },
 });
-onJournalChanged(() => {
-  if (currentView() === 'customers') void list.load();
-});
+onJournalChanged(whileShown('customers', () => list.load()));
 
 /** Reads the customers again, for this list and for every form that chooses from them. */
 export async function loadCustomers(): Promise<void> {

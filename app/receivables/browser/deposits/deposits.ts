@@ -1,7 +1,8 @@
 // What was taken to the bank, and what still waits.
+
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { currentView } from '../../../frame/browser/view.ts';
+import { whileShown } from '../../../frame/browser/view.ts';
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import type { ListedDeposit, WaitingPayment } from '../../common/deposits.ts';
@@ -52,6 +53,4 @@ const depositList = mountRecordList<ListedDeposit, Waiting>('bank-deposits', {
     text: 'Checks and cash wait in Undeposited Funds. Take them to the bank here, as the one amount that its statement will show.',
   },
 });
-onJournalChanged(() => {
-  if (currentView() === 'bank-deposits') void depositList.load();
-});
+onJournalChanged(whileShown('bank-deposits', () => depositList.load()));

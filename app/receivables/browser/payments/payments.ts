@@ -1,10 +1,11 @@
 // All money that customers have paid, newest first, and how much of it pays no invoice yet.
+
 import { listedAmount } from '../../../documents/browser/listed-amount.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { customerPicker } from '../../../frame/browser/picker.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { currentView, showContent } from '../../../frame/browser/view.ts';
+import { showContent, whileShown } from '../../../frame/browser/view.ts';
 import type { Pagination } from '../../../frame/common/pagination.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import type { CustomerPayment, PaymentSummary } from '../../common/payments.ts';
@@ -77,9 +78,7 @@ customerPicker(document.getElementById('paymentFilterCustomer') as HTMLSelectEle
   placeholder: 'All Customers',
   waits: true,
 });
-onJournalChanged(() => {
-  if (currentView() === 'payments') void paymentList.load();
-});
+onJournalChanged(whileShown('payments', () => paymentList.load()));
 
 function statusBadge({ status, gateway_status: refunded }: CustomerPayment) {
   if (refunded)

@@ -1,8 +1,9 @@
 // Sales that were paid at once, newest first, and what they brought.
+
 import { html } from '../../../frame/browser/draw.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { currentView } from '../../../frame/browser/view.ts';
+import { whileShown } from '../../../frame/browser/view.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import type { ListedReceipt, ReceiptList } from '../../common/sales-receipts.ts';
 import { deleteSalesReceipt } from './receipt-actions.ts';
@@ -44,6 +45,4 @@ const receiptList = mountRecordList<ListedReceipt, ReceiptList['summary']>('sale
     text: "Use a sales receipt when the customer pays at the moment of the sale: over the counter, at a market stall, on a card. The money goes straight into your bank and nobody is left owing you anything. Being paid later instead? That's an invoice.",
   },
 });
-onJournalChanged(() => {
-  if (currentView() === 'sales-receipts') void receiptList.load();
-});
+onJournalChanged(whileShown('sales-receipts', () => receiptList.load()));

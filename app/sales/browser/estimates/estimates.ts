@@ -1,4 +1,5 @@
 // All estimates of the open company, newest first, and how many of them still wait for an answer.
+
 import { listedAmount } from '../../../documents/browser/listed-amount.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { capitalize } from '../../../frame/browser/format.ts';
@@ -7,7 +8,7 @@ import { customerPicker } from '../../../frame/browser/picker.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
-import { currentView } from '../../../frame/browser/view.ts';
+import { whileShown } from '../../../frame/browser/view.ts';
 import type { Pagination } from '../../../frame/common/pagination.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import { type EstimateSummary, estimateStatuses, type ListedEstimate } from '../../common/estimates.ts';
@@ -85,9 +86,7 @@ customerPicker(document.getElementById('estimateFilterCustomer') as HTMLSelectEl
   placeholder: 'All Customers',
 });
 // Invoices say how far an estimate is billed.
-onJournalChanged(() => {
-  if (currentView() === 'estimates') void loadEstimates();
-});
+onJournalChanged(whileShown('estimates', () => loadEstimates()));
 
 /** Reads the list again as it is filtered. It never fails: the list says what is wrong. */
 export async function loadEstimates(): Promise<void> {

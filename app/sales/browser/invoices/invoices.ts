@@ -1,4 +1,5 @@
 // All invoices of the open company, newest first, and how much of them is still owed.
+
 import { listedAmount } from '../../../documents/browser/listed-amount.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
@@ -7,7 +8,7 @@ import { publishValue } from '../../../frame/browser/publish.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
-import { currentView } from '../../../frame/browser/view.ts';
+import { whileShown } from '../../../frame/browser/view.ts';
 import type { Pagination } from '../../../frame/common/pagination.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import type { InvoiceSummary, ListedInvoice } from '../../common/invoices.ts';
@@ -122,9 +123,7 @@ customerPicker(document.getElementById('invoiceFilterCustomer') as HTMLSelectEle
   waits: true,
 });
 publishValue('allInvoices', () => invoiceList.rows);
-onJournalChanged(() => {
-  if (currentView() === 'invoices') void invoiceList.load();
-});
+onJournalChanged(whileShown('invoices', () => invoiceList.load()));
 
 /** Reads the list again as it is filtered. It never fails: the list says what is wrong. */
 export async function loadInvoices(): Promise<void> {
