@@ -1,4 +1,5 @@
 // What the areas offer to the page, known from the start while their screens load when first asked for.
+import type { Edition } from '../common/editions.ts';
 import { confirmDialog } from './dialogs.ts';
 import type { IconName } from './icons.ts';
 import { publish } from './publish.ts';
@@ -22,6 +23,10 @@ export interface ViewEntry {
   leads?: boolean;
   /** Shown in the navigation to the installation's primary administrator only. */
   adminOnly?: boolean;
+  /** The trade whose companies use the view: the sidebars of all others leave it out. */
+  edition?: Edition;
+  /** The same for the companies that report by this standard. Where a view names both, either is enough. */
+  standard?: 'fasb_958' | 'gasb';
   load: LoadModule;
 }
 

@@ -11,7 +11,7 @@ export function reportingStandard(): string {
 }
 
 /** The style sheet shows the parts of each standard, those drawn later too. */
-export function applyStandardSpecificUI(standard?: string | null): void {
+export function setReportingStandard(standard?: string | null): void {
   currentReportingStandard = (standard || 'gaap').toLowerCase();
   document.documentElement.dataset.standard = currentReportingStandard;
   applyTerms();

@@ -1,6 +1,7 @@
 import { auditRoutes } from './audit-routes.ts';
 import { brandingRoutes } from './branding.ts';
 import { installationSchema } from './cloud.ts';
+import { editionRoutes } from './editions.ts';
 import { healthRoutes } from './health/health-routes.ts';
 import { memoryRoutes } from './health/memory-monitor.ts';
 import { languageModelRoutes, languageModelSchema } from './language-model.ts';
@@ -17,6 +18,7 @@ export const area: Area = {
     ...memoryRoutes,
     ...brandingRoutes,
     ...auditRoutes,
+    ...editionRoutes,
     ...secureAddressRoutes,
     ...languageModelRoutes,
   ],

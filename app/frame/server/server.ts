@@ -9,6 +9,7 @@ import { plainAddress } from './addresses.ts';
 import { sendFailure, sendResult } from './answers.ts';
 import { actAs, actorOf } from './audit.ts';
 import { closeDatabase, query } from './database.ts';
+import { type AreaEdition, registerEditions } from './editions.ts';
 import { initEncryptionKey, renewEncryptionKey } from './encryption.ts';
 import { attachEvents, notifyDataReplaced } from './events.ts';
 import { captureConsole } from './health/console-capture.ts';
@@ -32,6 +33,8 @@ export interface Area {
   routes?: readonly Route[];
   jobs?: readonly Job[];
   callers?: CallerRules;
+  /** For an area that one trade uses. */
+  edition?: AreaEdition;
   /** Takes the events that other programs may hear of; one area does. */
   webhooks?: WebhookListener;
   /** Tells areas that this one builds on what they are to call here. */
@@ -82,6 +85,7 @@ async function start(
   await removeAbandonedFolders();
   release.defer(closeDatabase);
   registerSchema(areas.flatMap((area) => area.schema ?? []));
+  registerEditions(areas.flatMap((area) => area.edition ?? []));
   release.defer(await joinPauses(renewAfterRestore));
   await runMigrations(registeredSchema());
   await initJwtSecret(query);

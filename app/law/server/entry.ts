@@ -1,4 +1,4 @@
 import type { Area } from '../../frame/server/server.ts';
 import { schema } from './schema.ts';
 
-export const area: Area = { name: 'law', schema };
+export const area: Area = { name: 'law', schema, edition: { key: 'law_firm', tables: ['matters'] } };

@@ -1,4 +1,8 @@
 import type { Area } from '../../frame/server/server.ts';
 import { schema } from './schema.ts';
 
-export const area: Area = { name: 'travel', schema };
+export const area: Area = {
+  name: 'travel',
+  schema,
+  edition: { key: 'travel_agency', tables: ['travel_bookings'] },
+};

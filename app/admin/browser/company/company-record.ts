@@ -2,10 +2,9 @@
 // together: one of their buttons opens all fields, and Save and Cancel act on whatever was changed in any of them.
 import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { field, fillFields, readForm } from '../../../frame/browser/form.ts';
-import { showOpenCompany } from '../../../frame/browser/main-app/main-app.ts';
+import { applyStandardSpecificUI, showOpenCompany } from '../../../frame/browser/main-app/main-app.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { accountPicker } from '../../../frame/browser/picker.ts';
-import { applyStandardSpecificUI } from '../../../frame/browser/reporting-standard.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { isManager, onCompanyChanged, setCompany, state } from '../../../frame/browser/state.ts';
 import { unsavedChanges } from '../../../frame/browser/unsaved-changes.ts';

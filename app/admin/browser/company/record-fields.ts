@@ -5,6 +5,8 @@ import { type Content, html, nothing, type TemplateResult } from '../../../frame
 const industries = [
   'Agriculture',
   'Arts and entertainment',
+  'Childcare',
+  'Church',
   'Construction',
   'Consulting',
   'Education',

@@ -5,7 +5,6 @@ import { dropModals } from '../modal.ts';
 import { openDialogs } from '../modal-stack.ts';
 import { showFailure, showNotice } from '../notice.ts';
 import { publishedFunction } from '../publish.ts';
-import { applyStandardSpecificUI } from '../reporting-standard.ts';
 import { request } from '../request.ts';
 import { leaveRemoteClient } from '../requests/remote-client.ts';
 import { saveAuthState, startSessionKeeping } from '../requests/session.ts';
@@ -14,7 +13,7 @@ import { type Company, setCompany, setRole, state } from '../state.ts';
 import { windowStorage } from '../storage.ts';
 import { unsavedChanges } from '../unsaved-changes.ts';
 import { leaveView } from '../view.ts';
-import { openFirstView, showMainApp, showOpenCompany } from './main-app.ts';
+import { applyStandardSpecificUI, openFirstView, showMainApp, showOpenCompany } from './main-app.ts';
 
 let latestCall = 0;
 

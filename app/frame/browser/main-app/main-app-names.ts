@@ -1,7 +1,7 @@
 // What the main application publishes once it is there; before that nobody needs it.
 
 import { publish, publishValue } from '../publish.ts';
-import { applyStandardSpecificUI, watchReportingStandard } from '../reporting-standard.ts';
+import { watchReportingStandard } from '../reporting-standard.ts';
 import { onBellRingSoundToggle, setBellRingMuted, testBellRingSound } from './bell-ring.ts';
 import {
   hideCompanySelector,
@@ -13,7 +13,7 @@ import {
 import { closeOpenModalsBeforeCompanySwitch, requireCompanySelection } from './company-switch.ts';
 import { activeConnectionProfile, showConnectionInfo, updateConnectionStatus } from './connection-status.ts';
 import { showCompanyName, toggleHeaderOverflow, toggleQuickActions } from './header.ts';
-import { initializeUIFromSession } from './main-app.ts';
+import { applyStandardSpecificUI, initializeUIFromSession } from './main-app.ts';
 import {
   loadNavPreferences,
   renderNavBar,
@@ -23,6 +23,7 @@ import {
   toggleNavMoreMenu,
 } from './nav-bar.ts';
 import {
+  loadVerticalSidebarVisibility,
   restoreSidebarSectionStates,
   restoreSidebarState,
   saveSidebarSectionStates,
@@ -37,6 +38,7 @@ export function publishMainApp(): void {
     initializeUIFromSession,
     loadAvailableCompanies,
     loadNavPreferences,
+    loadVerticalSidebarVisibility,
     onBellRingSoundToggle,
     renderNavBar,
     requireCompanySelection,

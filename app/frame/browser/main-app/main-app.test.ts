@@ -5,7 +5,8 @@ import { openComponent } from '../../../../tools/testing/component.ts';
 const page = await openComponent(`
   import { addEntries } from './app/frame/browser/entries.ts';
   import { html } from './app/frame/browser/draw.ts';
-  import { openFirstView, showMainApp, showOpenCompany } from './app/frame/browser/main-app/main-app.ts';
+  import { applyStandardSpecificUI, openFirstView, showMainApp, showOpenCompany } from './app/frame/browser/main-app/main-app.ts';
+  import { loadVerticalSidebarVisibility } from './app/frame/browser/main-app/sidebar.ts';
   import { resetNavPreferences, toggleNavCustomizeMode } from './app/frame/browser/main-app/nav-bar.ts';
   import { setRole, setUser } from './app/frame/browser/state.ts';
   import { mountView, registerView, showContent, startViews } from './app/frame/browser/view.ts';
@@ -19,7 +20,9 @@ const page = await openComponent(`
   const names = ['accounts', 'journal', 'register', 'dashboard', 'transactions', 'time-tracking', 'customers', 'vendors',
     'bills', 'invoices', 'reports', 'payroll', 'systemadmin'];
   const shown = [];
+  const trades = [{ view: 'jobs', edition: 'construction' }, { view: 'gifts', edition: 'church', standard: 'fasb_958' }];
   addEntries([
+    { views: trades.map((trade) => ({ ...view(trade.view, 'Trades'), ...trade })) },
     { views: names.map((name, index) => view(name, index < 5 ? 'Books' : 'Business', name === 'systemadmin')) },
     {
       views: [{ view: 'settings', contentId: 'settingsContent', title: 'settings', icon: 'settings', group: 'Business',
@@ -31,8 +34,8 @@ const page = await openComponent(`
   ]);
   startViews();
   setUser({ id: 1, username: 'ada', displayName: 'Ada' });
-  Object.assign(window, { openFirstView, resetNavPreferences, setRole, setUser, showContent, showMainApp, showOpenCompany,
-    shown, toggleNavCustomizeMode });
+  Object.assign(window, { applyStandardSpecificUI, loadVerticalSidebarVisibility, openFirstView, resetNavPreferences, setRole,
+    setUser, showContent, showMainApp, showOpenCompany, shown, toggleNavCustomizeMode });
   showMainApp();
 `);
 
@@ -49,7 +52,11 @@ beforeEach(async () => {
 });
 
 test('the bar shows as many views as fit, and every link marks the view on screen', async () => {
-  assert.deepEqual([(await bar()).length, (await more()).length], [10, 3], 'without the administration');
+  assert.deepEqual(
+    [(await bar()).length, (await more()).length],
+    [10, 5],
+    'with all trades, without the administration',
+  );
   await page.setViewportSize({ width: 820, height: 700 });
   await page.waitForFunction(() => document.querySelectorAll('.nav-item').length === 5);
   await page.setViewportSize({ width: 1440, height: 900 });
@@ -91,12 +98,29 @@ test('a contractor opens on time tracking and sees little else', async () => {
   assert.equal(await page.locator('.content-section:not(.hidden)').getAttribute('data-view'), 'time-tracking');
 });
 
+test('the sidebar lists what the trade or the reporting standard of the open company needs', async () => {
+  const listed = async (standard: string, used?: Record<string, boolean>) => {
+    await page.route('**/api/verticals/visibility', (route) =>
+      used ? route.fulfill({ json: used }) : route.fulfill({ status: 500, json: {} }),
+    );
+    await call('applyStandardSpecificUI', standard);
+    await call('loadVerticalSidebarVisibility');
+    await page.unroute('**/api/verticals/visibility');
+    return page.locator('.sidebar-section', { hasText: 'Trades' }).locator(':is(button, a):visible').allInnerTexts();
+  };
+  assert.deepEqual(await listed('gaap', { construction: false, church: false }), []);
+  assert.deepEqual(await listed('gaap', { construction: true }), ['Trades', 'jobs']);
+  assert.deepEqual(await listed('gaap'), ['Trades', 'jobs'], 'without an answer');
+  assert.deepEqual(await listed('gaap', { construction: false, church: true }), ['Trades', 'gifts']);
+  assert.deepEqual(await listed('FASB_958', { construction: true, church: false }), ['Trades', 'jobs', 'gifts']);
+});
+
 test('folded parts of the sidebar stay folded', async () => {
   await page.getByRole('button', { name: 'Books' }).click();
   await page.getByRole('button', { name: 'Hide the sidebar' }).click();
   assert.deepEqual(
     [await stored('sidebarCollapsed'), await stored('sidebarSectionStates')],
-    ['true', '{"Books":true,"Business":false}'],
+    ['true', '{"Trades":false,"Books":true,"Business":false}'],
   );
   await call('showMainApp');
   assert.equal(await page.locator('#mainSidebar').isVisible(), false);

@@ -3,6 +3,7 @@
 import { branding, onBrandLoaded } from '../branding.ts';
 import { addStyles, drawInto, html } from '../draw.ts';
 import { publishedFunction } from '../publish.ts';
+import { setReportingStandard } from '../reporting-standard.ts';
 import { markUsable, showScreen } from '../screens.ts';
 import { onSignedOut, setRole, state } from '../state.ts';
 import { windowStorage } from '../storage.ts';
@@ -14,7 +15,7 @@ import styles from './main-app.css' with { type: 'text' };
 import { initNavBar, renderNavBar } from './nav-bar.ts';
 import { markShownView } from './nav-links.ts';
 import { checkUrlViewParameter, closeMobileNav } from './navigation.ts';
-import { showSidebar } from './sidebar.ts';
+import { loadVerticalSidebarVisibility, showSidebar } from './sidebar.ts';
 import { initVersionUpdateBadge } from './update-badge.ts';
 import { watchHistory } from './view-history.ts';
 
@@ -39,6 +40,12 @@ export function showOpenCompany(): void {
   nameWindow();
   showRole();
   initializeUIFromSession();
+}
+
+/** Fits labels, fields and sidebar to the company that was opened, or whose record was changed. */
+export function applyStandardSpecificUI(standard?: string | null): void {
+  setReportingStandard(standard);
+  void loadVerticalSidebarVisibility();
 }
 
 function companyName(): string | null {

@@ -1,14 +1,21 @@
 // The list of all views at the left, by groups that fold. What is folded survives a reload.
+import type { Edition } from '../../common/editions.ts';
 import { viewAddress } from '../address.ts';
 import { drawInPlace, html, nothing, repeat, type TemplateResult } from '../draw.ts';
 import type { ViewEntry } from '../entries.ts';
 import { icon } from '../icons.ts';
+import { latest } from '../latest.ts';
+import { reportingStandard } from '../reporting-standard.ts';
+import { request } from '../request.ts';
 import { readStored, storage, writeStored } from '../storage.ts';
 import { listedViews, markShownView, maySee } from './nav-links.ts';
 import { navigateView } from './navigation.ts';
 
 const foldedKey = 'sidebarCollapsed';
 const sectionsKey = 'sidebarSectionStates';
+
+/** What the open company was last found to use. */
+let usedEditions: Partial<Record<Edition, boolean>> = {};
 
 /** Draws the sidebar for the signed-in user. What stands there already stays: it may be under a pointer, or have the focus. */
 export function showSidebar(): void {
@@ -24,6 +31,15 @@ export function showSidebar(): void {
   );
   restoreSidebarState();
   markShownView();
+}
+
+/** Lists the views of the trades that the open company belongs to. Without an answer the sidebar stays as it is. */
+export async function loadVerticalSidebarVisibility(): Promise<void> {
+  const reading = request<Record<Edition, boolean>>('GET', '/api/verticals/visibility').catch(() => undefined);
+  const answer = await latest(sidebar(), reading);
+  if (!answer) return;
+  usedEditions = answer;
+  showSidebar();
 }
 
 export function toggleSidebar(): void {
@@ -49,16 +65,25 @@ export function restoreSidebarSectionStates(): void {
 }
 
 function sectionTemplate(title: string, views: readonly ViewEntry[]): TemplateResult {
-  return html`<section class="sidebar-section">
+  return html`<section class=${views.some(suitsCompany) ? 'sidebar-section' : 'sidebar-section hidden'}>
     ${title ? html`<button type="button" class="sidebar-header" aria-expanded="true" @click=${toggleSection}>${title}</button>` : nothing}
     <div class="sidebar-items">${repeat(views, ({ view }) => view, itemTemplate)}</div>
   </section>`;
 }
 
-function itemTemplate({ view, title, icon: name }: ViewEntry): TemplateResult {
-  return html`<a class="sidebar-item" href=${viewAddress(view)} data-section=${view}
+function itemTemplate(entry: ViewEntry): TemplateResult {
+  const { view, title, icon: name, edition } = entry;
+  const classes = ['sidebar-item', edition && 'vertical-sidebar-item', !suitsCompany(entry) && 'hidden'];
+  return html`<a class=${classes.filter(Boolean).join(' ')} href=${viewAddress(view)} data-section=${view}
+    data-vertical=${edition ?? nothing}
     id=${view === 'systemadmin' ? 'systemAdminNav' : nothing}
     @click=${(event: MouseEvent) => navigateView(event, view)}>${icon(name)}${title}</a>`;
+}
+
+/** Only the sidebar asks: on the bar and in its menu, a firm finds the way to its first record. */
+function suitsCompany({ edition, standard }: ViewEntry): boolean {
+  if (!edition && !standard) return true;
+  return (edition !== undefined && usedEditions[edition] === true) || standard === reportingStandard();
 }
 
 function toggleSection(event: Event): void {
