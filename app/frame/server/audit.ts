@@ -47,7 +47,7 @@ export function currentActor(): Actor | null {
 
 /**
  * Records a change with the commit of its transaction: whatever ends the server or the database then, there is no change
- * without its record.
+ * without its record. A change of one value, `from` and `to`, needs no summary.
  */
 export function auditChange(
   client: Transaction,
@@ -56,10 +56,10 @@ export function auditChange(
   entityType: string,
   entityId: number,
   action: string,
-  summary: string,
+  summary: string | null,
   details: AuditChanges = {},
 ): void {
-  const changes = { summary, ...details };
+  const changes = { ...(summary !== null && { summary }), ...details };
   const { id, ip } = actor;
   client.atEnd(auditing).push(recordOf(companyId, id, entityType, entityId, action, changes, ip));
 }

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { startBankCloud } from '../../../../tools/testing/bank-cloud.ts';
 import { readPayables } from '../../../../tools/testing/payables.ts';
 import { type CompanySession, startTestServer } from '../../../../tools/testing/server.ts';
-import { query } from '../../../frame/server/database.ts';
+import { query, transaction } from '../../../frame/server/database.ts';
 import { setLockDate } from '../../../ledger/server/year-end/period-lock.ts';
 
 const server = await startTestServer();
@@ -58,7 +58,7 @@ test('a transfer pays its bill once, and one that comes back leaves it open agai
   cloud.planned.push({ path: '/transfer/', status: 503 });
   assert.deepEqual(await check(), { id: transfer.id, status: 'pending' });
 
-  await setLockDate(books.companyId, owner.userId, '2026-12-31');
+  await transaction((client) => setLockDate(client, books.companyId, owner.userId, '2026-12-31'));
   const remote = cloud.transfers.get(transfer.teller_transfer_id)!;
   Object.assign(remote, { status: 'returned', status_detail: 'R03', failure_reason: 'No account' });
   assert.partialDeepStrictEqual(await check(), { status: 'returned', status_detail: 'R03' });

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startTestServer } from '../../../../tools/testing/server.ts';
-import { query } from '../../../frame/server/database.ts';
+import { query, transaction } from '../../../frame/server/database.ts';
 import { canLockFromClose, openPostingDate, setLockDate } from './period-lock.ts';
 
 const owner = await (await (await startTestServer()).register()).createCompany();
@@ -9,7 +9,7 @@ const { companyId } = owner;
 
 test('money from outside is booked on the first open day', async () => {
   assert.equal((await openPostingDate(companyId, '2025-12-15')).date, '2025-12-15');
-  await setLockDate(companyId, -1, '2025-12-31', { skipPermission: true });
+  await transaction((client) => setLockDate(client, companyId, -1, '2025-12-31', { skipPermission: true }));
   assert.deepEqual(await openPostingDate(companyId, '2025-12-15'), {
     date: '2026-01-01',
     moved: true,
@@ -37,6 +37,11 @@ test('administrators alone move the lock date in the settings, and every change 
 
   const cleared = await owner.put('/api/settings/lock-date', { lock_date: '' });
   assert.deepEqual(cleared.body, { success: true, message: 'Financial lock date removed', lock_date: null });
+  const undone = transaction(async (client) => {
+    await setLockDate(client, companyId, owner.userId, '2026-01-31');
+    throw new Error('The month could not be closed');
+  });
+  await assert.rejects(undone, /could not be closed/);
   const { body } = await owner.get('/api/settings/lock-date');
   assert.deepEqual([body.lock_date, body.set_by], [null, owner.userId]);
   const { rows } = await query(

@@ -2,8 +2,8 @@
 // deleted; money that really arrived from outside is booked on the first open day instead.
 import { addDays, isCalendarDate } from '../../../frame/common/dates.ts';
 import { todayLocal, toLocalDateStr } from '../../../frame/common/local-dates.ts';
-import { logAuditEvent } from '../../../frame/server/audit.ts';
-import { database, query, type Runner, transaction } from '../../../frame/server/database.ts';
+import { auditChange } from '../../../frame/server/audit.ts';
+import { database, query, type Runner, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, forbidden, notFound, type Refusal } from '../../../frame/server/refusal.ts';
 
 export type PostingVerb = 'create' | 'edit' | 'void' | 'delete';
@@ -109,46 +109,39 @@ export interface LockDateChange {
   actor?: { label: string; [field: string]: unknown };
 }
 
-/** Sets the lock date, or clears it when none is given. Answers the new one and the one before. */
+/**
+ * Sets the lock date, or clears it when none is given. Answers the new one and the one before. Postings that are still under
+ * way read it again at their end, so none slips into the locked period; all of them wait from here to the commit, so do it last.
+ */
 export async function setLockDate(
+  client: Transaction,
   companyId: number,
   userId: number,
   lockDate: string | null | undefined,
   change: LockDateChange = {},
 ): Promise<{ lock_date: string | null; previous: string | null }> {
-  if (!change.skipPermission) await requireLockDatePermission(companyId, userId);
+  if (!change.skipPermission) await requireLockDatePermission(client, companyId, userId);
   const to = lockDate || null;
   if (to !== null && !isCalendarDate(to)) throw badRequest('Invalid date format');
-  const previous = await replaceLockDate(companyId, to, localUserId(userId));
-  const { source = 'settings', detail, actor, ip } = change;
-  await logAuditEvent(
-    companyId,
-    userId,
-    'lock_date',
-    companyId,
-    to ? 'lock_date_set' : 'lock_date_cleared',
-    { from: previous, to, source, ...detail, ...(actor && { actor }) },
-    ip,
+  const { rows } = await client.query<{ lock_date: string | null }>(
+    'SELECT lock_date FROM companies WHERE id = $1 FOR NO KEY UPDATE',
+    [companyId],
   );
+  if (!rows[0]) throw notFound('Company not found');
+  const previous = rows[0].lock_date;
+  await client.query(
+    'UPDATE companies SET lock_date = $2, lock_date_set_by = $3, lock_date_set_at = now() WHERE id = $1',
+    [companyId, to, localUserId(userId)],
+  );
+  const { source = 'settings', detail, actor, ip } = change;
+  const action = to ? 'lock_date_set' : 'lock_date_cleared';
+  const details = { from: previous, to, source, ...detail, ...(actor && { actor }) };
+  auditChange(client, companyId, { id: userId, ip: ip ?? '' }, 'lock_date', companyId, action, null, details);
   const by = actor?.label ?? `user ${userId}`;
-  console.log(`Lock date of company ${companyId} ${to ? `set to ${to}` : 'cleared'} by ${by} (${source})`);
+  client.afterCommit(() =>
+    console.log(`Lock date of company ${companyId} ${to ? `set to ${to}` : 'cleared'} by ${by} (${source})`),
+  );
   return { lock_date: to, previous };
-}
-
-/** Postings read the lock date again at their end, so one that is still under way can't slip into the locked period. */
-function replaceLockDate(companyId: number, lockDate: string | null, userId: number | null): Promise<string | null> {
-  return transaction(async (client) => {
-    const { rows } = await client.query<{ lock_date: string | null }>(
-      'SELECT lock_date FROM companies WHERE id = $1 FOR NO KEY UPDATE',
-      [companyId],
-    );
-    if (!rows[0]) throw notFound('Company not found');
-    await client.query(
-      'UPDATE companies SET lock_date = $2, lock_date_set_by = $3, lock_date_set_at = now() WHERE id = $1',
-      [companyId, lockDate, userId],
-    );
-    return rows[0].lock_date;
-  });
 }
 
 /** The id for a column that refers to users: a remote accountant works under -1, which is nobody's row there. */
@@ -188,8 +181,8 @@ export async function canLockFromClose(
 }
 
 /** Company settings are stricter than the close: only the company's administrators. */
-async function requireLockDatePermission(companyId: number, userId: number): Promise<void> {
-  const { rows } = await query<{ role_id: number | null }>(
+async function requireLockDatePermission(client: Runner, companyId: number, userId: number): Promise<void> {
+  const { rows } = await client.query<{ role_id: number | null }>(
     'SELECT role_id FROM company_users WHERE company_id = $1 AND user_id = $2',
     [companyId, localUserId(userId)],
   );

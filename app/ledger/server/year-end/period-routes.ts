@@ -1,7 +1,7 @@
 // Lock date and fiscal years.
 import { isCalendarDate } from '../../../frame/common/dates.ts';
 import { actorOf } from '../../../frame/server/audit.ts';
-import { database } from '../../../frame/server/database.ts';
+import { database, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import type { Route } from '../../../frame/server/routes.ts';
 import { isDateInClosedYear } from './closings.ts';
@@ -21,7 +21,9 @@ export const periodRoutes: Route[] = [
     failure: 'Failed to set lock date',
     writes: 'ownRule',
     handle: async ({ companyId, user, body, ip }) => {
-      const { lock_date } = await setLockDate(companyId, user.id, body.lock_date, { source: 'settings', ip });
+      const { lock_date } = await transaction((client) =>
+        setLockDate(client, companyId, user.id, body.lock_date, { source: 'settings', ip }),
+      );
       const message = lock_date ? `Financial lock date set to ${lock_date}` : 'Financial lock date removed';
       return { success: true, message, lock_date };
     },

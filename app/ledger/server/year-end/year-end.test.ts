@@ -123,7 +123,7 @@ test('a locked year end can neither be closed nor reopened', async () => {
   const { companyId, book, close, reopen, balances } = await newBooks();
   await book('2023-05-01', 'Checking', 'Sales', 10);
   await close('2023-12-31');
-  await setLockDate(companyId, actor.id, '2024-12-31', { skipPermission: true });
+  await transaction((client) => setLockDate(client, companyId, actor.id, '2024-12-31', { skipPermission: true }));
   const refusal = (verb: string, year: number) => ({
     status: 403,
     message: new RegExp(`^Cannot ${verb} the fiscal year ending ${year}-12-31: .* lock date \\(2024-12-31\\)`),
@@ -148,7 +148,8 @@ test('a posting that a closing or a lock overtakes is refused at its end', async
     slowPosting(() => close('2023-12-31')),
     { status: 409 },
   );
-  const lock = () => setLockDate(companyId, actor.id, '2023-06-30', { skipPermission: true });
+  const lock = () =>
+    transaction((client) => setLockDate(client, companyId, actor.id, '2023-06-30', { skipPermission: true }));
   await assert.rejects(slowPosting(lock), { status: 403 });
   assert.deepEqual(await balances(), {});
   const { rows } = await query('SELECT FROM transactions WHERE company_id = $1', [companyId]);

@@ -28,19 +28,21 @@ interface PackageRequest {
 /** More than a thousand pages. */
 const mostLedgerRows = 120_000;
 
-/** Reads them one after the other, and tells after each how many there are. */
-export async function readPackageReports(
+/** Reads them one after the other, from one state of the books, and tells after each how many there are. */
+export function readPackageReports(
   request: PackageRequest,
   selected: readonly PackageReport[],
   onRead: (name: string, done: number, total: number) => void,
 ): Promise<PackagePart[]> {
   const chosen = packageReports.filter((report) => selected.includes(report));
-  const found: PackagePart[] = [];
-  for (const [index, report] of chosen.entries()) {
-    found.push(...(await readers[report](request)));
-    onRead(TAX_PACKAGE_REPORT_LABELS[report], index + 1, chosen.length);
-  }
-  return found;
+  return reportSnapshot(async () => {
+    const found: PackagePart[] = [];
+    for (const [index, report] of chosen.entries()) {
+      found.push(...(await readers[report](request)));
+      onRead(TAX_PACKAGE_REPORT_LABELS[report], index + 1, chosen.length);
+    }
+    return found;
+  });
 }
 
 /** Beside statements on the cash basis, the accountant must know that these show what was posted. */
