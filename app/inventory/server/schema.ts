@@ -180,6 +180,9 @@ export const schema: SchemaSection[] = [
       -- The document's class and location, which its cost entries carry too.
       ALTER TABLE inventory_movements ADD COLUMN IF NOT EXISTS class_id INTEGER REFERENCES classes;
       ALTER TABLE inventory_movements ADD COLUMN IF NOT EXISTS tracking_location_id INTEGER REFERENCES tracking_locations;
+      -- Of a sale that has no document here, only its journal entry: the goods come back when that goes.
+      ALTER TABLE inventory_movements ADD COLUMN IF NOT EXISTS entry_id INTEGER REFERENCES transactions;
+      CREATE INDEX IF NOT EXISTS inventory_movements_by_entry ON inventory_movements (entry_id) WHERE entry_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS inventory_movements_by_class ON inventory_movements (class_id) WHERE class_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS inventory_movements_by_tracking_location ON inventory_movements (tracking_location_id)
         WHERE tracking_location_id IS NOT NULL;

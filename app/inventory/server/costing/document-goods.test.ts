@@ -6,8 +6,10 @@ import { readStock } from '../../../../tools/testing/stock.ts';
 import { query } from '../../../frame/server/database.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { createTransaction } from '../../../ledger/server/journal/journal.ts';
-import { deleteEntriesOf } from '../../../ledger/server/journal/journal-delete.ts';
+import { deleteEntriesOf, deleteTransaction } from '../../../ledger/server/journal/journal-delete.ts';
+import { voidEntry } from '../../../ledger/server/journal/void.ts';
 import type { CostingMethod } from '../../common/products.ts';
+import { area as inventory } from '../entry.ts';
 import { moveDocumentGoods, relieveStockForConnectorSale } from './document-goods.ts';
 import { readGoods } from './goods.ts';
 
@@ -36,6 +38,7 @@ async function openShop(method: CostingMethod = 'FIFO') {
   });
   return {
     companyId,
+    accounts,
     products,
     sell: (id: number, lines: Lines, date = '2025-03-01', class_id: number | null = null) =>
       journalTransaction((client) => {
@@ -191,16 +194,28 @@ test('a bill keeps the lines whose goods were sold meanwhile', async () => {
   await assert.rejects(buy(2, [['Mug', -1, 5]]), /needs a quantity above zero/);
 });
 
-test('a sale of a connector relieves stock on its own, by its own reference', async () => {
-  const { companyId, products, buy, stock, costOfGoods } = await openShop();
+test('a sale of a connector relieves stock on its own, and its goods come back with its entry', async () => {
+  inventory.connect!();
+  const { companyId, accounts, products, buy, stock, costOfGoods } = await openShop();
   await buy(1, [['Mug', 2, 20]]);
-  const sale = { companyId, userId: null, referenceType: 'square_sale', referenceId: 5, referencePrefix: 'SQ-' };
-  const items = [{ product_id: products.Mug!, quantity: '3' }];
-  const answer = await relieveStockForConnectorSale({ ...sale, items });
-  assert.deepEqual(answer, { cogs: 30, warnings: ['Mug: 1 of 3 were not in stock.'] });
-  assert.deepEqual(await relieveStockForConnectorSale({ ...sale, referenceId: 6, items: [] }), {
-    cogs: 0,
-    warnings: [],
-  });
-  assert.deepEqual([await stock(), await costOfGoods()], [{ Mug: [-1, -10] }, 30]);
+  const sellAtCounter = async (quantity: string | null) => {
+    const { id: referenceId } = await createTransaction(companyId, null, { transaction_date: '2025-03-02' }, [
+      { account_id: accounts.Checking, debit: 60 },
+      { account_id: accounts.Sales, credit: 60 },
+    ]);
+    const items = quantity === null ? [] : [{ product_id: products.Mug!, quantity }];
+    const sale = { companyId, userId: null, referenceType: 'square_sale', referenceId, referencePrefix: 'SQ-', items };
+    return { id: referenceId, answer: await relieveStockForConnectorSale(sale) };
+  };
+  const first = await sellAtCounter('3');
+  assert.deepEqual(first.answer, { cogs: 30, warnings: ['Mug: 1 of 3 were not in stock.'] });
+  assert.deepEqual((await sellAtCounter(null)).answer, { cogs: 0, warnings: [] });
+  const second = await sellAtCounter('1');
+  assert.deepEqual([await stock(), await costOfGoods()], [{ Mug: [-2, -20] }, 40]);
+
+  await journalTransaction((client) => voidEntry(client, companyId, null, first.id));
+  assert.deepEqual([await stock(), await costOfGoods()], [{ Mug: [1, 10] }, 10]);
+  await deleteTransaction(second.id, companyId);
+  await deleteTransaction(first.id, companyId);
+  assert.deepEqual([await stock(), await costOfGoods()], [{ Mug: [2, 20] }, 0]);
 });

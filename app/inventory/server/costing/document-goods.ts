@@ -4,6 +4,7 @@ import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
+import type { EntriesThatGo } from '../../../ledger/server/journal/entries-that-go.ts';
 import { openPostingDate } from '../../../ledger/server/year-end/period-lock.ts';
 import { quantityText, toTenThousandths } from '../../common/quantities.ts';
 import { replaceCostEntry } from './cost-entries.ts';
@@ -86,10 +87,30 @@ export async function relieveStockForConnectorSale(sale: ConnectorSale): Promise
   const { costCents, warnings } = await journalTransaction(async (client) => {
     const { date } = await openPostingDate(companyId, sale.date, client);
     const owner = { type: referenceType.replaceAll('_', ' '), id: referenceId };
-    const document = { companyId, userId, owner, number: `${referencePrefix}${referenceId}`, date };
+    const number = `${referencePrefix}${referenceId}`;
+    const document = { companyId, userId, owner, number, date, entryId: referenceId };
     return moveDocumentGoods(client, document, 'sold', sale.items);
   });
   return { cogs: centsToNumber(costCents), warnings };
+}
+
+/** Sales without a document are plain entries, which people delete and void: their goods come back with that. */
+export async function returnGoodsOfEntries(
+  client: Transaction,
+  { companyId, entryIds }: EntriesThatGo,
+): Promise<ReopenedYear[]> {
+  const { rows } = await client.query<{ type: string; id: number; number: string; date: string }>(
+    `SELECT DISTINCT reference_type AS type, reference_id AS id, reference_number AS number, movement_date AS date
+     FROM inventory_movements WHERE entry_id = ANY ($1) ORDER BY id`,
+    [entryIds],
+  );
+  const reopenedYears: ReopenedYear[] = [];
+  for (const { type, id, number, date } of rows) {
+    const owner = { type: type.replaceAll('_', ' '), id };
+    const moved = await moveDocumentGoods(client, { companyId, userId: null, owner, number, date }, 'sold', []);
+    reopenedYears.push(...moved.reopenedYears);
+  }
+  return reopenedYears;
 }
 
 /** One move for each product: what is exchanged for the same goods neither leaves nor returns. */

@@ -125,10 +125,10 @@ async function storeMoves(client: Transaction, document: StockDocument, moves: r
      ), movement AS (
        INSERT INTO inventory_movements (
          id, company_id, product_id, location_id, movement_type, quantity, unit_cost, value, cost_account_id,
-         reference_type, reference_id, reference_number, movement_date, class_id, tracking_location_id, created_by
+         reference_type, reference_id, reference_number, movement_date, class_id, tracking_location_id, created_by, entry_id
        )
        SELECT id, $2, product_id, location_id, movement_type, quantity, unit_cost, value, cost_account_id,
-         $3, $4, $5, $6, $7, $8, $9
+         $3, $4, $5, $6, $7, $8, $9, $10
        FROM given
      ), layer AS (
        INSERT INTO inventory_layers (
@@ -149,6 +149,7 @@ async function storeMoves(client: Transaction, document: StockDocument, moves: r
       mark.classId,
       mark.trackingLocationId,
       localUserId(document.userId),
+      document.entryId ?? null,
     ],
   );
   return moves.map((move, index) => {

@@ -12,6 +12,8 @@ export interface StockDocument {
   date: string;
   /** By which reports part the books: cost entries carry them like the document's own entry. */
   tags?: ClassAndLocation;
+  /** Where there is no document: the journal entry of the sale, with which the movements go. */
+  entryId?: number;
 }
 
 /** What a document's movements repeat of it. */

@@ -3,6 +3,7 @@ import type { Transaction } from '../../../frame/server/database.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import { openEntries } from '../year-end/closings.ts';
 import { journalTransaction } from './balances.ts';
+import { tellBeforeEntriesGo } from './entries-that-go.ts';
 import { removeEntries } from './entry-removal.ts';
 import type { EntryOwner } from './posting.ts';
 import { holdEntries } from './stored-entries.ts';
@@ -41,7 +42,9 @@ export async function deleteEntries(
   if (transactionIds.length === 0) return [];
   const entries = await holdEntries(client, companyId, transactionIds, owner);
   const reopenedYears = await openEntries(client, companyId, entries, 'delete');
+  const entryIds = entries.map((entry) => entry.id);
+  reopenedYears.push(...(await tellBeforeEntriesGo(client, { companyId, entryIds, verb: 'delete' })));
   const reversals = entries.map((entry) => entry.void_transaction_id).filter((id) => id !== null);
-  await removeEntries(client, [...entries.map((entry) => entry.id), ...reversals]);
+  await removeEntries(client, [...entryIds, ...reversals]);
   return reopenedYears;
 }

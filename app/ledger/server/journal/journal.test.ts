@@ -3,15 +3,16 @@ import { test } from 'node:test';
 import { type AccountName, openBooks, readBalances } from '../../../../tools/testing/books.ts';
 import { useTestDatabase } from '../../../../tools/testing/database.ts';
 import { query, transaction } from '../../../frame/server/database.ts';
-import { Refusal } from '../../../frame/server/refusal.ts';
+import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import {
   applyBalanceChanges,
   journalTransaction,
   recalculateAllAccountBalances,
   recomputeAccountBalances,
 } from './balances.ts';
+import { beforeEntriesGo } from './entries-that-go.ts';
 import { createTransaction, postEntries, writeCreditJournalEntry } from './journal.ts';
-import { deleteEntriesOf } from './journal-delete.ts';
+import { deleteEntriesOf, deleteTransaction } from './journal-delete.ts';
 import { balanceLines, type EntryLine } from './journal-lines.ts';
 import { voidEntry } from './void.ts';
 
@@ -148,6 +149,28 @@ test('a document takes all of its entries along, and nobody else’s', async () 
   assert.deepEqual(await balances(), { Checking: 50, Sales: 50 });
   const { rows } = await query('SELECT owner_id FROM transactions WHERE company_id = $1', [companyId]);
   assert.deepEqual(rows, [{ owner_id: 8 }]);
+});
+
+test('whoever hangs something on an entry of others hears before it goes, and may keep it', async () => {
+  const { companyId, move, balances } = await newBooks();
+  const { id } = await createTransaction(companyId, null, header, move('Checking', 'Sales', 60));
+  const heard: string[] = [];
+  let isPaid = true;
+  beforeEntriesGo(async (client, { verb, entryIds }) => {
+    if (!entryIds.includes(id)) return [];
+    const { rows } = await client.query('SELECT FROM transaction_entries WHERE transaction_id = ANY ($1)', [entryIds]);
+    heard.push(`${verb} ${rows.length} lines`);
+    if (isPaid) throw badRequest('Its commission was paid');
+    return [];
+  });
+  const takeBack = () => journalTransaction((client) => voidEntry(client, companyId, null, id));
+  await assert.rejects(deleteTransaction(id, companyId), /commission/);
+  await assert.rejects(takeBack(), /commission/);
+  assert.deepEqual(await balances(), { Checking: 60, Sales: 60 });
+  isPaid = false;
+  await takeBack();
+  await deleteTransaction(id, companyId);
+  assert.deepEqual(heard, ['delete 2 lines', 'void 2 lines', 'void 2 lines', 'delete 2 lines']);
 });
 
 test('damaged balances are summed up again, beside entries of the same transaction', async () => {

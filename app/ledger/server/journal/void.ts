@@ -5,6 +5,7 @@ import { badRequest } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import { copyTrackingAssignments } from '../dimensions/tracking-assignments.ts';
 import { openEntries } from '../year-end/closings.ts';
+import { tellBeforeEntriesGo } from './entries-that-go.ts';
 import { postEntry } from './journal.ts';
 import type { EntryOwner } from './posting.ts';
 import { headerOf, holdEntries, linesOf, reversalOwner, type StoredEntry } from './stored-entries.ts';
@@ -25,6 +26,7 @@ export async function voidEntry(
   const entry = (await holdEntries(client, companyId, [transactionId], owner))[0]!;
   if (entry.is_voided) throw badRequest('This transaction is already voided');
   const reopenedYears = await openEntries(client, companyId, [entry], 'void');
+  reopenedYears.push(...(await tellBeforeEntriesGo(client, { companyId, entryIds: [entry.id], verb: 'void' })));
   const reversalId = await reverse(client, userId, entry);
   await copyTrackingAssignments(client, companyId, 'transaction', entry.id, 'transaction', reversalId);
   await client.query(
