@@ -22,20 +22,23 @@ export const consolidation = {
 addStyles(styles);
 const section = mountView('consolidation', {
   parent: 'consolidation',
-  openParent: showGroups,
+  openParent: () => goToScreen(),
   body: html`<div class="stack" id="consolidationContainer"></div>`,
 });
 const container = document.getElementById('consolidationContainer')!;
-let goToGroups: () => unknown = () => {};
+let openScreen: (place: ScreenPlace) => unknown = () => {};
 let latestScreen = 0;
 
-export function onGroupsWanted(show: () => unknown): void {
-  goToGroups = show;
+/** Tells which screen stands at a place. Screens lead to each other without knowing the others. */
+export function openScreensWith(open: (place: ScreenPlace) => unknown): void {
+  openScreen = open;
 }
 
-export function showGroups(): unknown {
-  return goToGroups();
-}
+/** Opens a screen, or reads it anew after a change: the groups, the runs of one of them, or one run. */
+export const goToScreen = (place: ScreenPlace = {}): unknown => openScreen(place);
+
+/** Every change of a run reads it again, so that the screen shows nothing that the server hasn't confirmed. */
+export const readRunAgain = (runId: number): unknown => goToScreen({ runId, groupId: consolidation.groupId ?? 0 });
 
 export interface Screen {
   title: string;
@@ -44,7 +47,7 @@ export interface Screen {
   body: Content;
 }
 
-interface ScreenPlace {
+export interface ScreenPlace {
   groupId?: number;
   runId?: number;
 }

@@ -7,9 +7,10 @@ import { formatMoney, toCents } from '../../frame/common/money.ts';
 import type { ConsolidationGroup, GroupMember } from '../common/groups.ts';
 import {
   consolidation,
-  onGroupsWanted,
+  openScreensWith,
   readGroupsAndCompanies,
   type Screen,
+  type ScreenPlace,
   showScreen,
 } from './consolidation-view.ts';
 import { openConsolidationGroupModal } from './groups/group-form.ts';
@@ -21,13 +22,14 @@ export { deleteConsolidationRun, openConsolidationRunDetail, rescanConsolidation
 export { openConsolidationGroupRuns } from './runs/run-list.ts';
 
 registerView('consolidation', {
-  async onShow(_options, place) {
-    if (place?.run) await openConsolidationRunDetail(Number(place.run), Number(place.group));
-    else if (place?.group) await openConsolidationGroupRuns(Number(place.group));
-    else await loadConsolidation();
-  },
+  onShow: (_options, place) => openScreen({ groupId: Number(place?.group ?? 0), runId: Number(place?.run ?? 0) }),
 });
-onGroupsWanted(loadConsolidation);
+openScreensWith(openScreen);
+
+function openScreen({ groupId, runId }: ScreenPlace): Promise<void> {
+  if (runId) return openConsolidationRunDetail(runId, groupId);
+  return groupId ? openConsolidationGroupRuns(groupId) : loadConsolidation();
+}
 
 export function loadConsolidation(): Promise<void> {
   return showScreen({}, 'consolidation groups', 'Loading consolidation groups…', async () => {

@@ -31,7 +31,7 @@ import { openRowMenu } from './records/row-menu.ts';
 import { selectTableRow, watchRowKeys, workOnce } from './records/table-rows.ts';
 import { RequestError } from './request.ts';
 import { mayWrite, onCompanyChanged } from './state.ts';
-import { mountView, registerView } from './view.ts';
+import { mountView, registerView, whileShown } from './view.ts';
 
 export type { Figure } from './records/list-templates.ts';
 export { filterPanel } from './records/list-templates.ts';
@@ -68,6 +68,11 @@ export interface RecordListOptions<Row extends ListedRecord, Summary = unknown> 
   ids?: { body?: string; tickAll?: string };
 }
 
+export interface ListViewOptions<Row extends ListedRecord, Summary = unknown> extends RecordListOptions<Row, Summary> {
+  /** After these changes the rows are read anew while the view is on screen: `[onTripsChanged, onJournalChanged]`. */
+  follows?: readonly ((read: () => unknown) => unknown)[];
+}
+
 export interface ListAnswer<Row, Summary = unknown> {
   rows: readonly Row[];
   /** Left out by a route that answers all rows at once: the list makes the pages itself. */
@@ -102,7 +107,7 @@ const firstRowCount = 40;
 /** Makes a view of one list. Its filters and its page are as they were when the user comes back to it. */
 export function mountRecordList<Row extends ListedRecord, Summary = unknown>(
   view: string,
-  options: RecordListOptions<Row, Summary>,
+  options: ListViewOptions<Row, Summary>,
 ): RecordList<Row, Summary> {
   const section = mountView(view, { actions: headerButtons(options), body: null });
   const body = section.querySelector<HTMLElement>('.content-body')!;
@@ -116,6 +121,7 @@ export function mountRecordList<Row extends ListedRecord, Summary = unknown>(
     },
   });
   onCompanyChanged(() => list.reset());
+  for (const follow of options.follows ?? []) follow(whileShown(view, () => list.load()));
   return list;
 }
 

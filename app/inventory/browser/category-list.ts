@@ -1,4 +1,5 @@
 // The dialog in which categories are added, changed and deleted.
+
 import { type Content, draw, html } from '../../frame/browser/draw.ts';
 import { fillForm, readForm } from '../../frame/browser/form.ts';
 import { icon } from '../../frame/browser/icons.ts';
@@ -7,7 +8,6 @@ import { confirmDialog, mountModal, openModal } from '../../frame/browser/modal.
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { accountPicker } from '../../frame/browser/picker.ts';
 import { request } from '../../frame/browser/request.ts';
-import { currentView } from '../../frame/browser/view.ts';
 import {
   classLocationFields,
   fillClassAndLocation,
@@ -15,7 +15,7 @@ import {
 } from '../../ledger/browser/dimensions/class-location-fields.ts';
 import type { ListedCategory } from '../common/products.ts';
 import { categoryList, pcGetCategory, pcLoadCategories } from './categories.ts';
-import { loadProducts } from './products.ts';
+import { categoriesChanged } from './changes.ts';
 
 const editorId = 'productCategoryModal';
 let edited: ListedCategory | null = null;
@@ -34,8 +34,7 @@ mountModal({
     pcRenderList();
   },
   onClose() {
-    // Its sections and its filter are the categories.
-    if (currentView() === 'products') void loadProducts();
+    void categoriesChanged();
   },
 });
 

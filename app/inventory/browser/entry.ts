@@ -50,8 +50,11 @@ export const entry: AreaEntry = {
     },
     { names: ['loadInventoryDashboard'], load: () => import('./stock/stock-list.ts') },
     { names: ['viewProductMovements'], load: () => import('./stock/movements.ts') },
-    { names: ['editLocation', 'openNewLocationModal'], load: () => import('./stock/location-form.ts') },
-    { names: ['deleteInventoryLocation', 'loadInventoryLocations'], load: () => import('./stock/locations.ts') },
+    {
+      names: ['deleteInventoryLocation', 'editLocation', 'openNewLocationModal'],
+      load: () => import('./stock/location-form.ts'),
+    },
+    { names: ['loadInventoryLocations'], load: () => import('./stock/locations.ts') },
     { names: ['openNewReceiptModal'], load: () => import('./stock/receipt-form.ts') },
     { names: ['deleteInventoryReceipt', 'loadInventoryReceipts'], load: () => import('./stock/receipts.ts') },
     { names: ['openNewAdjustmentModal'], load: () => import('./stock/adjustment-form.ts') },

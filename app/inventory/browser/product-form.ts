@@ -1,4 +1,5 @@
 // The form for a product or service.
+
 import { type Content, html } from '../../frame/browser/draw.ts';
 import { complainAbout, field, fillForm, readForm } from '../../frame/browser/form.ts';
 import { icon } from '../../frame/browser/icons.ts';
@@ -11,13 +12,12 @@ import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { accountPicker, itemPicker } from '../../frame/browser/picker.ts';
 import { publishValue } from '../../frame/browser/publish.ts';
 import { request } from '../../frame/browser/request.ts';
-import { currentView } from '../../frame/browser/view.ts';
 import { centsToDecimal } from '../../frame/common/money.ts';
 import { saveToBooks } from '../../ledger/browser/journal/save-to-books.ts';
 import { deepestLevel, type Product, type ProductType, productTypeNames, productTypes } from '../common/products.ts';
 import { ComponentLines, componentSheet } from './assemblies/component-lines.ts';
 import { categoryList, pcApplyCategoryDefaults, pcPopulateItemDropdown } from './categories.ts';
-import { productsChanged } from './products.ts';
+import { onRecipesChanged, productsChanged } from './changes.ts';
 import { writeQuantity } from './stock/quantity-fields.ts';
 
 /** Lines that only show a text or a sum have neither a price nor an account. */
@@ -182,15 +182,14 @@ async function saveProductForm(requestKey: string): Promise<boolean> {
   if (!saved) return false;
   showNotice(`Product/Service ${edited ? 'updated' : 'created'} successfully`, 'success');
   if (!edited) created = saved;
-  itemList.invalidate();
+  void productsChanged();
   // Whoever waits for the product chooses it from the list.
   if (afterCreate) await itemList.load().catch((error) => console.error('The items could not be read again:', error));
-  if (currentView() === 'products') void productsChanged();
   return true;
 }
 
-/** Recipes were imported. The one in the open form is read anew. */
-export async function recipesChanged(assemblyIds: readonly number[]): Promise<void> {
+/** The one in the open form is read anew when recipes are imported. */
+onRecipesChanged(async (assemblyIds) => {
   const id = edited?.id;
   if (!id || !isModalOpen('productModal') || !assemblyIds.includes(id)) return;
   const [stored] = await Promise.all([
@@ -198,7 +197,7 @@ export async function recipesChanged(assemblyIds: readonly number[]): Promise<vo
     components.inventory_assembly.load(id),
   ]);
   edited = stored;
-}
+});
 
 /** What an item of this type consists of; undefined for most. */
 const componentsOf = (type: ProductType): ComponentLines | undefined =>

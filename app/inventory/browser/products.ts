@@ -1,10 +1,10 @@
 // The catalogue: everything that the company sells and buys, by category.
+
 import { deleteRecord } from '../../frame/browser/asked-changes.ts';
 import { addStyles, type Content, draw, html, nothing } from '../../frame/browser/draw.ts';
 import { amountCell } from '../../frame/browser/figures.ts';
 import { field } from '../../frame/browser/form.ts';
 import { type IconName, icon } from '../../frame/browser/icons.ts';
-import { itemList } from '../../frame/browser/lists.ts';
 import { confirmDialog } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { publishedFunction, publishValue } from '../../frame/browser/publish.ts';
@@ -13,9 +13,10 @@ import { openRowMenu } from '../../frame/browser/records/row-menu.ts';
 import { watchRowKeys, workOnce } from '../../frame/browser/records/table-rows.ts';
 import { request } from '../../frame/browser/request.ts';
 import { mayWrite, onCompanyChanged } from '../../frame/browser/state.ts';
-import { mountView, registerView } from '../../frame/browser/view.ts';
+import { mountView, registerView, whileShown } from '../../frame/browser/view.ts';
 import { type ListedProduct, productTypeNames, productTypes } from '../common/products.ts';
 import { pcLoadCategories, pcPopulateFilterDropdown } from './categories.ts';
+import { onCategoriesChanged, onProductsChanged, productsChanged } from './changes.ts';
 import { type ProductRow, type ProductSection, productSections } from './product-sections.ts';
 import styles from './products.css' with { type: 'text' };
 
@@ -46,6 +47,7 @@ const list = document.getElementById('productList')!;
 watchRowKeys(list, 'tr[data-id]', { Enter: '.row-link', Delete: '[data-action="delete"]' });
 publishValue('allProducts', () => allProducts);
 registerView('products', { onShow: loadProducts });
+for (const follow of [onProductsChanged, onCategoriesChanged]) follow(whileShown('products', loadProducts));
 onCompanyChanged(() => {
   allProducts = [];
   productCollapsedGroups.clear();
@@ -91,12 +93,6 @@ export function displayProducts(products: readonly ListedProduct[] = allProducts
   draw(list, matching.length > 0 ? tableTemplate(productSections(matching, productCollapsedGroups)) : emptyTemplate());
   list.querySelector('tr[data-id]')?.setAttribute('tabindex', '0');
   void publishedFunction('loadProductSSPCells')?.();
-}
-
-/** To be called after every change of a product: forms choose from the same ones. */
-export async function productsChanged(): Promise<void> {
-  itemList.invalidate();
-  await loadProducts();
 }
 
 export async function deleteProduct(productId: number): Promise<void> {

@@ -4,7 +4,6 @@ import { addStyles, html, type TemplateResult } from '../../../frame/browser/dra
 import { formatCurrency } from '../../../frame/browser/format.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { whileShown } from '../../../frame/browser/view.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import { type ListedLoan, loanTypes } from '../../common/loans.ts';
@@ -29,6 +28,7 @@ async function openDetail({ id }: ListedLoan): Promise<void> {
 
 const loanList = mountRecordList<ListedLoan, LoanSummary>('loans', {
   records: 'loans',
+  follows: [onJournalChanged, onLoansChanged],
   columns: [
     { title: 'Loan', show: nameWithShare },
     { title: 'Type', className: 'col-type spare', show: (loan) => loanTypes[loan.loan_type] ?? loan.loan_type },
@@ -74,8 +74,6 @@ const loanList = mountRecordList<ListedLoan, LoanSummary>('loans', {
 });
 
 export const loadLoans = (): Promise<void> => loanList.load();
-
-for (const follow of [onJournalChanged, onLoansChanged]) follow(whileShown('loans', loadLoans));
 
 /** Loans that are paid off or given up count, but owe nothing here. */
 function summarize(loans: readonly ListedLoan[]): LoanSummary {

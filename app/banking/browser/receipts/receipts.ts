@@ -6,7 +6,6 @@ import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
-import { whileShown } from '../../../frame/browser/view.ts';
 import type { Pagination } from '../../../frame/common/pagination.ts';
 import type { Receipt } from '../../common/receipts/receipts.ts';
 import { onReceiptsChanged } from './receipt-changes.ts';
@@ -19,6 +18,7 @@ const upload = () => import('./receipt-upload.ts');
 
 const list = mountRecordList<Receipt>('receipts', {
   records: 'receipts',
+  follows: [onReceiptsChanged],
   columns: [
     { title: 'Date', className: 'col-date', show: (receipt) => receipt.extracted_date ?? '' },
     { title: 'Vendor', show: ({ vendor_name: name, extracted_vendor: read }) => name ?? read ?? 'Unknown' },
@@ -66,8 +66,6 @@ const list = mountRecordList<Receipt>('receipts', {
     text: 'Take a picture of a receipt or drop a PDF here. What it says is read for you, and becomes a bill or an expense.',
   },
 });
-
-onReceiptsChanged(whileShown('receipts', loadReceipts));
 
 const body = document.querySelector<HTMLElement>('#receiptsContent .content-body')!;
 const zone = drawInto(

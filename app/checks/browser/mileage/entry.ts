@@ -22,9 +22,9 @@ export const entry: AreaEntry = {
     { id: 'mileageImportModal', load: tripImport },
   ],
   published: [
-    { names: ['deleteMileageLog', 'editMileageLog', 'loadMileageLogs'], load: log },
+    { names: ['deleteMileageLog', 'loadMileageLogs'], load: log },
     {
-      names: ['calculateMileageDeduction', 'closeMileageModal', 'openMileageModal', 'saveMileageLog'],
+      names: ['calculateMileageDeduction', 'closeMileageModal', 'editMileageLog', 'openMileageModal', 'saveMileageLog'],
       load: tripForm,
     },
     {

@@ -1,4 +1,5 @@
 // Brings trips along from the program that the company used before. Every trip is shown before one is saved.
+
 import { type Content, drawInPlace, html } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { formatNumber } from '../../../frame/browser/format.ts';
@@ -7,7 +8,7 @@ import { closeModal, markModalSaved, mountModal, openModal, saveModal } from '..
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { type ImportedTrip, tripCategories } from '../../common/mileage.ts';
-import { loadMileageLogs } from './mileage.ts';
+import { tripsChanged } from '../changes.ts';
 
 interface Imported {
   imported: number;
@@ -100,7 +101,7 @@ async function importTrips(requestKey: string): Promise<boolean> {
     commitButton.textContent = 'Import trips';
   }
   markModalSaved(modalId);
-  void loadMileageLogs();
+  void tripsChanged();
   return true;
 }
 

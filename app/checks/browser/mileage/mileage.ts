@@ -8,14 +8,15 @@ import { customerPicker } from '../../../frame/browser/picker.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
-import { whileShown } from '../../../frame/browser/view.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import { type MileageList, type MileageTotals, type Trip, tripCategories } from '../../common/mileage.ts';
+import { onTripsChanged } from '../changes.ts';
 
 const tripForm = () => import('./trip-form.ts');
 
 const tripList = mountRecordList<Trip, MileageTotals>('mileage', {
   records: 'trips',
+  follows: [onJournalChanged, onTripsChanged],
   columns: [
     { title: 'Date', className: 'col-date', show: (trip) => trip.trip_date },
     { title: 'Purpose', show: (trip) => trip.purpose ?? '' },
@@ -73,22 +74,10 @@ customerPicker(document.getElementById('mileageFilterCustomer') as HTMLSelectEle
   waits: true,
 });
 // An expense that is deleted in the journal can be created anew.
-onJournalChanged(whileShown('mileage', () => loadMileageLogs()));
 
 /** Reads the list again as it is filtered. It never fails: the list says what is wrong. */
 export async function loadMileageLogs(): Promise<void> {
   if (state.companyId !== null) await tripList.load().catch(showFailure);
-}
-
-export async function editMileageLog(id: number): Promise<void> {
-  try {
-    const trip =
-      tripList.rows.find((each) => each.id === id) ??
-      (await request<MileageList>('GET', '/api/mileage')).logs.find((each) => each.id === id);
-    if (trip) await (await tripForm()).openMileageModal(trip);
-  } catch (error) {
-    showFailure(error, '', 'Error loading trip data');
-  }
 }
 
 export async function deleteMileageLog(id: number): Promise<void> {

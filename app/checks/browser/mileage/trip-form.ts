@@ -1,4 +1,5 @@
 // The form for one trip. It shows what the trip is worth while it is typed.
+
 import { sendUnlessChanged } from '../../../frame/browser/changed-meanwhile.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
@@ -6,12 +7,13 @@ import { customerList } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { closeModal, mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
-import { showNotice } from '../../../frame/browser/notice.ts';
+import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { customerPicker } from '../../../frame/browser/picker.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { formatMoney, parseFigure } from '../../../frame/common/money.ts';
+import type { MileageList } from '../../common/mileage.ts';
 import { mileageRateOn, readDistance, type Trip, tripCategories, tripDeduction } from '../../common/mileage.ts';
-import { editMileageLog, loadMileageLogs } from './mileage.ts';
+import { tripsChanged } from '../changes.ts';
 
 const modalId = 'mileageModal';
 
@@ -53,6 +55,16 @@ let edited: Trip | null = null;
 /** Opens the form with a trip, or for a new one. */
 export async function openMileageModal(editData?: Trip): Promise<boolean> {
   return requireCompanySelection('mileage') && openModal(modalId, editData);
+}
+
+export async function editMileageLog(id: number): Promise<void> {
+  try {
+    const { logs } = await request<MileageList>('GET', '/api/mileage');
+    const trip = logs.find((each) => each.id === id);
+    if (trip) await openMileageModal(trip);
+  } catch (error) {
+    showFailure(error, '', 'Error loading trip data');
+  }
 }
 
 export const closeMileageModal = (): Promise<boolean> => closeModal(modalId);
@@ -133,6 +145,6 @@ async function save(requestKey: string): Promise<boolean> {
     : await request('POST', '/api/mileage', trip);
   if (!saved) return false;
   showNotice(edited ? 'Trip updated' : 'Trip logged!', 'success');
-  void loadMileageLogs();
+  void tripsChanged();
   return true;
 }

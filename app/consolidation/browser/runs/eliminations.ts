@@ -1,4 +1,5 @@
 // The eliminations of a run: written from its pairs or by hand, approved one by one, and posted together.
+
 import { askAndSend } from '../../../frame/browser/asked-changes.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
@@ -14,8 +15,8 @@ import {
   type GenerationResult,
   isClosedRun,
 } from '../../common/runs.ts';
+import { readRunAgain } from '../consolidation-view.ts';
 import { openManualEliminationModal } from './manual-elimination.ts';
-import { openConsolidationRunDetail } from './run-detail.ts';
 
 export function renderEliminationsSection(
   entries: readonly EliminationEntry[],
@@ -81,7 +82,7 @@ export async function generateEliminations(runId: number): Promise<void> {
   const made = `Generated ${entries} elimination ${entries === 1 ? 'entry' : 'entries'} from ${pairs} ${pairs === 1 ? 'pair' : 'pairs'}.`;
   const left = skipped > 0 ? ` (${skipped} skipped — missing accounts/items.)` : '';
   showNotice(made + left, skipped > 0 ? 'warning' : 'success');
-  await openConsolidationRunDetail(runId);
+  await readRunAgain(runId);
 }
 
 export async function deleteElimination(runId: number, entryId: number): Promise<void> {
@@ -89,13 +90,13 @@ export async function deleteElimination(runId: number, entryId: number): Promise
   if (!(await confirmDialog({ ...question, confirmText: 'Delete', danger: true }))) return;
   await request('DELETE', `${entriesPath(runId)}/${entryId}`);
   showNotice('Elimination entry deleted', 'success');
-  await openConsolidationRunDetail(runId);
+  await readRunAgain(runId);
 }
 
 export async function toggleEliminationApproval(runId: number, entryId: number, isApproved: boolean): Promise<void> {
   await request('PATCH', `${entriesPath(runId)}/${entryId}`, { is_approved: !isApproved });
   showNotice(isApproved ? 'Entry unapproved' : 'Entry approved', 'success');
-  await openConsolidationRunDetail(runId);
+  await readRunAgain(runId);
 }
 
 /** One after the other, as if each had been approved by itself: a refusal leaves the others as they are. */
@@ -104,7 +105,7 @@ async function approveEliminations(runId: number, entries: readonly EliminationE
     for (const { id } of entries) await request('PATCH', `${entriesPath(runId)}/${id}`, { is_approved: true });
     showNotice(`${entries.length} entries approved`, 'success');
   } finally {
-    await openConsolidationRunDetail(runId);
+    await readRunAgain(runId);
   }
 }
 
@@ -118,7 +119,7 @@ export async function postConsolidationRun(runId: number): Promise<void> {
     path: `/api/consolidation-runs/${runId}/post`,
     done: 'Run posted',
   });
-  if (isDone) await openConsolidationRunDetail(runId);
+  if (isDone) await readRunAgain(runId);
 }
 
 export async function unpostConsolidationRun(runId: number): Promise<void> {
@@ -130,5 +131,5 @@ export async function unpostConsolidationRun(runId: number): Promise<void> {
     path: `/api/consolidation-runs/${runId}/unpost`,
     done: 'Run unposted',
   });
-  if (isDone) await openConsolidationRunDetail(runId);
+  if (isDone) await readRunAgain(runId);
 }

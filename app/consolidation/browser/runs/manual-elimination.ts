@@ -1,4 +1,5 @@
 // An elimination by hand: a balanced entry over accounts of several companies of the group.
+
 import { draw, drawInto, html } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
@@ -9,8 +10,7 @@ import { request } from '../../../frame/browser/request.ts';
 import { centsToDecimal, formatMoney } from '../../../frame/common/money.ts';
 import { eliminationTypes } from '../../common/runs.ts';
 import { CompanyAccounts, offerAccounts } from '../company-accounts.ts';
-import { consolidation } from '../consolidation-view.ts';
-import { openConsolidationRunDetail } from './run-detail.ts';
+import { consolidation, readRunAgain } from '../consolidation-view.ts';
 
 mountModal({
   id: 'manualEliminationModal',
@@ -145,6 +145,6 @@ export async function submitManualElimination(id: number, request_key: string): 
     request_key,
   });
   showNotice('Manual elimination entry saved', 'success');
-  await openConsolidationRunDetail(id);
+  await readRunAgain(id);
   return true;
 }

@@ -16,12 +16,10 @@ import {
   type UnmatchedBill,
   type UnmatchedInvoice,
 } from '../../common/runs.ts';
-import { consolidation, readGroupsAndCompanies, type Screen, showGroups, showScreen } from '../consolidation-view.ts';
+import { consolidation, goToScreen, readGroupsAndCompanies, type Screen, showScreen } from '../consolidation-view.ts';
 import { postConsolidationRun, renderEliminationsSection, unpostConsolidationRun } from './eliminations.ts';
-import { openConsolidationGroupRuns } from './run-list.ts';
 import { periodOf, renderStatusBadge } from './run-words.ts';
 
-/** Also reads the run again after every change, so that the screen shows nothing that the server hasn't confirmed. */
 export function openConsolidationRunDetail(runId: number, groupId = consolidation.groupId ?? 0): Promise<void> {
   const place = { groupId, runId };
   return showScreen(place, 'run', 'Loading run detail…', async () => {
@@ -45,7 +43,7 @@ function renderRun(run: RunDetail, eliminations: readonly EliminationEntry[]): S
   const discrepancies = pairs.filter((pair) => pair.is_discrepancy).length;
   return {
     title: periodOf(run),
-    details: html`<button type="button" class="btn-link" @click=${() => openConsolidationGroupRuns(group_id)}>Runs of ${group?.name ?? 'the group'}</button>${run.notes ? ` · ${run.notes}` : ''}`,
+    details: html`<button type="button" class="btn-link" @click=${() => goToScreen({ groupId: group_id })}>Runs of ${group?.name ?? 'the group'}</button>${run.notes ? ` · ${run.notes}` : ''}`,
     actions: isClosed
       ? status === 'posted'
         ? html`<button type="button" class="btn" @click=${() => unpostConsolidationRun(id)}>${icon('undo')}Unpost</button>`
@@ -116,5 +114,5 @@ export async function deleteConsolidationRun(runId: number): Promise<void> {
     'Matched pairs and any in-progress eliminations will be removed. Source transactions are not affected.',
     { done: 'Run deleted' },
   );
-  if (isGone) await (consolidation.groupId ? openConsolidationGroupRuns(consolidation.groupId) : showGroups());
+  if (isGone) await goToScreen({ groupId: consolidation.groupId ?? 0 });
 }

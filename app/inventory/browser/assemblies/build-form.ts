@@ -1,4 +1,5 @@
 // Builds an assembly: the parts leave the stock, and the finished goods come in.
+
 import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell } from '../../../frame/browser/figures.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
@@ -12,6 +13,7 @@ import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { BuildLine, BuildPreview, RecordedBuild } from '../../common/assemblies.ts';
 import { quantityText } from '../../common/quantities.ts';
+import { productsChanged } from '../changes.ts';
 import { readQuantity, writeQuantity } from '../stock/quantity-fields.ts';
 
 const modalId = 'buildAssemblyModal';
@@ -123,6 +125,6 @@ async function save(requestKey: string): Promise<boolean> {
   if (!built) return false;
   const { quantity_built: quantity, unit_cost: cost } = built;
   showNotice(`Built ${quantity} × ${cost ? `@ ${formatCurrency(cost)}` : ''}`, 'success');
-  await (await import('../products.ts')).productsChanged();
+  await productsChanged();
   return true;
 }

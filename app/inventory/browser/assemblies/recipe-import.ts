@@ -1,4 +1,5 @@
 // Reads the recipes of many assemblies from one file, shows what would become of them, and imports them.
+
 import Papa from 'papaparse';
 import { saveFile } from '../../../frame/browser/downloads.ts';
 import { draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
@@ -10,6 +11,7 @@ import { once } from '../../../frame/browser/records/table-rows.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { decodeText } from '../../../frame/common/text-file.ts';
 import type { ImportedRecipe, RecipeImport, RecipeRow } from '../../common/assemblies.ts';
+import { productsChanged, recipesChanged } from '../changes.ts';
 import { guessColumns, type RecipeColumns, recipeRows } from './recipe-columns.ts';
 
 const modalId = 'assemblyBomImportModal';
@@ -129,10 +131,6 @@ export async function commitAssemblyBomImport(): Promise<void> {
   show({ bomImportPreviewBtn: false });
   const { assemblies_ready: count } = answer.summary;
   showNotice(`Imported ${count} ${count === 1 ? 'bill' : 'bills'} of materials.`, 'success');
-  const [{ recipesChanged }, { productsChanged }] = await Promise.all([
-    import('../product-form.ts'),
-    import('../products.ts'),
-  ]);
   await Promise.all([
     recipesChanged(answer.assemblies.filter(({ ready }) => ready).map(({ assembly_id: id }) => id!)),
     productsChanged(),

@@ -1,5 +1,6 @@
 // Corrects the stock of one location by what was counted there. It is saved as a draft and posted at once; when posting is
 // refused, the draft stays and the next save posts the same one.
+
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field, fillForm, readForm } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
@@ -10,13 +11,14 @@ import { requireCompanySelection } from '../../../frame/browser/main-app/company
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { currentView } from '../../../frame/browser/view.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { quantityText } from '../../common/quantities.ts';
 import type { InventoryAdjustment, StockRow, StoredAdjustment } from '../../common/stock.ts';
+import { adjustmentsChanged } from '../changes.ts';
+import { openGoodsForm } from './goods-form.ts';
 import { goodsPicker } from './goods-picker.ts';
-import { locationList, locationOptions, openGoodsForm } from './location-list.ts';
+import { locationList, locationOptions } from './location-list.ts';
 import { readQuantity, signedQuantity, writeUnitCost } from './quantity-fields.ts';
 
 /** Why stock is corrected, by the value that is stored. */
@@ -251,8 +253,7 @@ async function saveDraft(body: object, requestKey: string): Promise<InventoryAdj
 
 /** A draft that couldn't be posted waits in the list. */
 function showDraft(): void {
-  if (draft?.content && currentView() === 'inventory')
-    void import('./adjustments.ts').then(({ loadInventoryAdjustments }) => loadInventoryAdjustments());
+  if (draft?.content) void adjustmentsChanged();
 }
 
 function isReadable(line: Line, index: number, all: readonly Line[]): boolean {

@@ -1,4 +1,5 @@
 // What was counted, and how the stock was corrected by it.
+
 import type { Place } from '../../../frame/browser/address.ts';
 import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
@@ -7,9 +8,11 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { RecordList } from '../../../frame/browser/record-list.ts';
 import { newRequestKey, request } from '../../../frame/browser/request.ts';
 import { mayWrite, onCompanyChanged } from '../../../frame/browser/state.ts';
+import { whileShown } from '../../../frame/browser/view.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { ListedAdjustment } from '../../common/stock.ts';
+import { onAdjustmentsChanged } from '../changes.ts';
 import { adjustmentTypes, editAdjustment, openNewAdjustmentModal } from './adjustment-form.ts';
 import { fillLocationFilter } from './location-list.ts';
 import { viewAdjustment } from './stored-records.ts';
@@ -29,6 +32,7 @@ export async function showAdjustments(
 onCompanyChanged(() => list?.reset());
 
 export const loadInventoryAdjustments = async (): Promise<void> => list?.load();
+onAdjustmentsChanged(whileShown('inventory', loadInventoryAdjustments));
 
 export async function postAdjustment(adjustmentId: number): Promise<void> {
   const message =

@@ -1,4 +1,5 @@
 // The form for a place where goods lie.
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { field, fillForm, readForm } from '../../../frame/browser/form.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
@@ -88,9 +89,21 @@ export async function toggleLocationStatus(): Promise<void> {
   await leave();
 }
 
+/** True when the location is gone. */
+export async function deleteInventoryLocation(locationId: number): Promise<boolean> {
+  const isGone = await deleteRecord(
+    `/api/inventory/locations/${locationId}`,
+    'location',
+    'Are you sure you want to delete this location? Its movements stay on record. One that still holds goods is kept.',
+    { done: 'Location deleted successfully!' },
+  );
+  if (!isGone) return false;
+  locationsChanged();
+  return true;
+}
+
 export async function deleteLocationFromModal(): Promise<void> {
   if (!edited) return;
-  const { deleteInventoryLocation } = await import('./locations.ts');
   try {
     if (await deleteInventoryLocation(edited.id)) await leave();
   } catch (error) {

@@ -1,9 +1,8 @@
 // The places where goods lie, one shared copy for all forms and filters.
+import { announcement } from '../../../frame/browser/announcement.ts';
 import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { SharedList } from '../../../frame/browser/lists.ts';
-import { openModal } from '../../../frame/browser/modal.ts';
-import { showNotice } from '../../../frame/browser/notice.ts';
 import type { ListedLocation } from '../../common/stock.ts';
 
 /** The default one first, inactive ones last. */
@@ -18,14 +17,6 @@ export function locationOptions(chosenId?: number | null): TemplateResult[] {
   );
 }
 
-/** Opens a form that moves goods. Without any place where they could lie, it is the form for one. */
-export async function openGoodsForm(modalId: string): Promise<boolean> {
-  const locations = await locationList.load();
-  if (locations.some((location) => location.is_active)) return openModal(modalId);
-  showNotice('Goods have to lie somewhere: add a location first.', 'info');
-  return (await import('./location-form.ts')).openNewLocationModal();
-}
-
 /** Offers all locations in the line of filters above a list, and keeps the one that is chosen there. */
 export async function fillLocationFilter(id: string): Promise<void> {
   const locations = await locationList.load();
@@ -38,14 +29,12 @@ export async function fillLocationFilter(id: string): Promise<void> {
   select.value = locations.some((location) => String(location.id) === value) ? value : '';
 }
 
-const listeners = new Set<() => void>();
+const [tellFollowers, follow] = announcement();
 
-/** To be called after every change of a location: the lists on screen follow. */
+export const onLocationsChanged = follow;
+
+/** To be called after every change of a location. */
 export function locationsChanged(): void {
   locationList.invalidate();
-  for (const listener of listeners) listener();
-}
-
-export function onLocationsChanged(listener: () => void): void {
-  listeners.add(listener);
+  void tellFollowers();
 }

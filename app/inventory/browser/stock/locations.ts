@@ -1,11 +1,11 @@
 // The list of the places where goods lie.
-import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
+
 import { html } from '../../../frame/browser/draw.ts';
 import { RecordList } from '../../../frame/browser/record-list.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
 import type { ListedLocation } from '../../common/stock.ts';
-import { editLocation, openNewLocationModal } from './location-form.ts';
-import { locationList, locationsChanged } from './location-list.ts';
+import { deleteInventoryLocation, editLocation, openNewLocationModal } from './location-form.ts';
+import { locationList } from './location-list.ts';
 import { locationTypes } from './location-types.ts';
 
 let list: RecordList<ListedLocation> | null = null;
@@ -26,19 +26,6 @@ export async function toggleInactiveLocations(): Promise<void> {
   showInactiveLocations = !showInactiveLocations;
   nameToggle();
   await loadInventoryLocations();
-}
-
-/** True when the location is gone. */
-export async function deleteInventoryLocation(locationId: number): Promise<boolean> {
-  const isGone = await deleteRecord(
-    `/api/inventory/locations/${locationId}`,
-    'location',
-    'Are you sure you want to delete this location? Its movements stay on record. One that still holds goods is kept.',
-    { done: 'Location deleted successfully!' },
-  );
-  if (!isGone) return false;
-  locationsChanged();
-  return true;
 }
 
 function nameToggle(): void {

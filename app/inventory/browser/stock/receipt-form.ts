@@ -1,4 +1,5 @@
 // Receives goods: where they go, how many there are and what they cost.
+
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { leadingAmount } from '../../../frame/browser/figures.ts';
 import { complainAbout, field, fillForm, readForm } from '../../../frame/browser/form.ts';
@@ -10,14 +11,15 @@ import { requireCompanySelection } from '../../../frame/browser/main-app/company
 import { mountModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { vendorPicker } from '../../../frame/browser/picker.ts';
-import { currentView } from '../../../frame/browser/view.ts';
+import { currentView, showContent } from '../../../frame/browser/view.ts';
 import { centsToDecimal, formatMoney, priceLine } from '../../../frame/common/money.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { quantityText } from '../../common/quantities.ts';
 import type { InventoryReceipt } from '../../common/stock.ts';
+import { openGoodsForm } from './goods-form.ts';
 import { goodsPicker } from './goods-picker.ts';
-import { locationOptions, openGoodsForm } from './location-list.ts';
+import { locationOptions } from './location-list.ts';
 import { readQuantity, writeUnitCost } from './quantity-fields.ts';
 
 const modalId = 'receiveInventoryModal';
@@ -132,7 +134,7 @@ async function save(requestKey: string): Promise<boolean> {
   if (!saved) return false;
   itemList.invalidate();
   showNotice(`Inventory received successfully! Reference: ${saved.reference_number}`, 'success');
-  if (currentView() === 'inventory') await (await import('./workspace.ts')).showInventoryDashboard();
+  if (currentView() === 'inventory') await showContent('inventory', undefined, { tab: 'dashboard' });
   return true;
 }
 

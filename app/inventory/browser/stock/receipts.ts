@@ -1,10 +1,12 @@
 // Goods that came in without a bill.
+
 import type { Place } from '../../../frame/browser/address.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { RecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
+import { showContent } from '../../../frame/browser/view.ts';
 import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { ListedReceipt } from '../../common/stock.ts';
@@ -36,7 +38,7 @@ export async function deleteInventoryReceipt(receiptId: number): Promise<void> {
   if (!deleted) return;
   showNotice('Receipt deleted successfully', 'success');
   booksChanged(deleted);
-  await (await import('./workspace.ts')).showInventoryDashboard();
+  await showContent('inventory', undefined, { tab: 'dashboard' });
 }
 
 const mountList = (container: HTMLElement, onPlace: (place: Place) => void) =>

@@ -6,7 +6,6 @@ import { publishedFunction, publishValue } from '../../../frame/browser/publish.
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
-import { whileShown } from '../../../frame/browser/view.ts';
 import type { Pagination } from '../../../frame/common/pagination.ts';
 import { onJournalChanged } from '../journal/journal-changes.ts';
 import { advanceMark } from '../reconciliation/reconciliation-marks.ts';
@@ -25,6 +24,7 @@ addStyles(styles);
 /** It reads itself anew after every change of the journal, so its actions don't ask for that. */
 export const transactionList = mountRecordList<ListedTransaction>('transactions', {
   records: 'transactions',
+  follows: [onJournalChanged],
   columns: transactionColumns,
   nameOf,
   rowClass: (entry) => (entry.is_voided ? 'voided' : ''),
@@ -65,7 +65,6 @@ export const transactionList = mountRecordList<ListedTransaction>('transactions'
 });
 wireFilterFields();
 publishValue('selectedTransactions', () => transactionList.ticked().map(({ id }) => id));
-onJournalChanged(whileShown('transactions', () => transactionList.load()));
 
 /** Lists the transactions that match, all of them without filters. It never fails: the user is told by a notice. */
 export async function loadTransactions(filters: TransactionFilters = {}): Promise<[] | undefined> {

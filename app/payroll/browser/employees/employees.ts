@@ -105,7 +105,8 @@ onCompanyChanged(() => {
   reading = null;
   shownStaff.withInactive = false;
 });
-onEmployeesChanged(whileShown('employees', () => loadEmployees()));
+
+onEmployeesChanged(whileShown('employees', loadEmployees));
 
 /** Reads and draws the list. Answers the records, and none where no company is open. */
 export async function loadEmployees(): Promise<readonly ListedEmployee[]> {

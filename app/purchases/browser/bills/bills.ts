@@ -8,7 +8,6 @@ import { publishValue } from '../../../frame/browser/publish.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
-import { whileShown } from '../../../frame/browser/view.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import type { Pagination } from '../../../frame/common/pagination.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
@@ -26,6 +25,7 @@ function amount({ currency }: ListedBill, cents: number): Content {
 /** It reads itself anew after every change of the journal, so its actions don't ask for that. */
 export const billList = mountRecordList<ListedBill, BillSummary>('bills', {
   records: 'bills',
+  follows: [onJournalChanged],
   columns: [
     { title: 'Number', className: 'col-number', show: (bill) => bill.bill_number ?? '' },
     { title: 'Vendor', show: (bill) => bill.vendor_name ?? 'Unknown' },
@@ -89,7 +89,6 @@ vendorPicker(document.getElementById('billFilterVendor') as HTMLSelectElement, {
   waits: true,
 });
 publishValue('allBillsList', () => billList.rows);
-onJournalChanged(whileShown('bills', () => billList.load()));
 
 /** Reads the list again as it is filtered. It never fails: the list says what is wrong. */
 export async function loadBills(): Promise<void> {

@@ -7,7 +7,6 @@ import { vendorPicker } from '../../../frame/browser/picker.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
-import { whileShown } from '../../../frame/browser/view.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import type { ListedOrder, OrderSummary } from '../../common/purchase-orders.ts';
 import { convertPOToBill, deletePurchaseOrder } from './order-actions.ts';
@@ -15,6 +14,7 @@ import { isOpenOrder, orderStatusBadge, orderStatuses } from './order-status.ts'
 
 const orderList = mountRecordList<ListedOrder, OrderSummary>('purchase-orders', {
   records: 'purchase orders',
+  follows: [onJournalChanged],
   columns: [
     { title: 'Number', className: 'col-number', show: (order) => order.po_number },
     { title: 'Vendor', show: (order) => order.vendor_name ?? 'Unknown' },
@@ -86,7 +86,6 @@ vendorPicker(document.getElementById('poFilterVendor') as HTMLSelectElement, {
   waits: true,
 });
 // An order is open again when its bill is deleted.
-onJournalChanged(whileShown('purchase-orders', () => loadPurchaseOrders()));
 
 /** Reads the list again as it is filtered. It never fails: the list says what is wrong. */
 export async function loadPurchaseOrders(): Promise<void> {

@@ -2,7 +2,6 @@
 
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { whileShown } from '../../../frame/browser/view.ts';
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import type { ListedDeposit, WaitingPayment } from '../../common/deposits.ts';
@@ -15,8 +14,9 @@ interface Waiting {
   amount: number;
 }
 
-const depositList = mountRecordList<ListedDeposit, Waiting>('bank-deposits', {
+mountRecordList<ListedDeposit, Waiting>('bank-deposits', {
   records: 'deposits',
+  follows: [onJournalChanged],
   columns: [
     { title: 'Number', className: 'col-number', show: (deposit) => deposit.deposit_number },
     { title: 'Bank account', show: (deposit) => deposit.bank_account_name },
@@ -53,4 +53,3 @@ const depositList = mountRecordList<ListedDeposit, Waiting>('bank-deposits', {
     text: 'Checks and cash wait in Undeposited Funds. Take them to the bank here, as the one amount that its statement will show.',
   },
 });
-onJournalChanged(whileShown('bank-deposits', () => depositList.load()));

@@ -1,4 +1,5 @@
 // The form for the company's account at a payment service. Secret keys go one way: the server never answers them.
+
 import { html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { type Account, accountList } from '../../../frame/browser/lists.ts';
@@ -8,8 +9,8 @@ import { accountPicker } from '../../../frame/browser/picker.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { parseFigure } from '../../../frame/common/money.ts';
 import type { ConnectionTest, GatewayProvider, PaymentGateway } from '../../common/gateways.ts';
+import { gatewaysChanged } from '../changes.ts';
 import { takesMoney } from '../deposit-accounts.ts';
-import { loadPaymentGateways } from './gateway-settings.ts';
 
 const modalId = 'gatewayConfigModal';
 
@@ -113,7 +114,7 @@ async function saveGatewayConfig(): Promise<boolean> {
     ? await request('PUT', `/api/payment-gateways/${edited.id}`, body)
     : await request('POST', '/api/payment-gateways', body);
   showNotice(message, 'success');
-  await loadPaymentGateways();
+  await gatewaysChanged();
   return true;
 }
 

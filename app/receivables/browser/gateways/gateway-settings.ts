@@ -1,4 +1,5 @@
 // The block of the settings with the company's own accounts at Stripe and PayPal.
+
 import { lockUnlessManager } from '../../../documents/browser/paper/company-papers.ts';
 import { type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
@@ -7,6 +8,7 @@ import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { PaymentGateway } from '../../common/gateways.ts';
+import { onGatewaysChanged } from '../changes.ts';
 import { modeBadge } from './active-gateway.ts';
 import { providerNames } from './provider-names.ts';
 
@@ -20,6 +22,8 @@ export async function showGatewaySettings(container: HTMLElement): Promise<void>
 export async function loadPaymentGateways(): Promise<void> {
   displayPaymentGateways(await request<PaymentGateway[]>('GET', '/api/payment-gateways'));
 }
+
+onGatewaysChanged(loadPaymentGateways);
 
 function displayPaymentGateways(gateways: readonly PaymentGateway[]): void {
   draw(

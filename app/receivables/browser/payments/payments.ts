@@ -5,7 +5,7 @@ import { html } from '../../../frame/browser/draw.ts';
 import { customerPicker } from '../../../frame/browser/picker.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { showContent, whileShown } from '../../../frame/browser/view.ts';
+import { showContent } from '../../../frame/browser/view.ts';
 import type { Pagination } from '../../../frame/common/pagination.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import type { CustomerPayment, PaymentSummary } from '../../common/payments.ts';
@@ -14,8 +14,9 @@ import { deletePayment } from './payment-actions.ts';
 const paymentForm = () => import('./payment-form.ts');
 const statuses = { applied: 'Applied', partial: 'Partly applied', unapplied: 'Unapplied' };
 
-const paymentList = mountRecordList<CustomerPayment, PaymentSummary>('payments', {
+mountRecordList<CustomerPayment, PaymentSummary>('payments', {
   records: 'payments',
+  follows: [onJournalChanged],
   columns: [
     { title: 'Number', className: 'col-number', show: (payment) => payment.payment_number },
     { title: 'Customer', show: (payment) => payment.customer_name ?? '' },
@@ -78,7 +79,6 @@ customerPicker(document.getElementById('paymentFilterCustomer') as HTMLSelectEle
   placeholder: 'All Customers',
   waits: true,
 });
-onJournalChanged(whileShown('payments', () => paymentList.load()));
 
 function statusBadge({ status, gateway_status: refunded }: CustomerPayment) {
   if (refunded)

@@ -6,9 +6,11 @@ import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import type { PaymentPlan } from '../../common/payment-plans.ts';
+import { onPaymentPlansChanged } from '../changes.ts';
 
-export const planList = mountRecordList<PaymentPlan>('payment-plans', {
+mountRecordList<PaymentPlan>('payment-plans', {
   records: 'payment plans',
+  follows: [onPaymentPlansChanged],
   columns: [
     { title: 'Plan', show: (plan) => plan.plan_name || `Invoice ${plan.invoice_number}` },
     { title: 'Customer', show: (plan) => plan.customer_name ?? '' },

@@ -1,4 +1,5 @@
 // One payment plan with its installments, and the dialog that notes what came in for one of them.
+
 import { factList } from '../../../documents/browser/document-view.ts';
 import { type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
@@ -8,10 +9,10 @@ import { formatDateDisplay, todayLocal } from '../../../frame/browser/local-date
 import { isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { currentView } from '../../../frame/browser/view.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { Installment, PaymentPlan } from '../../common/payment-plans.ts';
 import type { CustomerPayment } from '../../common/payments.ts';
+import { paymentPlansChanged } from '../changes.ts';
 
 interface PlanDetail {
   plan: PaymentPlan;
@@ -126,6 +127,6 @@ async function savePayment(request_key: string): Promise<boolean> {
   });
   showNotice('Installment payment recorded successfully!', 'success');
   displayPaymentPlanDetail(answer);
-  if (currentView() === 'payment-plans') await (await import('./payment-plans.ts')).planList.load();
+  await paymentPlansChanged();
   return true;
 }

@@ -3,13 +3,13 @@
 import { html } from '../../../frame/browser/draw.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { whileShown } from '../../../frame/browser/view.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import type { ListedReceipt, ReceiptList } from '../../common/sales-receipts.ts';
 import { deleteSalesReceipt } from './receipt-actions.ts';
 
-const receiptList = mountRecordList<ListedReceipt, ReceiptList['summary']>('sales-receipts', {
+mountRecordList<ListedReceipt, ReceiptList['summary']>('sales-receipts', {
   records: 'receipts',
+  follows: [onJournalChanged],
   columns: [
     { title: 'Receipt', className: 'col-number', show: (receipt) => receipt.receipt_number },
     { title: 'Customer', show: (receipt) => receipt.customer_name || receipt.linked_customer_name || 'Walk-in' },
@@ -45,4 +45,3 @@ const receiptList = mountRecordList<ListedReceipt, ReceiptList['summary']>('sale
     text: "Use a sales receipt when the customer pays at the moment of the sale: over the counter, at a market stall, on a card. The money goes straight into your bank and nobody is left owing you anything. Being paid later instead? That's an invoice.",
   },
 });
-onJournalChanged(whileShown('sales-receipts', () => receiptList.load()));

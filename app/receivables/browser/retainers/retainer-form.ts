@@ -1,4 +1,5 @@
 // The form for an agreement under which a client pays up front.
+
 import { html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { capitalize } from '../../../frame/browser/format.ts';
@@ -10,7 +11,7 @@ import { request } from '../../../frame/browser/request.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { customerChoice, customerSelect, fillCustomerChoice } from '../../../parties/browser/customer-choice.ts';
 import type { Retainer } from '../../common/retainers.ts';
-import { loadRetainers } from './retainers.ts';
+import { retainersChanged } from '../changes.ts';
 
 const modalId = 'retainerModal';
 const frequencies = ['weekly', 'monthly', 'quarterly', 'yearly', 'once'];
@@ -90,6 +91,6 @@ async function save(requestKey: string): Promise<boolean> {
     await request('POST', '/api/retainers', { ...body, ...start, request_key: requestKey });
   }
   showNotice(edited ? 'Retainer updated' : 'Retainer created!', 'success');
-  await loadRetainers();
+  await retainersChanged();
   return true;
 }

@@ -1,4 +1,5 @@
 // What is paid into a retainer and drawn from it. Nothing of it posts to the ledger, which the dialog says.
+
 import { ask } from '../../../frame/browser/dialogs.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
@@ -11,7 +12,7 @@ import { request } from '../../../frame/browser/request.ts';
 import { markup } from '../../../frame/common/markup.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { Retainer, RetainerMove } from '../../common/retainers.ts';
-import { loadRetainers } from './retainers.ts';
+import { retainersChanged } from '../changes.ts';
 
 type MoveType = RetainerMove['transaction_type'];
 
@@ -54,7 +55,7 @@ async function save(requestKey: string): Promise<boolean> {
     request_key: requestKey,
   });
   showNotice(`${formatMoney(cents)} ${type === 'deposit' ? 'deposited' : 'drawn'}`, 'success');
-  await loadRetainers();
+  await retainersChanged();
   return true;
 }
 

@@ -1,9 +1,11 @@
 // Money that clients pay up front, and what is left of it.
+
 import { html } from '../../../frame/browser/draw.ts';
 import { capitalize } from '../../../frame/browser/format.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import type { Retainer } from '../../common/retainers.ts';
+import { onRetainersChanged } from '../changes.ts';
 
 const retainerForm = () => import('./retainer-form.ts');
 const moves = () => import('./retainer-moves.ts');
@@ -11,6 +13,7 @@ const looks: Record<string, string> = { active: 'paid', paused: 'soon' };
 
 const retainerList = mountRecordList<Retainer>('retainers', {
   records: 'retainers',
+  follows: [onRetainersChanged],
   columns: [
     { title: 'Client', show: (retainer) => retainer.customer_name },
     { title: 'Retainer', show: (retainer) => retainer.retainer_name },

@@ -1,4 +1,5 @@
 // What a customer subscribes to, as a tab of their view.
+
 import { type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
@@ -7,6 +8,7 @@ import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { Subscription, SubscriptionStatus } from '../../common/subscriptions.ts';
+import { onSubscriptionsChanged } from '../changes.ts';
 import { intervalText } from './interval-text.ts';
 
 let shownCustomer: number | null = null;
@@ -18,6 +20,8 @@ export async function loadCustomerSubscriptions(customerId: number | null = show
   const subscriptions = await request<Subscription[]>('GET', `/api/subscriptions?customer_id=${customerId}`);
   if (customerId === shownCustomer) displayCustomerSubscriptions(subscriptions);
 }
+
+onSubscriptionsChanged(() => loadCustomerSubscriptions());
 
 function displayCustomerSubscriptions(subscriptions: readonly Subscription[]): void {
   const place = document.getElementById('customerSubscriptionsTab');

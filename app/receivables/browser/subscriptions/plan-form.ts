@@ -1,4 +1,5 @@
 // The form for a plan that customers can subscribe to.
+
 import { html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
@@ -9,8 +10,8 @@ import { accountPicker } from '../../../frame/browser/picker.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { billingIntervals, type SubscriptionPlan } from '../../common/subscriptions.ts';
+import { subscriptionPlansChanged } from '../changes.ts';
 import { intervalText } from './interval-text.ts';
-import { loadSubscriptionPlans } from './plans.ts';
 
 const modalId = 'subscriptionPlanModal';
 
@@ -80,6 +81,6 @@ async function saveSubscriptionPlan(): Promise<boolean> {
     ? await request('PUT', `/api/subscription-plans/${edited.id}`, body)
     : await request('POST', '/api/subscription-plans', body);
   showNotice(message, 'success');
-  await loadSubscriptionPlans();
+  await subscriptionPlansChanged();
   return true;
 }

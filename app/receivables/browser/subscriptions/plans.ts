@@ -1,16 +1,19 @@
 // The plans that customers can subscribe to.
+
 import { html } from '../../../frame/browser/draw.ts';
 import { confirmDialog } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import type { SubscriptionPlan } from '../../common/subscriptions.ts';
+import { onSubscriptionPlansChanged } from '../changes.ts';
 import { intervalText } from './interval-text.ts';
 
 const planForm = () => import('./plan-form.ts');
 
 const planList = mountRecordList<SubscriptionPlan>('subscription-plans', {
   records: 'plans',
+  follows: [onSubscriptionPlansChanged],
   columns: [
     { title: 'Plan', show: (plan) => plan.plan_name },
     { title: 'Description', className: 'roomy', show: (plan) => plan.description ?? '' },

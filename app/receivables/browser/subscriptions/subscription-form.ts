@@ -1,4 +1,5 @@
 // Subscribes a customer to a plan.
+
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
@@ -7,7 +8,7 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { SubscriptionPlan } from '../../common/subscriptions.ts';
-import { loadCustomerSubscriptions } from './customer-subscriptions.ts';
+import { subscriptionsChanged } from '../changes.ts';
 import { intervalText } from './interval-text.ts';
 
 const modalId = 'customerSubscriptionModal';
@@ -80,6 +81,6 @@ async function saveCustomerSubscription(request_key: string): Promise<boolean> {
     request_key,
   });
   showNotice(message, 'success');
-  await loadCustomerSubscriptions(customerId);
+  await subscriptionsChanged();
   return true;
 }

@@ -1,4 +1,5 @@
 // Makes a payment page at Stripe.
+
 import { html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { readAmountField } from '../../../frame/browser/inputs/amount-field.ts';
@@ -7,7 +8,7 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { customerPicker } from '../../../frame/browser/picker.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
-import { loadCheckoutLinks } from './checkout-links.ts';
+import { checkoutLinksChanged } from '../changes.ts';
 
 const modalId = 'createCheckoutLinkModal';
 
@@ -76,6 +77,6 @@ async function submitCheckoutLink(requestKey: string): Promise<boolean> {
     () => false,
   );
   showNotice(isCopied ? 'Checkout link created! URL copied to clipboard.' : 'Checkout link created!', 'success');
-  await loadCheckoutLinks();
+  await checkoutLinksChanged();
   return true;
 }

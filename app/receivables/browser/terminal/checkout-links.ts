@@ -1,14 +1,17 @@
 // Payment pages at Stripe that anybody with the link or its code can pay at.
+
 import { html, nothing } from '../../../frame/browser/draw.ts';
 import { confirmDialog } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import type { CheckoutLink } from '../../common/gateways.ts';
+import { onCheckoutLinksChanged } from '../changes.ts';
 import { copyCheckoutLinkUrl } from './copy-address.ts';
 
 const linkList = mountRecordList<CheckoutLink>('checkout-links', {
   records: 'checkout links',
+  follows: [onCheckoutLinksChanged],
   columns: [
     { title: 'Title', show: (link) => link.title },
     { title: 'Customer', className: 'roomy', show: (link) => link.customer_name ?? '' },

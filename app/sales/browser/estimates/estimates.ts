@@ -8,7 +8,6 @@ import { customerPicker } from '../../../frame/browser/picker.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
-import { whileShown } from '../../../frame/browser/view.ts';
 import type { Pagination } from '../../../frame/common/pagination.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import { type EstimateSummary, estimateStatuses, type ListedEstimate } from '../../common/estimates.ts';
@@ -18,6 +17,7 @@ import { checkEstimateAcceptances } from './signatures.ts';
 
 export const estimateList = mountRecordList<ListedEstimate, EstimateSummary>('estimates', {
   records: 'estimates',
+  follows: [onJournalChanged],
   columns: [
     { title: 'Number', className: 'col-number', show: (estimate) => estimate.estimate_number },
     { title: 'Customer', show: (estimate) => estimate.customer_name ?? 'N/A' },
@@ -86,7 +86,6 @@ customerPicker(document.getElementById('estimateFilterCustomer') as HTMLSelectEl
   placeholder: 'All Customers',
 });
 // Invoices say how far an estimate is billed.
-onJournalChanged(whileShown('estimates', () => loadEstimates()));
 
 /** Reads the list again as it is filtered. It never fails: the list says what is wrong. */
 export async function loadEstimates(): Promise<void> {

@@ -8,7 +8,6 @@ import { publishValue } from '../../../frame/browser/publish.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
-import { whileShown } from '../../../frame/browser/view.ts';
 import type { Pagination } from '../../../frame/common/pagination.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import type { InvoiceSummary, ListedInvoice } from '../../common/invoices.ts';
@@ -32,6 +31,7 @@ setTimeout(() => import('./invoice-form.ts').catch(() => {}), 1500);
 /** It reads itself anew after every change of the journal, so its actions don't ask for that. */
 export const invoiceList = mountRecordList<ListedInvoice, InvoiceSummary>('invoices', {
   records: 'invoices',
+  follows: [onJournalChanged],
   columns: [
     { title: 'Number', className: 'col-number', show: (invoice) => invoice.invoice_number },
     { title: 'Customer', show: (invoice) => invoice.customer_name ?? '' },
@@ -123,7 +123,6 @@ customerPicker(document.getElementById('invoiceFilterCustomer') as HTMLSelectEle
   waits: true,
 });
 publishValue('allInvoices', () => invoiceList.rows);
-onJournalChanged(whileShown('invoices', () => invoiceList.load()));
 
 /** Reads the list again as it is filtered. It never fails: the list says what is wrong. */
 export async function loadInvoices(): Promise<void> {
