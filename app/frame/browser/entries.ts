@@ -23,6 +23,10 @@ export interface ViewEntry {
   leads?: boolean;
   /** Shown in the navigation to the installation's primary administrator only. */
   adminOnly?: boolean;
+  /** Whether the user's role and permissions open the view. It is asked anew when a company opens. */
+  isOffered?(): boolean;
+  /** How much waits there, beside the title in the sidebar. Read when a company opens, and when the area calls `updateCount`. */
+  count?(): Promise<number>;
   /** The trade whose companies use the view: the sidebars of all others leave it out. */
   edition?: Edition;
   /** The same for the companies that report by this standard. Where a view names both, either is enough. */

@@ -6,9 +6,9 @@ const page = await openComponent(`
   import { addEntries } from './app/frame/browser/entries.ts';
   import { html } from './app/frame/browser/draw.ts';
   import { applyStandardSpecificUI, openFirstView, showMainApp, showOpenCompany } from './app/frame/browser/main-app/main-app.ts';
-  import { loadVerticalSidebarVisibility } from './app/frame/browser/main-app/sidebar.ts';
+  import { loadVerticalSidebarVisibility, updateCount } from './app/frame/browser/main-app/sidebar.ts';
   import { resetNavPreferences, toggleNavCustomizeMode } from './app/frame/browser/main-app/nav-bar.ts';
-  import { setRole, setUser } from './app/frame/browser/state.ts';
+  import { setCompany, setRole, setUser, state } from './app/frame/browser/state.ts';
   import { mountView, registerView, showContent, startViews } from './app/frame/browser/view.ts';
 
   document.querySelector('main').innerHTML = \`<div id="mainApp" class="screen"><header id="appHeader"></header>
@@ -23,6 +23,7 @@ const page = await openComponent(`
   const trades = [{ view: 'jobs', edition: 'construction' }, { view: 'gifts', edition: 'church', standard: 'fasb_958' }];
   addEntries([
     { views: trades.map((trade) => ({ ...view(trade.view, 'Trades'), ...trade })) },
+    { views: [{ ...view('requests', 'Trades'), isOffered: () => state.company?.mayPay === true, count: async () => window.waiting }] },
     { views: names.map((name, index) => view(name, index < 5 ? 'Books' : 'Business', name === 'systemadmin')) },
     {
       views: [{ view: 'settings', contentId: 'settingsContent', title: 'settings', icon: 'settings', group: 'Business',
@@ -34,8 +35,8 @@ const page = await openComponent(`
   ]);
   startViews();
   setUser({ id: 1, username: 'ada', displayName: 'Ada' });
-  Object.assign(window, { applyStandardSpecificUI, loadVerticalSidebarVisibility, openFirstView, resetNavPreferences, setRole,
-    setUser, showContent, showMainApp, showOpenCompany, shown, toggleNavCustomizeMode });
+  Object.assign(window, { applyStandardSpecificUI, loadVerticalSidebarVisibility, openFirstView, resetNavPreferences, setCompany,
+    setRole, setUser, showContent, showMainApp, showOpenCompany, shown, toggleNavCustomizeMode, updateCount });
   showMainApp();
 `);
 
@@ -113,6 +114,31 @@ test('the sidebar lists what the trade or the reporting standard of the open com
   assert.deepEqual(await listed('gaap'), ['Trades', 'jobs'], 'without an answer');
   assert.deepEqual(await listed('gaap', { construction: false, church: true }), ['Trades', 'gifts']);
   assert.deepEqual(await listed('FASB_958', { construction: true, church: false }), ['Trades', 'jobs', 'gifts']);
+});
+
+test('a view is offered to those whom it is for, with the number of what waits there', async () => {
+  const link = page.locator('.sidebar-item[data-section="requests"]');
+  const open = async (company: object) => {
+    await call('setCompany', company);
+    await call('showOpenCompany');
+  };
+  const readNumber = async (waiting: number) => {
+    await page.evaluate((number) => Object.assign(window, { waiting: number }), waiting);
+    await call('updateCount', 'requests');
+    return link.innerText();
+  };
+  await open({ id: 1, name: 'Bakery' });
+  assert.equal(await link.count(), 0);
+  await open({ id: 2, name: 'Brewery', mayPay: true });
+  assert.equal(await readNumber(3), 'requests\n3');
+  assert.equal(await readNumber(100), 'requests\n99+');
+  assert.equal(await readNumber(0), 'requests');
+  await readNumber(7);
+  await open({ id: 3, name: 'Winery', mayPay: true });
+  assert.equal(await link.innerText(), 'requests', 'the number of other books');
+  await call('openFirstView');
+  await link.getByText('7').waitFor();
+  await call('setCompany', null);
 });
 
 test('folded parts of the sidebar stay folded', async () => {

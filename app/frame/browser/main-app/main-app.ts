@@ -15,7 +15,7 @@ import styles from './main-app.css' with { type: 'text' };
 import { initNavBar, renderNavBar } from './nav-bar.ts';
 import { markShownView } from './nav-links.ts';
 import { checkUrlViewParameter, closeMobileNav } from './navigation.ts';
-import { loadVerticalSidebarVisibility, showSidebar } from './sidebar.ts';
+import { loadVerticalSidebarVisibility, readCounts, showSidebar } from './sidebar.ts';
 import { initVersionUpdateBadge } from './update-badge.ts';
 import { watchHistory } from './view-history.ts';
 
@@ -72,6 +72,7 @@ export async function openFirstView(): Promise<void> {
   markUsable();
   void publishedFunction('startSupport')?.();
   void publishedFunction('startReviewNotice')?.();
+  void readCounts();
 }
 
 function openUsualView(): Promise<void> {

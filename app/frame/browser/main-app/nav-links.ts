@@ -25,8 +25,8 @@ export function listedViews(): ViewEntry[] {
 }
 
 /** Whether the signed-in user has any use for the view in the open company. */
-export function maySee({ view, adminOnly }: ViewEntry): boolean {
-  if (adminOnly && !state.user?.isPrimaryAdmin) return false;
+export function maySee({ view, adminOnly, isOffered }: ViewEntry): boolean {
+  if ((adminOnly && !state.user?.isPrimaryAdmin) || isOffered?.() === false) return false;
   return state.role !== 'contractor' || contractorViews.has(view);
 }
 

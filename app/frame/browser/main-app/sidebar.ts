@@ -1,12 +1,13 @@
 // The list of all views at the left, by groups that fold. What is folded survives a reload.
 import type { Edition } from '../../common/editions.ts';
 import { viewAddress } from '../address.ts';
-import { drawInPlace, html, nothing, repeat, type TemplateResult } from '../draw.ts';
-import type { ViewEntry } from '../entries.ts';
+import { type Content, drawInPlace, html, nothing, repeat, type TemplateResult } from '../draw.ts';
+import { findView, type ViewEntry } from '../entries.ts';
 import { icon } from '../icons.ts';
 import { latest } from '../latest.ts';
 import { reportingStandard } from '../reporting-standard.ts';
 import { request } from '../request.ts';
+import { companyIsKnown, onCompanyChanged, openBooks } from '../state.ts';
 import { readStored, storage, writeStored } from '../storage.ts';
 import { listedViews, markShownView, maySee } from './nav-links.ts';
 import { navigateView } from './navigation.ts';
@@ -16,9 +17,18 @@ const sectionsKey = 'sidebarSectionStates';
 
 /** What the open company was last found to use. */
 let usedEditions: Partial<Record<Edition, boolean>> = {};
+/** How much waits in each view, for the open company. */
+const counts = new Map<string, number>();
+onCompanyChanged(() => counts.clear());
 
 /** Draws the sidebar for the signed-in user. What stands there already stays: it may be under a pointer, or have the focus. */
 export function showSidebar(): void {
+  drawSidebar();
+  restoreSidebarState();
+  markShownView();
+}
+
+function drawSidebar(): void {
   const groups = Map.groupBy(listedViews().filter(maySee), (view) => view.group!);
   drawInPlace(
     sidebar(),
@@ -29,8 +39,27 @@ export function showSidebar(): void {
     )}</div>
       <button type="button" class="sidebar-fold" @click=${toggleSidebar}>${icon('first')}Hide the sidebar</button>`,
   );
-  restoreSidebarState();
-  markShownView();
+}
+
+/** Reads the numbers beside all views, one after the other: nobody who has just opened a company should wait for them. */
+export async function readCounts(): Promise<void> {
+  await companyIsKnown();
+  const books = openBooks();
+  for (const { view } of listedViews()) {
+    await updateCount(view);
+    if (books !== openBooks()) return;
+  }
+}
+
+/** For an area whose view has another `count` now. One that can't be read stays as it was. */
+export async function updateCount(view: string): Promise<void> {
+  const entry = findView(view);
+  if (!entry?.count || !maySee(entry)) return;
+  const books = openBooks();
+  const count = await latest(entry, entry.count()).catch(() => undefined);
+  if (count === undefined || books !== openBooks()) return;
+  counts.set(view, count);
+  drawSidebar();
 }
 
 /** Lists the views of the trades that the open company belongs to. Without an answer the sidebar stays as it is. */
@@ -77,7 +106,11 @@ function itemTemplate(entry: ViewEntry): TemplateResult {
   return html`<a class=${classes.filter(Boolean).join(' ')} href=${viewAddress(view)} data-section=${view}
     data-vertical=${edition ?? nothing}
     id=${view === 'systemadmin' ? 'systemAdminNav' : nothing}
-    @click=${(event: MouseEvent) => navigateView(event, view)}>${icon(name)}${title}</a>`;
+    @click=${(event: MouseEvent) => navigateView(event, view)}>${icon(name)}${title}${countTemplate(counts.get(view))}</a>`;
+}
+
+function countTemplate(count = 0): Content {
+  return count > 0 ? html`<span class="badge">${count > 99 ? '99+' : count}</span>` : null;
 }
 
 /** Only the sidebar asks: on the bar and in its menu, a firm finds the way to its first record. */
