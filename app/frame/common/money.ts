@@ -23,6 +23,11 @@ export function toCents(value: number | string | null | undefined): number | nul
   return fraction && roundToCents(fraction);
 }
 
+/** The sum of amounts as `toCents` takes them. Empty ones count as nothing. */
+export function sumCents(amounts: readonly (number | string | null | undefined)[]): number {
+  return amounts.reduce<number>((sum, amount) => sum + (toCents(amount) ?? 0), 0);
+}
+
 /**
  * Whole cents of what a person typed, or null when it can't be read as an amount. Currency signs, thousands
  * separators and blanks are dropped and arithmetic is worked out exactly, then rounded once.

@@ -1,4 +1,4 @@
-import { centsToNumber, toCents } from '../../../frame/common/money.ts';
+import { centsToNumber, sumCents } from '../../../frame/common/money.ts';
 import { database } from '../../../frame/server/database.ts';
 import type { ReportCall } from '../../../reports/server/engine/report-scope.ts';
 
@@ -46,6 +46,3 @@ export async function loanSummaryHandler({ companyId }: ReportCall) {
     },
   };
 }
-
-const sumCents = (amounts: readonly (string | number | null)[]) =>
-  amounts.reduce((sum: number, amount) => sum + (toCents(amount) ?? 0), 0);

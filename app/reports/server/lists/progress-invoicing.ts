@@ -1,5 +1,5 @@
 // How far estimates are billed and paid.
-import { centsToNumber, shareCents, toCents } from '../../../frame/common/money.ts';
+import { centsToNumber, shareCents, sumCents, toCents } from '../../../frame/common/money.ts';
 import { database } from '../../../frame/server/database.ts';
 import { totalInvoicedSql } from '../../../sales/server/estimates/estimate-kind.ts';
 import { isOwedSql } from '../../../sales/server/invoices/invoice-kind.ts';
@@ -43,9 +43,6 @@ export async function progressInvoicingHandler({ companyId }: ReportCall) {
     },
   };
 }
-
-const sumCents = (amounts: readonly (string | number | null)[]) =>
-  amounts.reduce((sum: number, amount) => sum + (toCents(amount) ?? 0), 0);
 
 const difference = (amount: number, less: number) => centsToNumber(toCents(amount)! - toCents(less)!);
 
