@@ -1,4 +1,5 @@
-// `npm run check`: the compiler's and the linter's opinion of the whole code. `npm test` asks for it first.
+// `npm run check`: the compiler's and the linter's opinion of the whole code, and whether its modules keep their order.
+// `npm test` asks for it first.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
@@ -10,6 +11,7 @@ const checks = [
   ['tsc', '--project', 'tsconfig.server.json'],
   ['tsc', '--project', 'tsconfig.browser.json'],
   ['tsc', '--project', 'tsconfig.json'],
+  ['node', '--test', 'app/areas.test.ts'],
   ['biome', 'check', '--max-diagnostics=50', '--diagnostic-level=warn', '--error-on-warnings', '.'],
 ];
 

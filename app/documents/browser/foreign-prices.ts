@@ -1,16 +1,22 @@
 // Lines in another currency show each price twice: in US dollars, as products have it, and in the document's currency,
 // which counts. The one that was typed stays as it is; the other one follows the rate.
+
+import type { LineTable } from '../../frame/browser/line-table.ts';
 import { centsToDecimal, parseAmount, priceLine } from '../../frame/common/money.ts';
 import { dollarCents } from '../common/totals.ts';
-import type { DocumentLines } from './document-lines.ts';
-import { figureOf } from './line-fields.ts';
+import { figureOf, type LineFields } from './line-fields.ts';
+
+/** The lines of a document, as far as prices go. */
+interface PricedLines extends Pick<LineTable<never>, 'container' | 'lines' | 'lineOf' | 'changed'> {
+  fieldsOf(line: Element): LineFields;
+}
 
 export class ForeignPrices {
   private code = 'USD';
-  private readonly lines: DocumentLines;
+  private readonly lines: PricedLines;
   private readonly prefix: string;
 
-  constructor(lines: DocumentLines, prefix: string) {
+  constructor(lines: PricedLines, prefix: string) {
     this.lines = lines;
     this.prefix = prefix;
     // Before the table adds up what the fields hold.

@@ -114,7 +114,7 @@ export interface AreaEntry {
   partyPanels?: PartyPanel[];
   reports?: ReportGroup[];
   tiles?: TileEntry[];
-  /** By the types of records that post journal entries, as in `owner` of the posting: opens the record with this id. */
+  /** Opens the record with this id, by its type: what posts is called as in `owner` of its entry. */
   owners?: Record<string, OpenRecord>;
   /** Forms for plain journal entries of one shape, such as checks. All others open in the general form. */
   entryForms?: EntryForm[];

@@ -15,7 +15,6 @@ import { validateForm, validators } from './form-check.ts';
 import * as format from './format.ts';
 import { clearSentryUserContext, setSentryUserContext } from './health/crash-reports.ts';
 import {
-  autoBugReporter,
   checkAutoBugReportPrompt,
   disableAutoBugReport,
   enableAutoBugReport,
@@ -31,6 +30,7 @@ import {
   onFreezeRecoveryToggle,
   sendFreezeTelemetry,
 } from './health/freeze-watchdog.ts';
+import { autoBugReporter } from './health/report-consent.ts';
 import {
   appNameAndSupport,
   friendlyFetchError,

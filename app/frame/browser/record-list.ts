@@ -1,17 +1,17 @@
 // One way to show a list of records: figures, a line of filters, rows, and a foot that keeps count, leads to the other
 // pages and offers what can be done with the ticked rows. A screen says what it lists; how lists behave stands here.
+
 import { parseAmount } from '../common/money.ts';
 import type { Pagination } from '../common/pagination.ts';
 import { notePlace, type Place } from './address.ts';
-import { addStyles, type Content, draw, drawInPlace, html, nothing, repeat, type TemplateResult } from './draw.ts';
+import { addStyles, draw, drawInPlace, html, nothing, repeat, type TemplateResult } from './draw.ts';
 import { fillForm, readForm } from './form.ts';
-import type { IconName } from './icons.ts';
 import { askFor } from './latest.ts';
 import styles from './record-list.css' with { type: 'text' };
+import type { BulkAction, ListAnswer, ListViewOptions, RecordListOptions } from './records/list-options.ts';
 import {
   bulkBarTemplate,
   emptyTemplate,
-  type Figure,
   figuresTemplate,
   filterToggle,
   headerButtons,
@@ -19,85 +19,18 @@ import {
   tickAllTemplate,
 } from './records/list-templates.ts';
 import { pageControls } from './records/pagination.ts';
-import {
-  headTemplate,
-  type ListedRecord,
-  offeredActions,
-  type RowAction,
-  type RowParts,
-  rowTemplate,
-} from './records/record-rows.ts';
+import { headTemplate, type ListedRecord, offeredActions, type RowAction, rowTemplate } from './records/record-rows.ts';
 import { openRowMenu } from './records/row-menu.ts';
 import { selectTableRow, watchRowKeys, workOnce } from './records/table-rows.ts';
 import { RequestError } from './request.ts';
 import { mayWrite, onCompanyChanged } from './state.ts';
 import { mountView, registerView, whileShown } from './view.ts';
 
-export type { Figure } from './records/list-templates.ts';
+export type { BulkAction, Figure, ListAnswer, RecordListOptions } from './records/list-options.ts';
 export { filterPanel } from './records/list-templates.ts';
 export type { Column, RowAction } from './records/record-rows.ts';
 
 addStyles(styles);
-
-export interface RecordListOptions<Row extends ListedRecord, Summary = unknown> extends RowParts<Row> {
-  /** What the list holds: 'invoices'. */
-  records: string;
-  /** Reads a page. The query holds `page`, `limit`, and each filter that is set under its field's name. */
-  read(query: URLSearchParams): Promise<ListAnswer<Row, Summary>>;
-  /** What the list says first, from the answer's summary. */
-  figures?: readonly Figure<Summary>[];
-  /** A field to search in, which the query calls `search`. */
-  search?: { id?: string };
-  /** Further fields, each with a `name`. Those that are empty set no condition. */
-  filters?: Content;
-  /** They say what is shown of the records, and leave none out. */
-  filtersKeepAll?: true;
-  /** What can be done with ticked rows. Without it there is nothing to tick. */
-  bulkActions?: readonly BulkAction<Row>[];
-  /** Of a row, for the sum of the ticked ones. */
-  amountOf?(row: Row): string | number;
-  /** What stands in place of an empty list, above the buttons that fill it. */
-  empty: { icon: IconName; title: string; text: string };
-  /** The one filled button, which begins a new record. */
-  create?: ListButton;
-  /** Quiet buttons beside it. */
-  buttons?: readonly ListButton[];
-  /** Runs each time the view shows, for what else it needs: the choices of a filter. */
-  onShow?(): unknown;
-  /** By which other code finds the body of the table and the box that stands for all rows. */
-  ids?: { body?: string; tickAll?: string };
-}
-
-export interface ListViewOptions<Row extends ListedRecord, Summary = unknown> extends RecordListOptions<Row, Summary> {
-  /** After these changes the rows are read anew while the view is on screen: `[onTripsChanged, onJournalChanged]`. */
-  follows?: readonly ((read: () => unknown) => unknown)[];
-}
-
-export interface ListAnswer<Row, Summary = unknown> {
-  rows: readonly Row[];
-  /** Left out by a route that answers all rows at once: the list makes the pages itself. */
-  pagination?: Pagination;
-  summary?: Summary;
-}
-
-export interface ListButton {
-  text: string;
-  icon: IconName;
-  run(): unknown;
-  /** It changes nothing, so viewers are offered it too. */
-  reads?: true;
-  /** An empty list offers it too. */
-  fillsList?: true;
-}
-
-/** It resolves to true when it has changed the rows: they are read anew, and none is ticked any more. */
-export interface BulkAction<Row> {
-  text: string;
-  icon: IconName;
-  run(rows: Row[]): unknown;
-  /** It changes nothing, so viewers are offered it too. */
-  reads?: true;
-}
 
 const pageSize = 100;
 const filterDelayMs = 100;

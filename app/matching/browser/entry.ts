@@ -84,9 +84,10 @@ export const entry: AreaEntry = {
     },
     { names: ['openBatchCategorize'], load: () => inReview(import('./batch-categorize.ts')) },
     {
-      names: ['applyAllRules', 'deleteMatchingRule', 'openManageRulesModal', 'toggleRuleActive'],
+      names: ['deleteMatchingRule', 'openManageRulesModal', 'toggleRuleActive'],
       load: () => inReview(ruleList()),
     },
+    { names: ['applyAllRules'], load: () => inReview(import('./rules/rule-application.ts')) },
     { names: ['openCreateRuleModal'], load: () => inReview(ruleForm()) },
     {
       names: ['openBillLinkingModal', 'openInvoiceLinkingModal', 'openLinkPaymentModal'],

@@ -1,5 +1,6 @@
 // The list of all customers or all vendors: each adds its columns and figures, how it is searched and what can be done with
 // its rows stands here.
+
 import { html } from '../../frame/browser/draw.ts';
 import {
   type Column,
@@ -8,7 +9,7 @@ import {
   type RecordListOptions,
   type RowAction,
 } from '../../frame/browser/record-list.ts';
-import { currentView } from '../../frame/browser/view.ts';
+import { onJournalChanged } from '../../ledger/browser/journal/journal-changes.ts';
 import type { PartyKind } from '../common/party-kinds.ts';
 import { deleteParty, type Party, setPartiesActive, togglePartyStatus } from './party-actions.ts';
 import { onPartiesChanged } from './party-changes.ts';
@@ -22,12 +23,13 @@ type Own<Summary> = Pick<
   rowActions?: readonly RowAction<Party>[];
 };
 
-/** It reads itself anew after every change of the records, so its actions don't ask for that. */
 export function mountPartyList<Summary>(kind: PartyKind, { edit, ...own }: Own<Summary>): RecordList<Party, Summary> {
   const { entityType, table, word, nameColumn } = kind;
-  const list = mountRecordList<Party, Summary>(table, {
+  return mountRecordList<Party, Summary>(table, {
     ...own,
     records: table,
+    // So its actions don't have to ask for that.
+    follows: [onJournalChanged, (read) => onPartiesChanged((changed) => changed === kind && read())],
     columns: [{ title: word, show: (party) => nameInList(party, nameColumn) }, ...contactColumns, ...own.columns],
     nameOf: (party) => party[nameColumn],
     rowClass: (party) => (party.is_active ? '' : 'text-muted'),
@@ -56,10 +58,6 @@ export function mountPartyList<Summary>(kind: PartyKind, { edit, ...own }: Own<S
       { text: 'Make inactive', icon: 'eye', run: (parties) => setPartiesActive(kind, parties, false) },
     ],
   });
-  onPartiesChanged((changed) => {
-    if (changed === kind && currentView() === table) void list.load();
-  });
-  return list;
 }
 
 const contactColumns: Column<Party>[] = [

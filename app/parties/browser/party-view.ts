@@ -8,7 +8,8 @@ import { formatDateDisplay, todayLocal } from '../../frame/browser/local-dates.t
 import { showFailure } from '../../frame/browser/notice.ts';
 import { customerPicker, vendorPicker } from '../../frame/browser/picker.ts';
 import { publishValue } from '../../frame/browser/publish.ts';
-import { type Figure, figuresTemplate } from '../../frame/browser/records/list-templates.ts';
+import type { Figure } from '../../frame/browser/record-list.ts';
+import { figuresTemplate } from '../../frame/browser/records/list-templates.ts';
 import { request } from '../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../frame/browser/state.ts';
 import { currentView, mountView, nameRecord, registerView, showContent } from '../../frame/browser/view.ts';

@@ -100,6 +100,7 @@ export const entry: AreaEntry = {
     { label: 'Purchase order', group: 'Purchases', run: async () => (await orderForm()).openNewPurchaseOrderModal() },
   ],
   owners: {
+    'purchase order': async (id) => (await import('./orders/order-detail.ts')).openPurchaseOrderDetailModal(id),
     bill: async (id) => (await billDetail()).viewBillDetail(id),
     'bill payment': async (id) => (await paymentEdit()).openEditBillPaymentModal(id),
     'bank transfer': async (id) => (await openTransfers()).openTransfer(id),

@@ -69,15 +69,8 @@ export const entry: AreaEntry = {
     },
     { names: ['openReconciliationAdjustment', 'saveReconciliationAdjustment'], load: adjustment },
     { names: ['offerCreditCardPayoff', 'payCreditCardWithBill', 'payCreditCardWithCheck'], load: cardPayoff },
-    {
-      names: [
-        'loadReconciliationHistory',
-        'rollbackLastReconciliation',
-        'rollbackReconciliation',
-        'showReconciliationHistory',
-      ],
-      load: history,
-    },
+    { names: ['loadReconciliationHistory', 'showReconciliationHistory'], load: history },
+    { names: ['rollbackLastReconciliation', 'rollbackReconciliation'], load: () => import('./rollback.ts') },
     { names: ['printReconciliationReport', 'viewReconciliationDetails'], load: sessionDetails },
     { names: ['openTransactionInRegister'], load: () => import('./register-opener.ts') },
   ],

@@ -1,16 +1,17 @@
 // All completed reconciliations of the company, and the way to take one back.
+
 import { html } from '../../frame/browser/draw.ts';
 import { icon } from '../../frame/browser/icons.ts';
-import { confirmDialog } from '../../frame/browser/modal.ts';
-import { showFailure, showNotice, showProgress } from '../../frame/browser/notice.ts';
 import { RecordList } from '../../frame/browser/record-list.ts';
 import { request } from '../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../frame/browser/state.ts';
-import { mountView, registerView, showContent } from '../../frame/browser/view.ts';
+import { mountView, registerView, showContent, whileShown } from '../../frame/browser/view.ts';
 import { centsToDecimal, toCents } from '../../frame/common/money.ts';
 import type { HistoryRow } from '../common/sessions.ts';
+import { onSessionsRolledBack } from './changes.ts';
+import { rollbackReconciliation } from './rollback.ts';
 import { printReconciliationReport, viewReconciliationDetails } from './session-details.ts';
-import { reconciling, reconSignForType, tellFailure } from './session-state.ts';
+import { reconSignForType } from './session-state.ts';
 
 const view = 'reconciliation-history';
 
@@ -60,59 +61,13 @@ const list = new RecordList<HistoryRow>(section.querySelector<HTMLElement>('.con
 });
 
 registerView(view, { onShow: loadReconciliationHistory });
+onSessionsRolledBack(whileShown(view, loadReconciliationHistory));
 onCompanyChanged(() => list.reset());
 
 export const showReconciliationHistory = (): Promise<void> => showContent(view);
 
 export async function loadReconciliationHistory(): Promise<void> {
   await list.load();
-}
-
-/** Takes a reconciliation back after a question. True when it is gone. */
-export async function rollbackReconciliation(sessionId: number): Promise<boolean> {
-  const agrees = await confirmDialog({
-    title: 'Roll back?',
-    message:
-      'Are you sure you want to rollback this reconciliation session? This will mark all reconciled transactions as unreconciled.',
-    confirmText: 'Roll back',
-    danger: true,
-  });
-  if (!agrees) return false;
-  try {
-    const sent = request('POST', '/api/reconciliation/rollback', { sessionId });
-    await showProgress(`Rolling back reconciliation session ${sessionId}...`, sent);
-  } catch (error) {
-    showFailure(error, 'Failed to rollback reconciliation: ');
-    return false;
-  }
-  showNotice('Reconciliation session rolled back successfully', 'success');
-  await list.load();
-  return true;
-}
-
-/** The same for the newest one of the account that is open. */
-export async function rollbackLastReconciliation(): Promise<void> {
-  const { account } = reconciling;
-  if (!account) {
-    showNotice('Please select a bank account first', 'warning');
-    return;
-  }
-  const agrees = await confirmDialog({
-    title: 'Roll back?',
-    message:
-      'Are you sure you want to rollback the last reconciliation? This will unreconcile the most recent reconciliation session and cannot be undone.',
-    confirmText: 'Roll back',
-    danger: true,
-  });
-  if (!agrees) return;
-  try {
-    const path = `/api/bank-accounts/${account.id}/rollback-reconciliation`;
-    const { transactionsUnreconciled: count } = await request('POST', path);
-    showNotice(`Last reconciliation rolled back successfully. ${count} transactions unreconciled.`, 'success');
-    await list.load();
-  } catch (error) {
-    tellFailure(error, ['Failed to rollback reconciliation: ', 'Error rolling back reconciliation: ']);
-  }
 }
 
 async function startAnew(): Promise<void> {

@@ -1,4 +1,5 @@
 // One reconciliation with the lines that it has proved, on screen and on paper.
+
 import { type Content, draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { formatDate, localDateStr } from '../../frame/browser/local-dates.ts';
 import { closeModal, mountModal, openModal } from '../../frame/browser/modal.ts';
@@ -10,6 +11,7 @@ import { formatMoney, toCents } from '../../frame/common/money.ts';
 import { nameOf } from '../common/line-order.ts';
 import { reconciliationReport, type SessionReport } from '../common/session-report.ts';
 import type { SessionRow } from '../common/sessions.ts';
+import { rollbackReconciliation } from './rollback.ts';
 import { formatReconBalance } from './session-state.ts';
 
 const modalId = 'reconciliationDetailsModal';
@@ -78,7 +80,6 @@ function formatReportDate(value: string | null): string {
 }
 
 async function rollBack(): Promise<void> {
-  const { rollbackReconciliation } = await import('./history.ts');
   if (shownId && (await rollbackReconciliation(shownId))) await closeModal(modalId);
 }
 

@@ -12,6 +12,7 @@ import { mountView, registerView, showContent, whileShown } from '../../frame/br
 import { centsToDecimal, toCents } from '../../frame/common/money.ts';
 import { onJournalChanged } from '../../ledger/browser/journal/journal-changes.ts';
 import type { StatementAccount } from '../common/sessions.ts';
+import { onSessionsRolledBack } from './changes.ts';
 import {
   checkIncompleteReconciliation,
   getBankAccounts,
@@ -36,7 +37,7 @@ rows.addEventListener('click', ({ target }) => choose((target as Element).closes
 watchRowKeys(rows, 'tr', { Enter: choose, ' ': choose });
 
 registerView('reconciliation', { onShow: loadBankAccounts });
-onJournalChanged(whileShown('reconciliation', () => loadBankAccounts()));
+for (const follow of [onJournalChanged, onSessionsRolledBack]) follow(whileShown('reconciliation', loadBankAccounts));
 onCompanyChanged(() => {
   accounts = [];
 });

@@ -1,5 +1,6 @@
 // What people type from a statement: its closing date and balance, and the interest and charge that the books don't have
 // yet. A statement that is there as a PDF fills the form by itself.
+
 import { draw, html } from '../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../frame/browser/form.ts';
 import { readAmountField, writeAmountField } from '../../frame/browser/inputs/amount-field.ts';
@@ -16,6 +17,7 @@ import { centsToDecimal, formatMoney, toCents } from '../../frame/common/money.t
 import { type AdjustmentType, adjustmentTypes } from '../common/adjustment-types.ts';
 import type { SessionRow, StartedSession } from '../common/sessions.ts';
 import { chooseUsualAccount, isOffsetAccount, postAdjustment } from './adjustments.ts';
+import { rollbackLastReconciliation } from './rollback.ts';
 import {
   checkIncompleteReconciliation,
   formatReconBalance,
@@ -144,9 +146,8 @@ async function showLastReconciliation(): Promise<void> {
 
 /** The account has no session in progress here, so the newest one is the last that was completed. */
 async function rollBackLast(): Promise<void> {
-  await (await import('./history.ts')).rollbackLastReconciliation();
-  const { loadBankAccounts } = await import('./statement-accounts.ts');
-  await Promise.all([showLastReconciliation(), loadBankAccounts()]);
+  await rollbackLastReconciliation();
+  await showLastReconciliation();
 }
 
 function noteKey({ currentTarget }: Event): void {

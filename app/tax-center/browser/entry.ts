@@ -39,9 +39,10 @@ export const entry: AreaEntry = {
       ],
       load: () => import('./returns/return-files.ts'),
     },
+    { names: ['generateTaxPackage'], load: () => import('./package/package-tab.ts') },
     {
-      names: ['generateTaxPackage', 'getTaxPackageReportLabels', 'getTaxPackageSelection'],
-      load: () => import('./package/package-tab.ts'),
+      names: ['getTaxPackageReportLabels', 'getTaxPackageSelection'],
+      load: () => import('./package/package-choice.ts'),
     },
     { names: ['openTaxPackageSendModal'], load: () => import('./package/send-package.ts') },
     { names: ['loadTaxPackageSendHistory', 'revokeTaxPackageSend'], load: () => import('./package/send-history.ts') },

@@ -10,7 +10,6 @@ import { type InvoiceTemplate, standardFields, type TemplateStyle } from '../../
 import { fillReceivableChoice } from '../receivable-choice.ts';
 import styles from './template-editor.css' with { type: 'text' };
 import { editLayout, readLayout, showLayout } from './template-layout.ts';
-import { initInvoiceTemplatesSettings } from './template-settings.ts';
 import { loadInvoiceTemplateFields, templateList } from './templates.ts';
 
 addStyles(styles);
@@ -184,8 +183,7 @@ async function save(): Promise<boolean> {
     style_config: readStyle(),
   });
   showNotice(id ? 'Template updated' : 'Template created', 'success');
-  templateList.invalidate();
-  void initInvoiceTemplatesSettings();
+  void templateList.reload();
   return true;
 }
 

@@ -45,11 +45,12 @@ mountModal({
   save: saveField,
 });
 
-/** Reads both lists anew and draws them. Every change ends with it. */
+templateList.onChange(renderInvoiceTemplatesList);
+templateFieldList.onChange(renderInvoiceCustomFieldsList);
+
+/** Reads both lists anew. Every change ends with it. */
 export async function initInvoiceTemplatesSettings(): Promise<void> {
   await Promise.all([templateList.reload(), templateFieldList.reload()]);
-  renderInvoiceTemplatesList();
-  renderInvoiceCustomFieldsList();
 }
 
 export async function showTemplates(container: HTMLElement): Promise<void> {

@@ -2,7 +2,7 @@
 // the user has agreed to reports.
 
 import type { User } from '../state.ts';
-import { autoBugReporter } from './error-capture.ts';
+import { autoBugReporter } from './report-consent.ts';
 
 interface CrashClient {
   setUser(user: object | null): void;

@@ -1,27 +1,24 @@
 // Errors that no screen caught: they are logged, told to the user, and reported to the maker if the user agreed.
+
 import { appVersion, branding, supportServiceUrl } from '../branding.ts';
 import { ask } from '../dialogs.ts';
 import { html } from '../draw.ts';
 import { openDialogs } from '../modal-stack.ts';
 import { showFailure, showNotice } from '../notice.ts';
 import { isAborted, originalFetch, RequestError } from '../request.ts';
-import { readStored, writeStored } from '../storage.ts';
+import { readStored } from '../storage.ts';
 import { reportCrash } from './crash-reports.ts';
 import { plainConsole } from './page-log.ts';
+import { autoBugReporter, storeConsent, wasAskedForConsent } from './report-consent.ts';
 import { isServiceUnreachableError } from './service-notices.ts';
 
 type Severity = 'high' | 'normal';
 
-const enabledKey = 'autoBugReportEnabled';
-const askedKey = 'autoBugReportPromptShown';
 const promptAfterMs = 2_000;
 const mostReportsAnHour = 10;
 const hourMs = 3_600_000;
 const sentAt: number[] = [];
 const sentFaults = new Set<string>();
-
-/** Whether reports may leave the page. Without the user's word they don't. */
-export const autoBugReporter = { enabled: readStored(enabledKey) === 'true' };
 
 export function captureErrors(): void {
   window.addEventListener('error', onUncaughtError);
@@ -80,7 +77,7 @@ export function truncateMiddle(text: string | null | undefined, headLen = 400, t
  * the question is about to come.
  */
 export function checkAutoBugReportPrompt(): boolean {
-  if (readStored(askedKey) !== null || !readStored('token') || !supportServiceUrl()) return false;
+  if (wasAskedForConsent() || !readStored('token') || !supportServiceUrl()) return false;
   setTimeout(() => {
     // The session may have ended meanwhile, and whoever is busy with a dialog is asked another time.
     if (readStored('token') && openDialogs().length === 0) void showAutoBugReportPrompt();
@@ -115,12 +112,6 @@ export function enableAutoBugReport(): void {
 export function disableAutoBugReport(): void {
   storeConsent(false);
   showNotice('Auto bug reporting disabled. You can enable it in Settings anytime.', 'info');
-}
-
-function storeConsent(agrees: boolean): void {
-  writeStored(enabledKey, String(agrees));
-  writeStored(askedKey, 'true');
-  autoBugReporter.enabled = agrees;
 }
 
 function onUncaughtError(event: ErrorEvent): void {

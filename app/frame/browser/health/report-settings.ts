@@ -1,10 +1,12 @@
 // The switch for automatic problem reports. Until the user has answered the question about them it stands on, and
 // nothing is sent.
+
 import { branding, supportServiceUrl } from '../branding.ts';
 import { draw, html } from '../draw.ts';
 import { switchRow } from '../main-app/setting-row.ts';
 import { readStored } from '../storage.ts';
-import { autoBugReporter, disableAutoBugReport, enableAutoBugReport } from './error-capture.ts';
+import { disableAutoBugReport, enableAutoBugReport } from './error-capture.ts';
+import { autoBugReporter } from './report-consent.ts';
 
 export function showReportSettings(container: HTMLElement): void {
   draw(

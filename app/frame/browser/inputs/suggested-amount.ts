@@ -1,7 +1,15 @@
 // An amount that a fresh line offers: what is missing for a journal entry to balance, what is left of a check to allocate.
 // It stays an offer until the user accepts it or begins to type.
 import { centsToDecimal } from '../../common/money.ts';
-import type { Line, LineTable } from '../line-table.ts';
+
+type Line = HTMLTableRowElement;
+
+/** What this needs of a `LineTable`, which asks here whether a line is filled. */
+interface Lines {
+  readonly container: HTMLElement;
+  lineOf(part: Element): Line | null | undefined;
+  changed(): void;
+}
 
 export interface SuggestionRules {
   /** What an empty line should get, and in which field. */
@@ -18,7 +26,7 @@ export interface SuggestionRules {
 const suggested = new WeakMap<Element, SuggestionRules>();
 
 /** Offers an amount to each line of the table that gets the focus while it is empty. */
-export function suggestAmounts(table: LineTable<any>, rules: SuggestionRules): void {
+export function suggestAmounts(table: Lines, rules: SuggestionRules): void {
   const listen = <Kind extends Event>(type: string, follow: (line: Line, event: Kind) => void) =>
     table.container.addEventListener(
       type,

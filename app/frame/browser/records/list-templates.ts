@@ -5,22 +5,9 @@ import { leadingAmount } from '../figures.ts';
 import { formatNumber } from '../format.ts';
 import { icon } from '../icons.ts';
 import { placeBelow } from '../placement.ts';
-import type { BulkAction, ListButton, RecordListOptions } from '../record-list.ts';
+import type { BulkAction, Figure, ListButton, RecordListOptions } from './list-options.ts';
 import type { ListedRecord } from './record-rows.ts';
 import { workOnce } from './table-rows.ts';
-
-/** One of the figures above a list, from the summary that the server sends with each page. */
-export interface Figure<Summary> {
-  title: string;
-  amount?(summary: Summary): number | string;
-  /** In place of an amount. */
-  count?(summary: Summary): number;
-  text?(summary: Summary): string;
-  /** Red unless it is zero: what is late. */
-  isBad?: true;
-  /** By which other code finds it. */
-  id?: string;
-}
 
 /** Without a summary the figures only keep their place. */
 export function figuresTemplate<Summary>(figures: readonly Figure<Summary>[], summary?: Summary): TemplateResult[] {

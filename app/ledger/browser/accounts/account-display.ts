@@ -31,7 +31,6 @@ setAccountDisplay({ label: (account) => formatAccountLabel(account), compare: co
 accountList.onChange((accounts) => {
   // The books were left; the next ones may be numbered differently.
   if (accounts.length === 0) inferred = null;
-  else if (readStored(KEY_BANNER) === null) void tellOfChoice();
 });
 
 export function getShowAccountNumbers(): boolean {
@@ -90,11 +89,6 @@ export function compareAccountsByOrder(a: Account, b: Account): number {
 /** Books taken over from elsewhere mark some bank accounts by their subtype only. */
 export function isBankAccount({ is_bank_account: isMarked, account_subtype: subtype }: Account): boolean {
   return Boolean(isMarked) || subtype === 'Bank';
-}
-
-async function tellOfChoice(): Promise<void> {
-  const { maybeShowAccountDisplayBanner } = await import('./account-display-settings.ts');
-  maybeShowAccountDisplayBanner();
 }
 
 /** Accounts that were created after the others were put in order come behind them. */

@@ -1,8 +1,10 @@
 // What the chart of accounts and its forms offer to the page.
+
 import type { AreaEntry } from '../../../frame/browser/entries.ts';
 import { type Account, accountList } from '../../../frame/browser/lists.ts';
+import { readStored } from '../../../frame/browser/storage.ts';
 import { buildHierarchicalAccountList, filterAccountsForPicker } from './account-candidates.ts';
-import { formatAccountLabel, getAccountSortMode, getShowAccountNumbers } from './account-display.ts';
+import { formatAccountLabel, getAccountSortMode, getShowAccountNumbers, KEY_BANNER } from './account-display.ts';
 import { getAccountFullPath } from './account-path.ts';
 
 export const entry: AreaEntry = {
@@ -51,6 +53,14 @@ export const entry: AreaEntry = {
     loadAccounts,
   },
 };
+
+accountList.onChange((accounts) => {
+  if (accounts.length > 0 && readStored(KEY_BANNER) === null) void tellOfDisplayChoice();
+});
+
+async function tellOfDisplayChoice(): Promise<void> {
+  (await import('./account-display-settings.ts')).maybeShowAccountDisplayBanner();
+}
 
 /** Reads the accounts again, for callers who go on with those known before when that fails. */
 async function loadAccounts(): Promise<Account[]> {

@@ -1,5 +1,6 @@
 // Journal entries as the page sends them: every screen that posts or edits one saves it here.
 
+import { findOwner } from '../../../frame/browser/entries.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import type { Ask } from './closed-year.ts';
 import { saveToBooks } from './save-to-books.ts';
@@ -110,8 +111,7 @@ export function saveEntry(
 
 /** For a form whose entry was stored while its answer was lost. */
 export async function openSavedEntry(id: number): Promise<void> {
-  const { editTransaction } = await import('../transactions/transaction-editing.ts');
-  await editTransaction(id);
+  await findOwner('transaction')?.(id);
 }
 
 /** What a stored line of the entry is sent with again when that is edited, besides its amount. */

@@ -1,12 +1,11 @@
 // What can be done with the rows of the register, with the mouse and with the keys.
+
 import { watchRowKeys, workOnce } from '../../../frame/browser/records/table-rows.ts';
 import { advanceMark } from '../reconciliation/reconciliation-marks.ts';
 import { deleteTransaction, editTransaction } from '../transactions/transaction-editing.ts';
 import { openAdvancedFromEditRegister, openAdvancedFromRegister } from './register-advanced.ts';
 import {
   addRegisterTransactionQuickEntry,
-  cancelEditExcelRegisterRow,
-  cancelExcelRegisterRow,
   copyLine,
   noteTyping,
   saveExcelRegisterRow,
@@ -21,6 +20,7 @@ import {
   updateRegisterSplitRemaining,
 } from './register-splits.ts';
 import { lineOfRow } from './register-table.ts';
+import { cancelEditExcelRegisterRow, cancelExcelRegisterRow, rowOf } from './typed-rows.ts';
 
 type Row = HTMLTableRowElement;
 
@@ -96,8 +96,4 @@ function press(row: Row, action: string): void {
 
 function isEdit(row: Row): boolean {
   return row.matches('.excel-register-edit-row[data-transaction-id]');
-}
-
-function rowOf(element: Element): Row {
-  return element.closest<Row>('tr')!;
 }

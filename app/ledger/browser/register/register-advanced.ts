@@ -6,11 +6,11 @@ import { isAborted, request } from '../../../frame/browser/request.ts';
 import { unsavedChanges } from '../../../frame/browser/unsaved-changes.ts';
 import { centsToDecimal, parseAmount } from '../../../frame/common/money.ts';
 import type { EntryLine, StoredEntry } from '../journal/journal-lines.ts';
-import { cancelEditExcelRegisterRow, cancelExcelRegisterRow } from './register-entry.ts';
 import { readAccount } from './register-pickers.ts';
 import { fieldOf } from './register-row.ts';
 import { registerSplitRows } from './register-splits.ts';
 import { register } from './register-state.ts';
+import { cancelEditExcelRegisterRow, cancelExcelRegisterRow } from './typed-rows.ts';
 
 type Row = HTMLTableRowElement;
 

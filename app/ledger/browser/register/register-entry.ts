@@ -1,5 +1,6 @@
 // Typing into the register: new entries in a row at its end, saved ones in their own place. While an entry is being saved
 // the next one can be typed already; a refused one comes back as it was, with the server's sentence below it.
+
 import type { ConfirmOptions } from '../../../frame/browser/dialogs.ts';
 import { drawInto, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { friendlyFetchError } from '../../../frame/browser/health/service-notices.ts';
@@ -14,12 +15,11 @@ import { changedEntry, newEntry } from './register-posting.ts';
 import { fieldOf, focusRow, makeRow, type RowStart, readRow } from './register-row.ts';
 import { addRegisterSplitLine, setRegisterSplitMode, splitEntryRow } from './register-splits.ts';
 import { memoOf, register } from './register-state.ts';
-import { drawRegister, focusLine, lineOfRow, registerBody, syncTaxColumn, withCompanions } from './register-table.ts';
+import { drawRegister, lineOfRow, registerBody, syncTaxColumn, withCompanions } from './register-table.ts';
+import { cancelEditExcelRegisterRow, noteSaved, removeRow, rowOf, typedRows, unsavedRows } from './typed-rows.ts';
 
 type Row = HTMLTableRowElement;
 
-/** The name under which the page knows that something typed into the register is not saved. */
-export const unsavedRows = 'registerTable';
 unsavedChanges.init(unsavedRows, saveTypedRows);
 
 /** What the rows that edit an entry have read of it. */
@@ -61,12 +61,6 @@ export async function saveExcelRegisterRow(button: Element): Promise<void> {
   await isDone;
 }
 
-export function cancelExcelRegisterRow(button: Element): void {
-  removeRow(rowOf(button));
-  // The next key can begin another one.
-  document.getElementById('registerAddLine')?.focus();
-}
-
 /** Turns the line of an entry of two lines into fields. False when the open register doesn't show the entry. */
 export function editTransactionInline(transactionId: number, entry: StoredEntry): boolean {
   const line = register.lines.find((shown) => shown.transaction_id === transactionId);
@@ -99,13 +93,6 @@ export async function updateExcelRegisterRow(button: Element): Promise<void> {
   }
   const entry = readEntry(row);
   if (entry) await send(row, entry);
-}
-
-export function cancelEditExcelRegisterRow(button: Element): void {
-  const row = rowOf(button);
-  removeRow(row);
-  drawRegister();
-  focusLine(row.dataset.lineId);
 }
 
 /** Begins a new entry that is filled like the one of the line, except for its date and its reference. */
@@ -179,24 +166,6 @@ function isEntryBegun(): boolean {
 /** The row for the next new entry. Those that are being saved or came back don't count. */
 function openRow(): Row | null {
   return registerBody().querySelector<Row>('.register-entry-row:not([inert], .saved, .refused)');
-}
-
-function typedRows(): Row[] {
-  return [...registerBody().querySelectorAll<Row>('.excel-register-edit-row')];
-}
-
-function rowOf(element: Element): Row {
-  return element.closest<Row>('tr')!;
-}
-
-function removeRow(row: Row): void {
-  for (const part of withCompanions(row)) part.remove();
-  noteSaved(row);
-}
-
-function noteSaved(row: Row): void {
-  delete row.dataset.typed;
-  if (!typedRows().some(({ dataset }) => dataset.typed)) unsavedChanges.markClean(unsavedRows);
 }
 
 function startFrom(line: RegisterLine, entry: StoredEntry): Partial<RowStart> {

@@ -26,13 +26,10 @@ import { computeRegisterDateRange, datePresets, getFiscalYearRange } from './reg
 import {
   addExcelStyleRegisterRow,
   addRegisterTransactionQuickEntry,
-  cancelEditExcelRegisterRow,
-  cancelExcelRegisterRow,
   dropTypedRows,
   editTransactionInline,
   mayDropTypedRows,
   saveExcelRegisterRow,
-  unsavedRows,
   updateExcelRegisterRow,
 } from './register-entry.ts';
 import {
@@ -62,6 +59,7 @@ import { toggleRegisterSplit } from './register-splits.ts';
 import { amountLabels, register } from './register-state.ts';
 import { registerBody } from './register-table.ts';
 import { applyRegisterTaxColumnVisibility } from './register-tax.ts';
+import { cancelEditExcelRegisterRow, cancelExcelRegisterRow, unsavedRows } from './typed-rows.ts';
 
 addStyles(styles);
 // Those that other screens call before a register was opened stand in the area's entry.

@@ -27,8 +27,12 @@ export const entry: AreaEntry = {
     {
       names: [
         'applyTransactionFilters',
+        'bulkOperations',
         'clearTransactionFilters',
         'displayTransactions',
+        'executeBulkOperation',
+        'exportSelectedTransactions',
+        'exportTransactions',
         'loadTransactions',
         'toggleAllTransactions',
         'toggleReconciliationStatus',
@@ -37,13 +41,10 @@ export const entry: AreaEntry = {
       load: () => import('./transactions-hub.ts'),
     },
     { names: ['populateEntityFilters'], load: () => import('./transaction-filters.ts') },
-    { names: ['bulkOperations', 'executeBulkOperation'], load: () => import('./transaction-bulk.ts') },
-    {
-      names: ['exportSelectedTransactions', 'exportTransactions', 'exportTransactionsToCSV'],
-      load: () => import('./transaction-export.ts'),
-    },
+    { names: ['exportTransactionsToCSV'], load: () => import('./transaction-export.ts') },
     { names: ['importTransactions'], load: () => import('./transaction-import.ts') },
     { names: ['parseCSVDate', 'parseCSVTransaction'], load: () => import('./transaction-csv.ts') },
     { names: ['createQuickEntry'], load: () => import('./quick-entry.ts') },
   ],
+  owners: { transaction: async (id) => (await import('./transaction-editing.ts')).editTransaction(id) },
 };

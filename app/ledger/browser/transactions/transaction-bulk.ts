@@ -1,12 +1,16 @@
 // What is done with all selected transactions at once.
+
 import { confirmDialog, messageDialog, promptUser } from '../../../frame/browser/dialogs.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
+import type { RecordList } from '../../../frame/browser/record-list.ts';
 import { newRequestKey, RequestError } from '../../../frame/browser/request.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import { booksChanged, changeJournal } from '../journal/closed-year.ts';
 import { checkReconciledLock } from '../reconciliation/reconciled-guard.ts';
 import { exportSelectedTransactions } from './transaction-export.ts';
-import { transactionList } from './transactions-hub.ts';
+import type { ListedTransaction } from './transaction-table.ts';
+
+type TransactionList = RecordList<ListedTransaction>;
 
 /** In the order in which they are offered, under the names that the server knows. */
 const operations = ['Delete Selected', 'Mark as Reviewed', 'Export Selected', 'Duplicate Selected'];
@@ -15,22 +19,22 @@ const operations = ['Delete Selected', 'Mark as Reviewed', 'Export Selected', 'D
 let unanswered: { asked: string; requestKey: string } | undefined;
 
 /** Asks in words what to do with the selection, for callers that can't press the buttons below the list. */
-export async function bulkOperations(): Promise<void> {
-  const { length: count } = transactionList.ticked();
+export async function bulkOperations(list: TransactionList): Promise<void> {
+  const { length: count } = list.ticked();
   if (count === 0) return askForSelection();
   const offered = operations.map((name, index) => `${index + 1}. ${name}`).join('\n');
   const answer = await promptUser(`Selected ${count} transactions.\n\nChoose operation:\n${offered}`, '', {
     title: 'Bulk Operation',
   });
   const operation = operations[Number.parseInt(answer ?? '', 10) - 1];
-  if (operation) await executeBulkOperation(operation);
+  if (operation) await executeBulkOperation(list, operation);
 }
 
-export async function executeBulkOperation(operation: string): Promise<void> {
-  const transactionIds = transactionList.ticked().map(({ id }) => id);
+export async function executeBulkOperation(list: TransactionList, operation: string): Promise<void> {
+  const transactionIds = list.ticked().map(({ id }) => id);
   if (transactionIds.length === 0) return askForSelection();
-  if (operation === 'Export Selected') return exportSelectedTransactions();
-  if (!(await isAgreed(operation))) return;
+  if (operation === 'Export Selected') return exportSelectedTransactions(transactionIds);
+  if (!(await isAgreed(list, operation))) return;
   const asked = JSON.stringify([operation, transactionIds]);
   if (unanswered?.asked !== asked) unanswered = { asked, requestKey: newRequestKey() };
   try {
@@ -42,7 +46,7 @@ export async function executeBulkOperation(operation: string): Promise<void> {
     });
     unanswered = undefined;
     if (!answer) return;
-    transactionList.tick([]);
+    list.tick([]);
     showNotice(`Bulk operation "${operation}" completed successfully!`, 'success');
     booksChanged(answer);
   } catch (error) {
@@ -55,9 +59,9 @@ function askForSelection(): Promise<void> {
   return messageDialog('Bulk Operation', 'Please select transactions first');
 }
 
-async function isAgreed(operation: string): Promise<boolean> {
+async function isAgreed(list: TransactionList, operation: string): Promise<boolean> {
   if (operation !== 'Delete Selected') return true;
-  const entries = transactionList.ticked();
+  const entries = list.ticked();
   const locks = await Promise.all(entries.map(({ id }) => checkReconciledLock(id)));
   const reconciled = locks.filter(({ locked }) => locked).length;
   return confirmDialog({

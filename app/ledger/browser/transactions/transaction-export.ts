@@ -6,7 +6,6 @@ import { hideLoading, showLoading, tellProgress } from '../../../frame/browser/l
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { isAborted, request, requestText } from '../../../frame/browser/request.ts';
-import { transactionList } from './transactions-hub.ts';
 
 interface ExportedTransaction {
   id: number;
@@ -36,9 +35,9 @@ const heading =
 /** Spreadsheets run cells that begin so. */
 const formulaStart = /^[=+\-@\t\r]/;
 
-/** Exports everything that matches the fields above the list, however much it is. */
-export async function exportTransactions(): Promise<void> {
-  const query = new URLSearchParams([...transactionList.readFilters(), ['export', 'true']]);
+/** Exports everything that matches the filters, however much it is. */
+export async function exportTransactions(filters: URLSearchParams): Promise<void> {
+  const query = new URLSearchParams([...filters, ['export', 'true']]);
   await exportWith(async (add) => {
     let rest = '';
     const reader = (await requestText(`/api/transactions?${query}`)).getReader();
@@ -51,8 +50,7 @@ export async function exportTransactions(): Promise<void> {
   });
 }
 
-export async function exportSelectedTransactions(): Promise<void> {
-  const ids = transactionList.ticked().map(({ id }) => id);
+export async function exportSelectedTransactions(ids: readonly number[]): Promise<void> {
   if (ids.length === 0) {
     showNotice('No transactions selected for export', 'error');
     return;

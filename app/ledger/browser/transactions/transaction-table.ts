@@ -31,7 +31,10 @@ export const purposeOf = ({ description, entity_name: name }: ListedTransaction)
 
 export const nameOf = (entry: ListedTransaction) => `${formatDateDisplay(entry.transaction_date)} ${purposeOf(entry)}`;
 
-export const transactionColumns: Column<ListedTransaction>[] = [
+type AdvanceMark = (transactionId: number, status: number) => Promise<void>;
+
+/** A click on the mark of an entry's bank lines advances it. */
+export const transactionColumns = (advance: AdvanceMark): Column<ListedTransaction>[] => [
   { title: 'Date', className: 'col-date', show: (entry) => entry.transaction_date },
   {
     title: 'Type',
@@ -45,15 +48,12 @@ export const transactionColumns: Column<ListedTransaction>[] = [
   { title: 'Description', className: 'on-phone', show: purposeOf },
   { title: 'Amount', className: 'col-amount', show: (entry) => entry.total_amount },
   { title: 'Review', className: 'col-review roomy', show: (entry) => reviews[entry.review_status] },
-  { title: 'Reconciled', className: 'col-mark roomy', show: markButton },
+  { title: 'Reconciled', className: 'col-mark roomy', show: (entry) => markButton(entry, advance) },
 ];
 
-function markButton({ id, reconciliation_status: status }: ListedTransaction): TemplateResult {
+function markButton({ id, reconciliation_status: status }: ListedTransaction, advance: AdvanceMark): TemplateResult {
   const mark = reconciliationMarks[status] ?? reconciliationMarks[0];
-  const advance = async ({ currentTarget }: Event) => {
-    const { toggleReconciliationStatus } = await import('./transactions-hub.ts');
-    await workOnce(currentTarget as HTMLElement, () => toggleReconciliationStatus(id, status));
-  };
+  const press = ({ currentTarget }: Event) => workOnce(currentTarget as HTMLElement, () => advance(id, status));
   return html`<button type="button" tabindex="-1" class="row-button status-${status}" title=${mark.title}
-    aria-label=${mark.title} @click=${advance}>${mark.sign}</button>`;
+    aria-label=${mark.title} @click=${press}>${mark.sign}</button>`;
 }

@@ -22,10 +22,10 @@ import styles from './transactions-hub.css' with { type: 'text' };
 addStyles(styles);
 
 /** It reads itself anew after every change of the journal, so its actions don't ask for that. */
-export const transactionList = mountRecordList<ListedTransaction>('transactions', {
+const transactionList = mountRecordList<ListedTransaction>('transactions', {
   records: 'transactions',
   follows: [onJournalChanged],
-  columns: transactionColumns,
+  columns: transactionColumns(toggleReconciliationStatus),
   nameOf,
   rowClass: (entry) => (entry.is_voided ? 'voided' : ''),
   search: { id: 'transactionSearch' },
@@ -46,10 +46,10 @@ export const transactionList = mountRecordList<ListedTransaction>('transactions'
     { text: 'Delete', icon: 'delete', run: async ({ id }) => void (await deleteTransaction(id)) },
   ],
   bulkActions: [
-    { text: 'Mark reviewed', icon: 'complete', run: () => runOnTicked('Mark as Reviewed') },
-    { text: 'Duplicate', icon: 'copy', run: () => runOnTicked('Duplicate Selected') },
-    { text: 'Export', icon: 'download', reads: true, run: () => runOnTicked('Export Selected') },
-    { text: 'Delete', icon: 'delete', run: () => runOnTicked('Delete Selected') },
+    { text: 'Mark reviewed', icon: 'complete', run: () => executeBulkOperation('Mark as Reviewed') },
+    { text: 'Duplicate', icon: 'copy', run: () => executeBulkOperation('Duplicate Selected') },
+    { text: 'Export', icon: 'download', reads: true, run: () => executeBulkOperation('Export Selected') },
+    { text: 'Delete', icon: 'delete', run: () => executeBulkOperation('Delete Selected') },
   ],
   create: { text: 'New Transaction', icon: 'add', run: newTransaction },
   buttons: [
@@ -57,7 +57,7 @@ export const transactionList = mountRecordList<ListedTransaction>('transactions'
     { text: 'Expense', icon: 'payment', fillsList: true, run: () => newQuickEntry('expense') },
     { text: 'Other payees', icon: 'people', reads: true, run: () => publishedFunction('openOtherPayeesModal')?.() },
     { text: 'Import CSV', icon: 'upload', fillsList: true, run: openImport },
-    { text: 'Export CSV', icon: 'download', reads: true, run: exportAll },
+    { text: 'Export CSV', icon: 'download', reads: true, run: exportTransactions },
   ],
   empty: { icon: 'journal', title: 'No transactions found.', text: 'Click "New Transaction" to get started!' },
   ids: { body: 'transactionsTableBody', tickAll: 'selectAllTransactions' },
@@ -115,14 +115,21 @@ async function readTransactions(query: URLSearchParams) {
   return { rows: transactions, pagination };
 }
 
-async function runOnTicked(operation: string): Promise<void> {
-  const { executeBulkOperation } = await import('./transaction-bulk.ts');
-  await executeBulkOperation(operation);
+export async function bulkOperations(): Promise<void> {
+  await (await import('./transaction-bulk.ts')).bulkOperations(transactionList);
 }
 
-async function exportAll(): Promise<void> {
-  const { exportTransactions } = await import('./transaction-export.ts');
-  await exportTransactions();
+export async function executeBulkOperation(operation: string): Promise<void> {
+  await (await import('./transaction-bulk.ts')).executeBulkOperation(transactionList, operation);
+}
+
+export async function exportTransactions(): Promise<void> {
+  await (await import('./transaction-export.ts')).exportTransactions(transactionList.readFilters());
+}
+
+export async function exportSelectedTransactions(): Promise<void> {
+  const ids = transactionList.ticked().map(({ id }) => id);
+  await (await import('./transaction-export.ts')).exportSelectedTransactions(ids);
 }
 
 async function voidTransaction(id: number): Promise<void> {

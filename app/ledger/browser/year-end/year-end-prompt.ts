@@ -9,7 +9,7 @@ import { RequestError } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
 import { readStored, writeStored } from '../../../frame/browser/storage.ts';
 import type { UnclosedYear } from '../../common/fiscal-years.ts';
-import { changeYears, closeYear, readUnclosedYears } from './year-end.ts';
+import { changeYears, closeYear, readUnclosedYears } from './closing.ts';
 
 const modalId = 'yearEndClosePromptModal';
 const dayMs = 86_400_000;

@@ -1,4 +1,5 @@
 // Closing fiscal years one at a time, and the closed ones, which can be reopened.
+
 import { draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
 import { icon } from '../../../frame/browser/icons.ts';
@@ -6,8 +7,10 @@ import { formatDateDisplay, toLocalDateStr } from '../../../frame/browser/local-
 import { confirmDialog } from '../../../frame/browser/modal.ts';
 import { showNotice, showProgress } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { whileShown } from '../../../frame/browser/view.ts';
 import type { UnclosedYear } from '../../common/fiscal-years.ts';
-import { journalChanged } from '../journal/journal-changes.ts';
+import { journalChanged, onJournalChanged } from '../journal/journal-changes.ts';
+import { changeYears, closeYear, readUnclosedYears } from './closing.ts';
 
 interface ClosedYear {
   fiscal_year_end: string;
@@ -35,35 +38,6 @@ export async function showYearEndSettings(container: HTMLElement): Promise<void>
   await loadFiscalYearClosings();
 }
 
-export function readUnclosedYears(): Promise<UnclosedYear[]> {
-  return request('GET', '/api/accounting/unclosed-years-preview');
-}
-
-export function closeYear(yearEnd: string, notes?: string): Promise<{ netIncome: number }> {
-  return request('POST', '/api/accounting/close-year', { fiscalYearEnd: yearEnd, notes });
-}
-
-/**
- * Changes one year after the other, also after one has failed, and answers the failures. Whoever shows balances then
- * reads them again.
- */
-export async function changeYears<Year>(
-  years: readonly Year[],
-  change: (year: Year) => Promise<unknown>,
-): Promise<{ item: Year; error: Error }[]> {
-  const failures: { item: Year; error: Error }[] = [];
-  for (const year of years) {
-    try {
-      await change(year);
-    } catch (error) {
-      console.error('A fiscal year could not be changed:', year, error);
-      failures.push({ item: year, error: error as Error });
-    }
-  }
-  await showChange();
-  return failures;
-}
-
 /** Lists the closed years, the newest first, where the settings show them. */
 export async function loadFiscalYearClosings(): Promise<void> {
   const list = document.getElementById('fiscalYearClosingsList');
@@ -74,6 +48,8 @@ export async function loadFiscalYearClosings(): Promise<void> {
     draw(list, html`<div class="message message-error">Error loading closings: ${(error as Error).message}</div>`);
   }
 }
+
+onJournalChanged(whileShown('settings', loadFiscalYearClosings));
 
 /** Closes the year that ends on the chosen date, after asking. */
 export async function executeYearEndClose(): Promise<void> {
@@ -105,7 +81,7 @@ This action can be undone by reopening the year.`,
   );
   dateField().value = '';
   hidePreview();
-  await showChange();
+  journalChanged();
 }
 
 export async function reopenFiscalYear(yearEnd: string): Promise<void> {
@@ -122,7 +98,7 @@ This will:
   if (!agrees) return;
   await showProgress('Reopening fiscal year...', reopenYear(yearEnd));
   showNotice('Fiscal year reopened successfully!', 'success');
-  await showChange();
+  journalChanged();
 }
 
 export async function reopenAllFiscalYears(): Promise<void> {
@@ -161,12 +137,6 @@ function readClosings(): Promise<ClosedYear[]> {
 
 function reopenYear(yearEnd: string): Promise<unknown> {
   return request('DELETE', `/api/accounting/close-year/${yearEnd}`);
-}
-
-/** Closing entries move the balances of income, expenses and equity. */
-async function showChange(): Promise<void> {
-  journalChanged();
-  await loadFiscalYearClosings();
 }
 
 async function findYearsToClose(): Promise<void> {

@@ -1,4 +1,5 @@
 // The form for a matching rule: which bank lines it is for, and what they get.
+
 import { addStyles, draw, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field, fillForm, readForm } from '../../../frame/browser/form.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
@@ -10,7 +11,9 @@ import { request } from '../../../frame/browser/request.ts';
 import type { LinkedBankAccount } from '../../common/bank-review.ts';
 import { compileExpression, type ListedRule, type RuleConditions } from '../../common/matching-rules.ts';
 import { ruleText } from '../../common/merchants.ts';
+import { rulesChanged } from '../changes.ts';
 import { findLine } from '../review-state.ts';
+import { applyAllRules } from './rule-application.ts';
 import { ruleTemplates } from './rule-templates.ts';
 import styles from './rules.css' with { type: 'text' };
 import {
@@ -183,11 +186,8 @@ async function save(): Promise<boolean> {
   if (editedId === null) await request('POST', '/api/matching-rules', body);
   else await request('PUT', `/api/matching-rules/${editedId}`, body);
   const done = editedId === null ? 'Rule created' : 'Rule saved';
-  const { applyAllRules, loadRules } = await import('./rule-list.ts');
-  if (isModalOpen('manageRulesModal')) {
-    showNotice(done, 'success');
-    await loadRules();
-  }
+  await rulesChanged();
+  if (isModalOpen('manageRulesModal')) showNotice(done, 'success');
   // Lines that wait already get it when somebody says so.
   else showOffer(done, 'success', 'Apply to waiting lines', applyAllRules);
   return true;

@@ -6,16 +6,15 @@ import { formatNumber } from '../../../frame/browser/format.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { accountLabel } from '../../../frame/browser/inputs/account-order.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
-import { closeModal, mountModal, openModal } from '../../../frame/browser/modal.ts';
+import { isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { publish } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { applySmoothScroll } from '../../../frame/browser/smooth-scroll.ts';
-import { journalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import type { ListedRule } from '../../common/matching-rules.ts';
+import { onRulesChanged } from '../changes.ts';
 import { tryTo } from '../refused.ts';
-import { loadPendingTransactions } from '../review-list.ts';
-import { matchingState } from '../review-state.ts';
+import { applyAllRules } from './rule-application.ts';
 import { openCreateRuleModal, openRule, useRuleTemplate } from './rule-form.ts';
 import { type RuleTemplate, ruleTemplates } from './rule-templates.ts';
 
@@ -47,6 +46,8 @@ export async function loadRules(): Promise<void> {
   const [rules] = await Promise.all([request<ListedRule[]>('GET', path), accountList.load()]);
   drawInPlace(part('matchingRulesList'), rules.length > 0 ? rulesTable(rules) : noRules());
 }
+
+onRulesChanged(() => isModalOpen(id) && loadRules());
 
 function rulesTable(rules: readonly ListedRule[]): TemplateResult {
   return html`<div class="table-wrap"><table class="table"><thead><tr><th>Rule</th><th class="roomy">Looks for</th><th>Assigns</th>
@@ -120,17 +121,5 @@ export async function deleteMatchingRule(ruleId: number, name: string): Promise<
     await request('DELETE', `${path}/${ruleId}`);
     showNotice('Rule deleted', 'success');
     await loadRules();
-  });
-}
-
-/** Has all rules look at the waiting lines. Those that accept by themselves do so. */
-export async function applyAllRules(): Promise<void> {
-  showNotice('Applying rules...', 'info');
-  await tryTo('Failed to apply rules', async () => {
-    const { rules_applied = 0, auto_confirmed = 0 } = await request('POST', `${path}/apply`);
-    showNotice(`Applied rules: ${rules_applied} matched, ${auto_confirmed} auto-confirmed`, 'success');
-    if (auto_confirmed > 0) journalChanged();
-    if (matchingState.currentStage) await loadPendingTransactions();
-    await closeModal(id);
   });
 }

@@ -1,7 +1,9 @@
 // The form in which a bill is entered, corrected or copied.
+
 import { DocumentForm, type FormContent } from '../../../documents/browser/document-form.ts';
 import type { DocumentLine } from '../../../documents/browser/document-lines.ts';
 import { html } from '../../../frame/browser/draw.ts';
+import { findOwner } from '../../../frame/browser/entries.ts';
 import { field, readForm } from '../../../frame/browser/form.ts';
 import type { Vendor } from '../../../frame/browser/lists.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
@@ -156,7 +158,7 @@ export function updateBillItem(
 }
 
 async function showBill(id: number): Promise<void> {
-  await (await import('./bill-detail.ts')).viewBillDetail(id);
+  await findOwner('bill')?.(id);
 }
 
 function fill({ stored, copied, date, onSaved }: BillContent): void {

@@ -1,23 +1,19 @@
 // What can be done with a stored order from its view and from its row in the list.
+
 import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { confirmDialog } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { currentView } from '../../../frame/browser/view.ts';
 import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { OrderDetail } from '../../common/purchase-orders.ts';
+import { ordersChanged } from '../changes.ts';
 
 interface ConvertedOrder {
   bill_id: number;
   bill_number: string;
   reopenedYears: ReopenedYear[];
   inventory_warning: string | null;
-}
-
-/** To be called after every change of an order: the list shows it. */
-export async function ordersChanged(): Promise<void> {
-  if (currentView() === 'purchase-orders') await (await import('./orders.ts')).loadPurchaseOrders();
 }
 
 /** Deletes the order after asking. True when it is gone. */

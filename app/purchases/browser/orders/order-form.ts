@@ -1,10 +1,12 @@
 // The form in which goods and services are ordered.
+
 import { DocumentForm } from '../../../documents/browser/document-form.ts';
 import { html } from '../../../frame/browser/draw.ts';
+import { findOwner } from '../../../frame/browser/entries.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import type { OrderDetail, SavedOrder } from '../../common/purchase-orders.ts';
+import { ordersChanged } from '../changes.ts';
 import { isExpense } from '../expense-choice.ts';
-import { ordersChanged } from './order-actions.ts';
 import { orderStatuses } from './order-status.ts';
 
 /** The others follow from what was received and billed. */
@@ -29,7 +31,7 @@ const form = new DocumentForm<OrderDetail, SavedOrder>({
   onOpen: ({ stored }) => fillStatus(stored ?? null),
   announce: () => showNotice(form.edited ? 'Purchase order updated!' : 'Purchase order created!', 'success'),
   onSaved: ordersChanged,
-  show: async (id) => (await import('./order-detail.ts')).openPurchaseOrderDetailModal(id),
+  show: async (id) => findOwner('purchase order')?.(id),
 });
 
 // On an order a rate of 0 says nothing, so the line shows that it takes the order's.

@@ -1,4 +1,5 @@
 // Ticks off what has arrived of an order, all at once or in parts.
+
 import { type Content, draw, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
@@ -7,7 +8,7 @@ import { request } from '../../../frame/browser/request.ts';
 import { parseFigure } from '../../../frame/common/money.ts';
 import { quantityText, toTenThousandths } from '../../../inventory/common/quantities.ts';
 import type { OrderDetail, OrderLine, OrderStatus } from '../../common/purchase-orders.ts';
-import { ordersChanged } from './order-actions.ts';
+import { ordersChanged } from '../changes.ts';
 import { orderStatuses } from './order-status.ts';
 
 const modalId = 'receivePOModal';

@@ -9,12 +9,13 @@ import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import type { ListedOrder, OrderSummary } from '../../common/purchase-orders.ts';
+import { onOrdersChanged } from '../changes.ts';
 import { convertPOToBill, deletePurchaseOrder } from './order-actions.ts';
 import { isOpenOrder, orderStatusBadge, orderStatuses } from './order-status.ts';
 
 const orderList = mountRecordList<ListedOrder, OrderSummary>('purchase-orders', {
   records: 'purchase orders',
-  follows: [onJournalChanged],
+  follows: [onJournalChanged, onOrdersChanged],
   columns: [
     { title: 'Number', className: 'col-number', show: (order) => order.po_number },
     { title: 'Vendor', show: (order) => order.vendor_name ?? 'Unknown' },

@@ -1,4 +1,5 @@
 // Taking back payments of bills. A payment is one journal entry, and may pay several bills: what else it holds stays.
+import { findOwner } from '../../../frame/browser/entries.ts';
 import { confirmDialog } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -50,7 +51,7 @@ export async function removeBillPaymentFromBill(paymentId: number, billId: numbe
     done: () => 'Payment removed from bill',
     failure: 'Failed to remove payment',
   });
-  if (isRemoved) await (await import('../bills/bill-detail.ts')).viewBillDetail(billId);
+  if (isRemoved) await findOwner('bill')?.(billId);
   return isRemoved;
 }
 

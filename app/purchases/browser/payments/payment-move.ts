@@ -1,5 +1,7 @@
 // Puts a payment on the bill that it was meant for, or leaves it with the vendor. The check stays in the bank register as it is.
+
 import { draw, html } from '../../../frame/browser/draw.ts';
+import { findOwner } from '../../../frame/browser/entries.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
@@ -92,6 +94,6 @@ async function save(request_key: string): Promise<boolean> {
     showNotice('Payment left unapplied on the vendor', 'success');
   }
   journalChanged();
-  await (await import('../bills/bill-detail.ts')).viewBillDetail(bill.id);
+  await findOwner('bill')?.(bill.id);
   return true;
 }

@@ -1,6 +1,8 @@
 // Money that was paid to a vendor and pays no bill yet, offered in the view of a bill that still owes something.
+
 import { askAndSend } from '../../../frame/browser/asked-changes.ts';
 import { type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
+import { findOwner } from '../../../frame/browser/entries.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
@@ -55,5 +57,5 @@ export async function applyUnappliedPaymentToBill(
   });
   if (!isDone) return;
   journalChanged();
-  await (await import('../bills/bill-detail.ts')).viewBillDetail(billId);
+  await findOwner('bill')?.(billId);
 }

@@ -3,9 +3,8 @@
 import { vendorList } from '../../../frame/browser/lists.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
-import { currentView, whileShown } from '../../../frame/browser/view.ts';
+import { currentView } from '../../../frame/browser/view.ts';
 import type { Pagination } from '../../../frame/common/pagination.ts';
-import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import type { Party } from '../../../parties/browser/party-actions.ts';
 import { mountPartyList } from '../../../parties/browser/party-list.ts';
 import type { PartyTotals } from '../../../parties/common/party-account.ts';
@@ -62,7 +61,6 @@ const list = mountPartyList<PartyTotals>(vendorKind, {
     text: 'Add the people and firms that you buy from. Then enter their bills and see what is due.',
   },
 });
-onJournalChanged(whileShown('vendors', () => list.load()));
 
 /** Reads the vendors again, for this list and for every form that chooses from them. */
 export async function loadVendors(): Promise<void> {

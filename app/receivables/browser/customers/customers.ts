@@ -4,9 +4,8 @@ import type { Customer } from '../../../frame/browser/lists.ts';
 import { customerList } from '../../../frame/browser/lists.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
-import { currentView, whileShown } from '../../../frame/browser/view.ts';
+import { currentView } from '../../../frame/browser/view.ts';
 import type { Pagination } from '../../../frame/common/pagination.ts';
-import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import type { Party } from '../../../parties/browser/party-actions.ts';
 import { mountPartyList } from '../../../parties/browser/party-list.ts';
 import type { PartyTotals } from '../../../parties/common/party-account.ts';
@@ -58,7 +57,6 @@ const list = mountPartyList<PartyTotals>(customerKind, {
     text: 'Add the people and firms that you work for. Then write them invoices and see who still owes you.',
   },
 });
-onJournalChanged(whileShown('customers', () => list.load()));
 
 /** Reads the customers again, for this list and for every form that chooses from them. */
 export async function loadCustomers(): Promise<void> {

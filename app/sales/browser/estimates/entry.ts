@@ -24,6 +24,7 @@ export const entry: AreaEntry = {
     { names: ['checkEstimateAcceptances'], load: () => import('./signatures.ts') },
     { names: ['loadScheduleForDetailView'], load: () => import('../schedule/schedule-view.ts') },
   ],
+  owners: { estimate: async (id) => (await import('./estimate-view.ts')).openEstimateDetailModal(id) },
   quickActions: [
     { label: 'Estimate', group: 'Sales', run: async () => (await import('./estimate-form.ts')).openNewEstimateModal() },
   ],

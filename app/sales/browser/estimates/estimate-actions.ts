@@ -1,4 +1,5 @@
 // What can be done with a stored estimate: send it, note the customer's answer, print it, make an invoice of it, delete it.
+
 import { sendDocument } from '../../../documents/browser/email-dialog.ts';
 import { askAndSend, deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { saveFile } from '../../../frame/browser/downloads.ts';
@@ -8,17 +9,13 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { openPaper, printPage } from '../../../frame/browser/paper.ts';
 import { publishedFunction } from '../../../frame/browser/publish.ts';
 import { newRequestKey, requestFile } from '../../../frame/browser/request.ts';
-import { currentView, showContent } from '../../../frame/browser/view.ts';
+import { showContent } from '../../../frame/browser/view.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { EstimateInvoice, EstimateStatus, StoredEstimate } from '../../common/estimates.ts';
+import { estimatesChanged } from '../changes.ts';
 
 const viewId = 'estimateDetailModal';
 const estimatePath = (id: number) => `/api/estimates/${id}`;
-
-/** The list on screen follows what has happened to an estimate. */
-export async function estimateChanged(): Promise<void> {
-  if (currentView() === 'estimates') await publishedFunction('loadEstimates')?.();
-}
 
 /** Sends the estimate to its customer, and it counts as sent. */
 export async function sendEstimate(estimate: StoredEstimate): Promise<void> {
@@ -77,7 +74,7 @@ export async function printEstimate(id: number): Promise<void> {
 export async function deleteEstimate(id: number): Promise<boolean> {
   const isGone = await deleteRecord(estimatePath(id), 'estimate', 'Are you sure you want to delete this estimate?');
   if (!isGone) return false;
-  await estimateChanged();
+  await estimatesChanged();
   return true;
 }
 
@@ -124,5 +121,5 @@ export async function offerInvoice({ invoice_id }: EstimateInvoice, question: st
 
 async function leaveView(): Promise<void> {
   await closeModal(viewId);
-  await estimateChanged();
+  await estimatesChanged();
 }

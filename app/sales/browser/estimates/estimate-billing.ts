@@ -1,7 +1,9 @@
 // Bills an estimate in parts: a percentage of its total, or draws of its payment schedule.
+
 import { figureOf } from '../../../documents/browser/document-lines.ts';
 import { formatCents, formatCurrencyWithSymbol } from '../../../documents/common/currency-symbols.ts';
 import { draw, html } from '../../../frame/browser/draw.ts';
+import { findOwner } from '../../../frame/browser/entries.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
@@ -9,7 +11,6 @@ import { sumPercentages, toCents } from '../../../frame/common/money.ts';
 import { partToBill } from '../../common/estimate-billing.ts';
 import type { EstimateInvoice, EstimateProgress, StoredEstimate } from '../../common/estimates.ts';
 import { billEstimate, offerInvoice } from './estimate-actions.ts';
-import { openEstimateDetailModal } from './estimate-view.ts';
 
 interface BilledEstimate {
   estimate: StoredEstimate;
@@ -89,7 +90,7 @@ async function submitProgressInvoice(requestKey: string): Promise<boolean> {
   const invoice = await billEstimate(id, 'progress-invoice', { request_key: requestKey, percent, rest, description });
   if (!invoice) return false;
   showNotice(`Progress invoice created: ${rest ? 'the rest' : `${percent}%`} → ${invoice.invoice_number}`, 'success');
-  await openEstimateDetailModal(id);
+  await findOwner('estimate')?.(id);
   return true;
 }
 
@@ -136,7 +137,7 @@ async function submitInvoiceDraws(requestKey: string): Promise<boolean> {
   const { invoice_number: number, draws_invoiced: count, message } = invoice;
   showNotice(message, 'success');
   afterClose = async () => {
-    await openEstimateDetailModal(id);
+    await findOwner('estimate')?.(id);
     await offerInvoice(invoice, `Invoice ${number} created for ${count} draw(s).\n\nView the new invoice?`);
   };
   return true;

@@ -1,4 +1,5 @@
 // The form in which an estimate is written or corrected, with the payment schedule that the customer agrees to.
+
 import { DocumentForm, type FormContent } from '../../../documents/browser/document-form.ts';
 import {
   collectCustomFieldValues,
@@ -6,6 +7,7 @@ import {
   renderCustomFieldInputs,
 } from '../../../documents/browser/templates/templates.ts';
 import { addStyles, html } from '../../../frame/browser/draw.ts';
+import { findOwner } from '../../../frame/browser/entries.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { publishedFunction } from '../../../frame/browser/publish.ts';
@@ -15,8 +17,8 @@ import {
 } from '../../../ledger/browser/dimensions/custom-fields.ts';
 import { dpPopulateSalesRepDropdown } from '../../../parties/browser/sales-rep-picker.ts';
 import type { SavedEstimate, StoredEstimate } from '../../common/estimates.ts';
+import { estimatesChanged } from '../changes.ts';
 import { ScheduleTable, scheduleSheet } from '../schedule/schedule-table.ts';
-import { estimateChanged } from './estimate-actions.ts';
 import styles from './estimate-form.css' with { type: 'text' };
 
 addStyles(styles);
@@ -79,7 +81,7 @@ const form: DocumentForm<StoredEstimate, SavedEstimate> = new DocumentForm<Store
     await saveCustomFieldValues('estimateCustomFields', 'estimate', id);
     // From there it is sent.
     if (!form.edited) form.next = () => showEstimate(id);
-    void estimateChanged();
+    void estimatesChanged();
   },
   show: showEstimate,
 });
@@ -103,7 +105,7 @@ export async function editEstimate(id: number, isFromView = false): Promise<bool
 }
 
 async function showEstimate(id: number): Promise<void> {
-  await (await import('./estimate-view.ts')).openEstimateDetailModal(id);
+  await findOwner('estimate')?.(id);
 }
 
 async function fill({ stored }: FormContent<StoredEstimate>): Promise<void> {

@@ -11,13 +11,14 @@ import { state } from '../../../frame/browser/state.ts';
 import type { Pagination } from '../../../frame/common/pagination.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import { type EstimateSummary, estimateStatuses, type ListedEstimate } from '../../common/estimates.ts';
+import { onEstimatesChanged } from '../changes.ts';
 import { deleteEstimate } from './estimate-actions.ts';
 import { estimateStatusBadge } from './estimate-status.ts';
 import { checkEstimateAcceptances } from './signatures.ts';
 
 export const estimateList = mountRecordList<ListedEstimate, EstimateSummary>('estimates', {
   records: 'estimates',
-  follows: [onJournalChanged],
+  follows: [onJournalChanged, onEstimatesChanged],
   columns: [
     { title: 'Number', className: 'col-number', show: (estimate) => estimate.estimate_number },
     { title: 'Customer', show: (estimate) => estimate.customer_name ?? 'N/A' },

@@ -1,5 +1,6 @@
 // Has customers sign estimates behind a link, and brings their answers: at once when asked, and every few minutes while a
 // link is open and somebody looks at the page.
+
 import { showMailInstructions } from '../../../documents/browser/email-dialog.ts';
 import { promptUser } from '../../../frame/browser/dialogs.ts';
 import { confirmDialog } from '../../../frame/browser/modal.ts';
@@ -8,7 +9,7 @@ import { RequestError, request } from '../../../frame/browser/request.ts';
 import { mayWrite, onCompanyChanged, state } from '../../../frame/browser/state.ts';
 import type { AcceptanceNews } from '../../common/acceptance.ts';
 import type { StoredEstimate } from '../../common/estimates.ts';
-import { estimateChanged } from './estimate-actions.ts';
+import { estimatesChanged } from '../changes.ts';
 
 interface CheckResult {
   /** How many estimates were asked about. */
@@ -50,7 +51,7 @@ export async function sendForAcceptance({ id, customer_email }: StoredEstimate):
     await offerOwnMail(error);
   }
   checkLater();
-  await estimateChanged();
+  await estimatesChanged();
   return true;
 }
 
@@ -107,5 +108,5 @@ async function announce(news: readonly AcceptanceNews[]): Promise<void> {
   }
   if (news.length === 0) return;
   for (const listener of answerListeners) listener(news);
-  await estimateChanged();
+  await estimatesChanged();
 }

@@ -1,8 +1,10 @@
 // The form in which an invoice is written, corrected or copied. It offers to keep it as a draft or to put it into the books.
+
 import { DocumentForm, type FormContent } from '../../../documents/browser/document-form.ts';
 import type { DocumentLine } from '../../../documents/browser/document-lines.ts';
 import { fillReceivableChoice } from '../../../documents/browser/receivable-choice.ts';
 import { addStyles, type Content, draw, html } from '../../../frame/browser/draw.ts';
+import { findOwner } from '../../../frame/browser/entries.ts';
 import { field } from '../../../frame/browser/form.ts';
 import type { Account } from '../../../frame/browser/lists.ts';
 import { saveModal } from '../../../frame/browser/modal.ts';
@@ -158,7 +160,7 @@ export const copyInvoice = (id: number): Promise<boolean> => form.copy(id);
 export const readInvoiceForm = (): Record<string, unknown> => form.body();
 
 async function showInvoice(id: number): Promise<void> {
-  await (await import('./invoice-detail.ts')).openInvoiceDetailModal(id);
+  await findOwner('invoice')?.(id);
 }
 
 async function fill({ stored, copied, isFromTemplate }: InvoiceContent): Promise<void> {

@@ -39,13 +39,11 @@ async function save(): Promise<boolean> {
     showNotice('Please select an account', 'error');
     return false;
   }
-  const { id, invoice } = line;
+  const { id } = line;
   const body = { account_id: accountId };
   const saved = await changeJournal<SavedInvoice>('edit', 'PATCH', `/api/invoice-items/${id}/account`, body);
   if (!saved) return false;
   booksChanged(saved);
   showNotice('Account updated successfully', 'success');
-  const { openInvoiceDetailModal } = await import('./invoice-detail.ts');
-  await openInvoiceDetailModal(invoice.id);
   return true;
 }

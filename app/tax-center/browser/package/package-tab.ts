@@ -1,24 +1,14 @@
 // The tab that makes the year's package for the accountant, and shows what became of those that were sent.
+
 import { saveFile } from '../../../frame/browser/downloads.ts';
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { requestFile } from '../../../frame/browser/request.ts';
-import { eventSocket } from '../../../frame/browser/requests/event-socket.ts';
-import {
-  type PackageFormat,
-  type PackageProgress,
-  type PackageReport,
-  packageProgressEvent,
-  packageReports,
-  TAX_PACKAGE_REPORT_LABELS,
-} from '../../common/package/package-reports.ts';
+import { packageReports, TAX_PACKAGE_REPORT_LABELS } from '../../common/package/package-reports.ts';
 import { shown } from '../returns/tax-year.ts';
+import { boxId, fetchTaxPackage, getTaxPackageSelection } from './package-choice.ts';
 import { loadTaxPackageSendHistory } from './send-history.ts';
 import { openTaxPackageSendModal } from './send-package.ts';
-
-const boxId = (report: PackageReport): string =>
-  `taxPkg${report === 'arApAging' ? 'ARAPAging' : report[0]!.toUpperCase() + report.slice(1)}`;
 
 export async function showPackageTab(container: HTMLElement): Promise<void> {
   draw(
@@ -41,36 +31,6 @@ export async function showPackageTab(container: HTMLElement): Promise<void> {
       <section class="stack"><h2>Sent packages</h2><div id="taxPackageSends"></div></section>`,
   );
   await loadTaxPackageSendHistory();
-}
-
-/** Which reports are ticked. */
-export function getTaxPackageSelection(): Record<PackageReport, boolean> {
-  const isTicked = (report: PackageReport) =>
-    (document.getElementById(boxId(report)) as HTMLInputElement | null)?.checked ?? false;
-  return Object.fromEntries(packageReports.map((report) => [report, isTicked(report)])) as Record<
-    PackageReport,
-    boolean
-  >;
-}
-
-export const getTaxPackageReportLabels = (selected: Record<PackageReport, boolean>): string[] =>
-  packageReports.filter((report) => selected[report]).map((report) => TAX_PACKAGE_REPORT_LABELS[report]);
-
-export const chosenFormat = (): PackageFormat =>
-  document.querySelector<HTMLInputElement>('[name="taxPkgFormat"]:checked')?.value === 'csv' ? 'csv' : 'pdf';
-
-/** Has the server make the package of the ticked reports. It tells how far it is. */
-export async function fetchTaxPackage(onProgress: (progress: PackageProgress) => void): Promise<File> {
-  const selection = getTaxPackageSelection();
-  const reports = packageReports.filter((report) => selection[report]);
-  const socket = eventSocket();
-  socket?.on(packageProgressEvent, onProgress);
-  try {
-    const body = { taxYear: shown.taxYear, reports, packageFormat: chosenFormat() };
-    return await requestFile('POST', '/api/tax/package/build', body);
-  } finally {
-    socket?.off(packageProgressEvent, onProgress);
-  }
 }
 
 export async function generateTaxPackage(): Promise<void> {

@@ -7,7 +7,7 @@ import { RequestError, request } from '../../../frame/browser/request.ts';
 import { isMailAddress, type PreparedPackage, type SendContext } from '../../common/package/package-reports.ts';
 import { attachmentOf, getReturnWorksheetFile, getTaxTrialBalanceFile } from '../returns/return-files.ts';
 import { shown } from '../returns/tax-year.ts';
-import { chosenFormat, fetchTaxPackage, getTaxPackageReportLabels, getTaxPackageSelection } from './package-tab.ts';
+import { chosenFormat, fetchTaxPackage, getTaxPackageReportLabels, getTaxPackageSelection } from './package-choice.ts';
 import { loadTaxPackageSendHistory } from './send-history.ts';
 
 const modalId = 'taxPackageSendModal';

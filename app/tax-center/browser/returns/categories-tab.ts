@@ -1,7 +1,9 @@
 // Which line of the return each account belongs to: as two columns with connections, or as a list.
+
 import { draw, drawInPlace, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { readStored, writeStored } from '../../../frame/browser/storage.ts';
+import { showContent } from '../../../frame/browser/view.ts';
 import { accountLines } from './account-lines.ts';
 import {
   type AccountFilter,
@@ -14,7 +16,6 @@ import {
   visibleAccounts,
 } from './line-accounts.ts';
 import { drawConnectors, lineMapper, watchConnectors } from './line-mapper.ts';
-import { reloadTaxTab } from './tax-center.ts';
 
 const storageKey = 'taxMapView';
 
@@ -27,7 +28,7 @@ const shownView = (): 'map' | 'list' => {
 
 export async function setTaxMapView(view: string): Promise<void> {
   writeStored(storageKey, view);
-  await reloadTaxTab();
+  await showContent('tax-center', 'categories');
 }
 
 const filters: Record<AccountFilter, string> = {

@@ -1,4 +1,5 @@
 // What the year comes to on the return, and the files that carry it there.
+
 import { draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { figure, leadingAmount } from '../../../frame/browser/figures.ts';
 import { icon } from '../../../frame/browser/icons.ts';
@@ -7,7 +8,6 @@ import { showContent } from '../../../frame/browser/view.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { BalanceCheck, ReturnWorksheet, TaxTrialBalance } from '../../common/returns/tax-year.ts';
 import { downloadReturnWorksheetCsv, downloadTaxTrialBalance, exportTXF, openReturnWorksheet } from './return-files.ts';
-import { showTaxTab } from './tax-center.ts';
 import { shown, shownForm, shownYear } from './tax-year.ts';
 
 export async function showDashboard(container: HTMLElement, isWanted: () => boolean): Promise<void> {
@@ -98,7 +98,7 @@ function describeTrialBalance({ formName, rows, basis, totals, unconnected, form
         : checkLine(
             false,
             html`<span class="text-danger">${unconnected.length} ${unconnected.length === 1 ? 'account' : 'accounts'} not connected to a tax line</span> (${amount(left)}).
-              They export as "NOT CONNECTED". <button type="button" class="btn-link" @click=${() => showTaxTab('categories')}>Connect them in Tax Categories →</button>`,
+              They export as "NOT CONNECTED". <button type="button" class="btn-link" @click=${() => showContent('tax-center', 'categories')}>Connect them in Tax Categories →</button>`,
           )
     }</p>
     <p class="tax-note">${

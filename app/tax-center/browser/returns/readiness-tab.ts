@@ -1,4 +1,5 @@
 // What is left to do before the year's figures go out, each with the way there.
+
 import { draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { findOwner } from '../../../frame/browser/entries.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
@@ -7,7 +8,6 @@ import { showContent } from '../../../frame/browser/view.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import { openAccountRegister } from '../../../ledger/browser/register/register.ts';
 import type { ReadinessItem, ReadinessKind, TaxReadiness } from '../../common/returns/tax-year.ts';
-import { showTaxTab } from './tax-center.ts';
 import { shown, shownYear } from './tax-year.ts';
 
 interface Check {
@@ -21,7 +21,7 @@ const checks: Record<ReadinessKind, Check> = {
   unconnected: {
     title: 'Accounts connected to a tax line',
     text: 'Amounts on other accounts are missing on the return.',
-    way: { text: 'Connect accounts', open: () => showTaxTab('categories') },
+    way: { text: 'Connect accounts', open: () => showContent('tax-center', 'categories') },
   },
   uncategorized: {
     title: 'Nothing left on uncategorized accounts',

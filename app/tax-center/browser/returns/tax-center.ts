@@ -103,8 +103,6 @@ export async function showTaxTab(tab: string): Promise<void> {
   }
 }
 
-export const reloadTaxTab = (): Promise<void> => showTaxTab(openTab);
-
 async function chooseYear({ target }: Event): Promise<void> {
   shown.taxYear = Number((target as HTMLSelectElement).value);
   await loadTaxCenter();
@@ -120,5 +118,5 @@ async function chooseForm({ target }: Event): Promise<void> {
     select.value = shown.form;
     throw error;
   }
-  await reloadTaxTab();
+  await showTaxTab(openTab);
 }

@@ -1,4 +1,5 @@
 // The form for hours, whether they were worked already or a timer begins to count them.
+
 import { draw, drawInto, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { complainAbout, field, fillForm } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
@@ -9,9 +10,10 @@ import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { customerPicker } from '../../../frame/browser/picker.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
-import { currentView, showContent } from '../../../frame/browser/view.ts';
+import { showContent } from '../../../frame/browser/view.ts';
 import { formatMoney, priceLine } from '../../../frame/common/money.ts';
 import type { ListedTimeEntry, Project } from '../../common/time-entries.ts';
+import { hoursChanged } from '../changes.ts';
 import { projectLabel, readActiveProjects } from '../projects.ts';
 
 const modalId = 'timeEntryModal';
@@ -119,7 +121,7 @@ export async function saveTimeEntry(id: number | null, requestKey?: string): Pro
   if (id === null) await request('POST', '/api/time-entries', { ...body, request_key: requestKey });
   else await request('PUT', `/api/time-entries/${id}`, body);
   showNotice(id === null ? 'Time entry saved' : 'Time entry updated', 'success');
-  await showHours();
+  await hoursChanged();
   return true;
 }
 
@@ -217,7 +219,3 @@ const plain = (decimal: string): string => {
   const digits = fraction.replace(/0+$/, '');
   return digits ? `${whole}.${digits.padEnd(2, '0')}` : whole!;
 };
-
-async function showHours(): Promise<void> {
-  if (currentView() === 'time-tracking') await (await import('./time-tracking.ts')).applyTimeTrackingFilters();
-}

@@ -1,5 +1,6 @@
 // The hours worked for customers and on projects: as a list, by days, or those that nobody has billed yet. Whoever runs the
 // time clock reviews its punches here too.
+
 import { addStyles, draw, html } from '../../../frame/browser/draw.ts';
 import { field, fillFields, readForm } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
@@ -9,8 +10,9 @@ import { customerPicker } from '../../../frame/browser/picker.ts';
 import { publishValue } from '../../../frame/browser/publish.ts';
 import { isAborted, request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged, state } from '../../../frame/browser/state.ts';
-import { mountView, registerView } from '../../../frame/browser/view.ts';
+import { mountView, registerView, whileShown } from '../../../frame/browser/view.ts';
 import { managesClock } from '../../common/time-clock.ts';
+import { onHoursChanged } from '../changes.ts';
 import { projectLabel, readActiveProjects } from '../projects.ts';
 import { mount as mountPunchPanel } from '../punch/punch-panel.ts';
 import { openTimeEntryModal } from './entry-form.ts';
@@ -71,6 +73,7 @@ registerView('time-tracking', {
     await Promise.all([choices, checkActiveTimer(), showTimeTrackingView(timeTrackingData.currentView)]);
   },
 });
+onHoursChanged(whileShown('time-tracking', applyTimeTrackingFilters));
 onCompanyChanged(() => {
   filters.reset();
   filledFor = null;

@@ -1,9 +1,11 @@
 // The user's running timer, counting beside whatever the screen shows.
+
 import { confirmDialog, promptUser } from '../../../frame/browser/dialogs.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { parseFigure } from '../../../frame/common/money.ts';
 import type { ActiveTimer } from '../../common/time-entries.ts';
+import { hoursChanged } from '../changes.ts';
 import { showElapsed } from '../elapsed.ts';
 import { timeTrackingData } from './time-tracking-data.ts';
 
@@ -75,5 +77,5 @@ async function end(path: string, body: object, work: string): Promise<void> {
   }
   timeTrackingData.activeTimer = null;
   stopTimerDisplay();
-  await (await import('./time-tracking.ts')).applyTimeTrackingFilters();
+  await hoursChanged();
 }
