@@ -1,11 +1,9 @@
 // The repairs that are in force, each with its way back.
-import { confirmDialog } from '../../frame/browser/dialogs.ts';
+import { askAndSend } from '../../frame/browser/asked-changes.ts';
 import { html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
 import { amountCell } from '../../frame/browser/figures.ts';
 import { formatDateDisplay, formatMoment } from '../../frame/browser/local-dates.ts';
-import { showNotice } from '../../frame/browser/notice.ts';
-import { booksChanged, changeJournal } from '../../ledger/browser/journal/closed-year.ts';
-import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
+import { toBooks } from '../../ledger/browser/journal/to-books.ts';
 import type { AppliedRepair, ReviewedDocument } from '../common/review.ts';
 
 interface HistoryActions {
@@ -66,19 +64,17 @@ function doneTemplate(repair: AppliedRepair, open: HistoryActions['open']): Temp
 }
 
 async function undo(repair: AppliedRepair, undone: () => unknown): Promise<void> {
-  const agrees = await confirmDialog({
+  const isDone = await askAndSend({
     title: 'Undo this repair?',
     message: `${repair.document.label}: ${consequenceOf(repair)}`,
     confirmText: 'Undo repair',
+    method: 'POST',
+    path: '/api/review-repair/undo',
+    body: { logId: repair.id },
+    send: toBooks('edit'),
+    done: 'Repair undone.',
   });
-  if (!agrees) return;
-  const answer = await changeJournal<{ reopenedYears: ReopenedYear[] }>('edit', 'POST', '/api/review-repair/undo', {
-    logId: repair.id,
-  });
-  if (!answer) return;
-  showNotice('Repair undone.', 'success');
-  booksChanged(answer);
-  await undone();
+  if (isDone) await undone();
 }
 
 function consequenceOf(repair: AppliedRepair): string {

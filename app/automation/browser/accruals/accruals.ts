@@ -1,7 +1,5 @@
 // Amounts that are spread over periods: the schedules, what is due of them, and what they have posted.
-
-import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
-import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import { askAndSend, deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { addStyles, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell, figure, leadingAmount } from '../../../frame/browser/figures.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
@@ -12,6 +10,7 @@ import { request } from '../../../frame/browser/request.ts';
 import { mountView, registerView, whileShown } from '../../../frame/browser/view.ts';
 import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
+import { toBooks } from '../../../ledger/browser/journal/to-books.ts';
 import { editTransaction } from '../../../ledger/browser/transactions/transaction-editing.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { type AccrualPosting, type AccrualPreview, accrualTypes, type ListedAccrual } from '../../common/accruals.ts';
@@ -203,16 +202,13 @@ function historyTable(history: readonly AccrualPosting[]): TemplateResult {
 }
 
 async function reverse(id: number, name: string): Promise<void> {
-  const agrees = await confirmDialog({
+  await askAndSend({
     title: 'Reverse latest',
     message: `An entry of today takes the latest posting of "${name}" back. Its period is due again then; pause the schedule if it shouldn't be posted.`,
     confirmText: 'Reverse',
+    method: 'POST',
+    path: `${path}/${id}/reverse`,
+    body: { date: todayLocal() },
+    send: toBooks('create'),
   });
-  if (!agrees) return;
-  const body = { date: todayLocal() };
-  type Answer = { message: string; reopenedYears: ReopenedYear[] };
-  const answer = await changeJournal<Answer>('create', 'POST', `${path}/${id}/reverse`, body);
-  if (!answer) return;
-  showNotice(answer.message, 'success');
-  booksChanged(answer);
 }

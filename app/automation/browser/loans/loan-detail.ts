@@ -1,18 +1,13 @@
 // A loan with all of its payments, of which the next one can be recorded and the last one taken back.
-
-import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
-import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import { askAndSend, deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell, figure, leadingAmount } from '../../../frame/browser/figures.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { closeModal, isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
-import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
-import { confirmReconciledEdit } from '../../../ledger/browser/reconciliation/reconciled-guard.ts';
-import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
+import { toBooks } from '../../../ledger/browser/journal/to-books.ts';
 import { type LoanDetail, type LoanPayment, loanTypes } from '../../common/loans.ts';
 import { loansChanged } from '../changes.ts';
 import { loanStatus } from './loan-status.ts';
@@ -92,18 +87,15 @@ async function pay(number: number): Promise<void> {
 }
 
 async function takeBack({ payment_number: number, transaction_id: transactionId }: LoanPayment): Promise<void> {
-  const agrees = await confirmDialog({
+  await askAndSend({
     title: 'Take back payment',
     message: `Payment #${number} and its journal entry are removed. You can record it again then.`,
     confirmText: 'Take back',
     danger: true,
+    method: 'DELETE',
+    path: `/api/loans/${currentLoanDetail!.loan.id}/payment/${number}`,
+    send: toBooks('delete', transactionId),
   });
-  if (!agrees || !(await confirmReconciledEdit(transactionId, 'delete'))) return;
-  const path = `/api/loans/${currentLoanDetail!.loan.id}/payment/${number}`;
-  const answer = await changeJournal<{ message: string; reopenedYears: ReopenedYear[] }>('delete', 'DELETE', path);
-  if (!answer) return;
-  showNotice(answer.message, 'success');
-  booksChanged(answer);
 }
 
 export async function confirmDeleteLoan(): Promise<void> {

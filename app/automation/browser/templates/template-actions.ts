@@ -1,9 +1,8 @@
 // What lists do with a template at once, without a form.
-import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
-import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import { askAndSend, deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
+import { toBooks } from '../../../ledger/browser/journal/to-books.ts';
 import type { CreatedNow, ListedTemplate } from '../../common/templates.ts';
 import { templatesChanged } from '../changes.ts';
 import { askAboutMissed } from './missed-documents.ts';
@@ -22,17 +21,18 @@ export async function toggleRecurringTransaction(id: number, isActive: boolean):
 
 /** Has the server create the next document. With the date that its user saw, it is never another one than they meant. */
 export async function createRecurringNow(id: number, expected_date?: string): Promise<void> {
-  const agrees = await confirmDialog({
+  const isDone = await askAndSend({
     title: 'Create now',
     message: 'Create a transaction from this template now?',
     confirmText: 'Create',
+    method: 'POST',
+    path: `${path}/${id}/create-now`,
+    body: { expected_date },
+    send: toBooks('create'),
+    done: ({ transaction_type: type }: CreatedNow) =>
+      `${type === 'invoice' ? 'Invoice' : 'Bill'} created successfully!`,
   });
-  if (!agrees) return;
-  const answer = await changeJournal<CreatedNow>('create', 'POST', `${path}/${id}/create-now`, { expected_date });
-  if (!answer) return;
-  showNotice(`${answer.transaction_type === 'invoice' ? 'Invoice' : 'Bill'} created successfully!`, 'success');
-  booksChanged(answer);
-  templatesChanged();
+  if (isDone) templatesChanged();
 }
 
 export async function deleteRecurringTransaction(id: number, name: string): Promise<void> {

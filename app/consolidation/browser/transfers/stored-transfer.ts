@@ -1,13 +1,11 @@
 // A transfer between two companies, opened from the entry that either of them has of it. It is only taken back whole.
-import { confirmDialog, messageDialog } from '../../../frame/browser/dialogs.ts';
+import { askAndSend } from '../../../frame/browser/asked-changes.ts';
+import { messageDialog } from '../../../frame/browser/dialogs.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
-import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { mayWrite } from '../../../frame/browser/state.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
-import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
-import { confirmReconciledEdit } from '../../../ledger/browser/reconciliation/reconciled-guard.ts';
-import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
+import { toBooks } from '../../../ledger/browser/journal/to-books.ts';
 import type { IntercompanyTransfer } from '../../common/transfers.ts';
 
 export async function openTransfer(id: number): Promise<void> {
@@ -22,15 +20,18 @@ export async function openTransfer(id: number): Promise<void> {
     await messageDialog(title, transfer.voided_at ? `${message}. It was voided in both books.` : message);
     return;
   }
-  const options = { title, message, confirmText: 'Void in both books', cancelText: 'Close', danger: true };
-  if (!(await confirmDialog(options))) return;
-  // The open company knows one of them.
-  for (const entryId of [transfer.source_transaction_id, transfer.dest_transaction_id])
-    if (!(await confirmReconciledEdit(entryId, 'void'))) return;
-  const answer = await changeJournal<{ reopenedYears: ReopenedYear[] }>('void', 'POST', `${path}/void`);
-  if (!answer) return;
-  booksChanged(answer);
-  showNotice('Transfer voided in both books', 'success');
+  await askAndSend({
+    title,
+    message,
+    confirmText: 'Void in both books',
+    cancelText: 'Close',
+    danger: true,
+    method: 'POST',
+    path: `${path}/void`,
+    // The open company knows one of them.
+    send: toBooks('void', transfer.source_transaction_id, transfer.dest_transaction_id),
+    done: 'Transfer voided in both books',
+  });
 }
 
 /** Whoever puts a file in the place of a company's books gets new entries, which don't follow the transfer any more. */

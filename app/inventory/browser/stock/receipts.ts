@@ -1,14 +1,12 @@
 // Goods that came in without a bill.
 
 import type { Place } from '../../../frame/browser/address.ts';
-import { confirmDialog } from '../../../frame/browser/dialogs.ts';
-import { showNotice } from '../../../frame/browser/notice.ts';
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { RecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
 import { showContent } from '../../../frame/browser/view.ts';
-import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
-import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
+import { toBooks } from '../../../ledger/browser/journal/to-books.ts';
 import type { ListedReceipt } from '../../common/stock.ts';
 import { openNewReceiptModal } from './receipt-form.ts';
 import { viewReceipt } from './stored-records.ts';
@@ -30,15 +28,13 @@ export const loadInventoryReceipts = async (): Promise<void> => list?.load();
 
 /** What was sold of its goods meanwhile counts as sold before it came in. */
 export async function deleteInventoryReceipt(receiptId: number): Promise<void> {
-  const message =
+  const question =
     'Are you sure you want to delete this inventory receipt? This will reverse all inventory movements and cannot be undone.';
-  if (!(await confirmDialog({ title: 'Delete receipt', message, confirmText: 'Delete', danger: true }))) return;
-  const path = `/api/inventory/receipts/${receiptId}`;
-  const deleted = await changeJournal<{ reopenedYears: ReopenedYear[] }>('delete', 'DELETE', path);
-  if (!deleted) return;
-  showNotice('Receipt deleted successfully', 'success');
-  booksChanged(deleted);
-  await showContent('inventory', undefined, { tab: 'dashboard' });
+  const isGone = await deleteRecord(`/api/inventory/receipts/${receiptId}`, 'receipt', question, {
+    done: 'Receipt deleted successfully',
+    send: toBooks('delete'),
+  });
+  if (isGone) await showContent('inventory', undefined, { tab: 'dashboard' });
 }
 
 const mountList = (container: HTMLElement, onPlace: (place: Place) => void) =>

@@ -1,20 +1,17 @@
 // One payroll run: what each employee got. Here it is taken back, and a paycheck printed once more.
 import { saveAndPrintCheck } from '../../../checks/browser/printing/check-print.ts';
 import { withPaystub } from '../../../checks/common/paystub.ts';
-import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import { askAndSend } from '../../../frame/browser/asked-changes.ts';
 import { type Content, draw, html } from '../../../frame/browser/draw.ts';
 import { amountCell, figure, leadingAmount } from '../../../frame/browser/figures.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { closeModal, mountModal, openModal } from '../../../frame/browser/modal.ts';
-import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { once } from '../../../frame/browser/records/table-rows.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { companyIsKnown, state } from '../../../frame/browser/state.ts';
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
-import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
-import { confirmReconciledEdit } from '../../../ledger/browser/reconciliation/reconciled-guard.ts';
-import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
+import { toBooks } from '../../../ledger/browser/journal/to-books.ts';
 import type { PayrollRunDetail, RegisterLine } from '../../common/payroll-reports.ts';
 
 const modalId = 'payrollRunModal';
@@ -59,25 +56,17 @@ async function fill(id: number): Promise<void> {
 
 async function voidRun(): Promise<void> {
   const { run, employees } = shown!;
-  if (!(await confirmReconciledEdit(run.transaction_id, 'void'))) return;
   const whose = employees.length === 1 ? `the paycheck of ${employees[0]!.employee_name}` : 'this payroll';
-  const agrees = await confirmDialog({
+  const isDone = await askAndSend({
     title: 'Void payroll',
     message: `Take back ${whose}? Its entry is reversed, and no payroll figure counts it any more.`,
     confirmText: 'Void',
     danger: true,
+    method: 'POST',
+    path: `/api/payroll/import/${run.id}/void`,
+    send: toBooks('void', run.transaction_id),
   });
-  if (!agrees) return;
-  try {
-    const path = `/api/payroll/import/${run.id}/void`;
-    const voided = await changeJournal<{ message: string; reopenedYears: ReopenedYear[] }>('void', 'POST', path);
-    if (!voided) return;
-    booksChanged(voided);
-    showNotice(voided.message, 'success');
-    await closeModal(modalId);
-  } catch (error) {
-    showFailure(error);
-  }
+  if (isDone) await closeModal(modalId);
 }
 
 function printAgain(): Promise<void> {

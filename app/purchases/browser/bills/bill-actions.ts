@@ -1,35 +1,19 @@
 // What can be done with a stored bill from its view, its form and its row in the list.
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { confirmDialog } from '../../../frame/browser/modal.ts';
-import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { RequestError } from '../../../frame/browser/request.ts';
-import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
+import { changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import { journalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
-import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
+import { toBooks } from '../../../ledger/browser/journal/to-books.ts';
 import type { AppliedMoney } from '../../common/bills.ts';
-
-interface ChangedBooks {
-  reopenedYears?: ReopenedYear[];
-}
 
 /** Deletes the bill after asking. True when it is gone. */
 export async function deleteBill(billId: number, billNumber: string | null): Promise<boolean> {
-  const agrees = await confirmDialog({
-    title: 'Delete bill',
-    message: `Are you sure you want to delete bill ${billNumber ?? billId}? This action cannot be undone.`,
-    confirmText: 'Delete',
-    danger: true,
+  const question = `Are you sure you want to delete bill ${billNumber ?? billId}? This action cannot be undone.`;
+  return deleteRecord(`/api/bills/${billId}`, 'bill', question, {
+    done: 'Bill deleted successfully',
+    send: (...sent) => releasingMoney(() => toBooks('delete')(...sent)),
   });
-  if (!agrees) return false;
-  try {
-    const answer = await releasingMoney(() => changeJournal<ChangedBooks>('delete', 'DELETE', `/api/bills/${billId}`));
-    if (!answer) return false;
-    showNotice('Bill deleted successfully', 'success');
-    booksChanged(answer);
-    return true;
-  } catch (error) {
-    showFailure(error, '', 'Failed to delete bill');
-    return false;
-  }
 }
 
 /**

@@ -1,5 +1,6 @@
 // One vendor credit: what it came from, which bills it pays, and what the vendor has paid back.
 import { actionButtons, type DocumentAction, factList } from '../../../documents/browser/document-view.ts';
+import { askAndSend } from '../../../frame/browser/asked-changes.ts';
 import { type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { figure, leadingAmount } from '../../../frame/browser/figures.ts';
 import { icon } from '../../../frame/browser/icons.ts';
@@ -7,9 +8,9 @@ import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { closeModal, isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { formatMoney, priceLine, toCents } from '../../../frame/common/money.ts';
-import { confirmReconciledEdit } from '../../../ledger/browser/reconciliation/reconciled-guard.ts';
+import { toBooks } from '../../../ledger/browser/journal/to-books.ts';
 import type { VendorCreditDetail } from '../../common/vendor-credits.ts';
-import { applyVendorCredit, deleteVendorCredit, openVendorRefundModal, takeBack } from './credit-uses.ts';
+import { applyVendorCredit, deleteVendorCredit, openVendorRefundModal } from './credit-uses.ts';
 
 const modalId = 'vendorCreditDetailModal';
 
@@ -109,6 +110,15 @@ function useRow({ date, text, amount }: CreditUse, remove: () => unknown): Conte
 }
 
 async function takeBackUse(creditId: number, { question, path, transaction_id }: CreditUse): Promise<void> {
-  if (!(await confirmReconciledEdit(transaction_id, 'delete'))) return;
-  if (await takeBack(question, path, 'This could not be taken back')) await viewVendorCredit(creditId);
+  const isDone = await askAndSend({
+    title: 'Take back',
+    message: question,
+    confirmText: 'Take back',
+    danger: true,
+    method: 'DELETE',
+    path,
+    send: toBooks('delete', transaction_id),
+    done: 'Taken back',
+  });
+  if (isDone) await viewVendorCredit(creditId);
 }

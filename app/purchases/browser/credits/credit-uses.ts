@@ -1,15 +1,15 @@
 // Using up a vendor's credit: it pays a bill, or the vendor pays it back.
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
-import { confirmDialog, mountModal, openModal } from '../../../frame/browser/modal.ts';
-import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
+import { mountModal, openModal } from '../../../frame/browser/modal.ts';
+import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
-import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
-import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
+import { toBooks } from '../../../ledger/browser/journal/to-books.ts';
 import type { ListedBill } from '../../common/bills.ts';
 import type { UsedVendorCredit, VendorCreditDetail } from '../../common/vendor-credits.ts';
 import { balanceCents } from '../bills/bill-status.ts';
@@ -86,23 +86,8 @@ export async function openVendorRefundModal(creditId: number): Promise<boolean> 
 
 /** Deletes the credit after asking. True when it is gone. */
 export async function deleteVendorCredit(creditId: number): Promise<boolean> {
-  const message = 'Delete this vendor credit? Anything it was applied to goes back to owing the full amount.';
-  const isDeleted = await takeBack(message, `/api/vendor-credits/${creditId}`, 'Error deleting credit');
-  if (isDeleted) showNotice('Vendor credit deleted', 'success');
-  return isDeleted;
-}
-
-/** Takes back one use of a credit, or the credit itself. */
-export async function takeBack(message: string, path: string, failure: string): Promise<boolean> {
-  if (!(await confirmDialog({ title: 'Vendor credit', message, confirmText: 'Delete', danger: true }))) return false;
-  try {
-    const answer = await changeJournal<{ reopenedYears: ReopenedYear[] }>('delete', 'DELETE', path);
-    if (answer) booksChanged(answer);
-    return answer !== null;
-  } catch (error) {
-    showFailure(error, '', failure);
-    return false;
-  }
+  const question = 'Delete this vendor credit? Anything it was applied to goes back to owing the full amount.';
+  return deleteRecord(`/api/vendor-credits/${creditId}`, 'vendor credit', question, { send: toBooks('delete') });
 }
 
 function followBill(): void {

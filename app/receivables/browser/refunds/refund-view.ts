@@ -1,13 +1,14 @@
 // A refund as it stands, for whoever comes from its entry.
 import { factList } from '../../../documents/browser/document-view.ts';
 import { formatCurrencyWithSymbol } from '../../../documents/common/currency-symbols.ts';
-import { ask, confirmDialog, messageDialog } from '../../../frame/browser/dialogs.ts';
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
+import { ask, messageDialog } from '../../../frame/browser/dialogs.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { toBooks } from '../../../ledger/browser/journal/to-books.ts';
 import type { GatewayRefund } from '../../common/gateways.ts';
 import type { CustomerRefund } from '../../common/refunds.ts';
-import { takeBack } from '../take-back.ts';
 import { formatRefundReason } from './refund-reasons.ts';
 
 /** Money that was paid back from an own account. It can be deleted, which gives the customer the credit again. */
@@ -36,15 +37,11 @@ async function deleteRefund({
   refund_number: number,
   transaction_id: transactionId,
 }: CustomerRefund): Promise<void> {
-  const agrees = await confirmDialog({
-    title: 'Delete refund',
-    message: `Delete refund ${number}? The customer has the money to their credit again.`,
-    confirmText: 'Delete',
-    danger: true,
+  const question = `Delete refund ${number}? The customer has the money to their credit again.`;
+  await deleteRecord(`/api/customer-refunds/${id}`, 'refund', question, {
+    done: `Refund ${number} deleted`,
+    send: toBooks('delete', transactionId),
   });
-  if (!agrees) return;
-  const notice = `Refund ${number} deleted`;
-  await takeBack({ verb: 'delete', path: `/api/customer-refunds/${id}`, transactionId, notice });
 }
 
 /** Money that went back through a gateway stays as it went. */

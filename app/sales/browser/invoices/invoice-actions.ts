@@ -1,12 +1,13 @@
 // What can be done with a stored invoice, from its view and from its row in the list.
 import { sendDocument } from '../../../documents/browser/email-dialog.ts';
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { confirmDialog, messageDialog } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { RequestError, request } from '../../../frame/browser/request.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
-import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
+import { toBooks } from '../../../ledger/browser/journal/to-books.ts';
 import type { InvoiceDetail, ListedInvoice, SavedInvoice } from '../../common/invoices.ts';
 
 const invoicePath = (id: number) => `/api/invoices/${id}`;
@@ -71,19 +72,11 @@ export async function deleteInvoice(id: number): Promise<boolean> {
   const paid = formatMoney(paidCents);
   const warning = `WARNING: This invoice has ${paid} in payments recorded. Deleting will reverse all accounting entries.`;
   const question = `Are you sure you want to delete ${invoice ? `invoice ${invoice.invoice_number}` : 'this invoice'}?`;
-  const agrees = await confirmDialog({
-    title: 'Delete invoice',
-    message: paidCents > 0 ? `${question}\n\n${warning}` : question,
-    confirmText: 'Delete',
-    danger: true,
-  });
-  if (!agrees) return false;
   try {
-    const answer = await changeJournal<{ reopenedYears: ReopenedYear[] }>('delete', 'DELETE', invoicePath(id));
-    if (!answer) return false;
-    showNotice('Invoice deleted successfully', 'success');
-    booksChanged(answer);
-    return true;
+    return await deleteRecord(invoicePath(id), 'invoice', paidCents > 0 ? `${question}\n\n${warning}` : question, {
+      done: 'Invoice deleted successfully',
+      send: toBooks('delete'),
+    });
   } catch (error) {
     await explainRefusal(error, paidCents > 0 ? paid : null);
     return false;
