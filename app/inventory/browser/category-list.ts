@@ -1,11 +1,11 @@
 // The dialog in which categories are added, changed and deleted.
-
+import { deleteRecord } from '../../frame/browser/asked-changes.ts';
 import { type Content, draw, html } from '../../frame/browser/draw.ts';
 import { fillForm, readForm } from '../../frame/browser/form.ts';
 import { icon } from '../../frame/browser/icons.ts';
 import { accountList } from '../../frame/browser/lists.ts';
-import { confirmDialog, mountModal, openModal } from '../../frame/browser/modal.ts';
-import { showFailure, showNotice } from '../../frame/browser/notice.ts';
+import { mountModal, openModal } from '../../frame/browser/modal.ts';
+import { showNotice } from '../../frame/browser/notice.ts';
 import { accountPicker } from '../../frame/browser/picker.ts';
 import { request } from '../../frame/browser/request.ts';
 import {
@@ -81,23 +81,12 @@ async function pcSaveCategory(requestKey: string): Promise<void> {
 async function pcDeleteCategory({ id, name, item_count: count }: ListedCategory): Promise<void> {
   const items = `${count} ${count === 1 ? 'item' : 'items'}`;
   const consequence = `\n\n${items} will become Uncategorized. The items themselves are NOT deleted.`;
-  const agrees = await confirmDialog({
-    title: 'Delete category',
-    message: `Delete the “${name}” category?${count > 0 ? consequence : ''}`,
-    confirmText: 'Delete',
-    danger: true,
-  });
-  if (!agrees) return;
-  try {
-    const { items_uncategorized: moved } = await request('DELETE', `/api/product-categories/${id}`);
-    showNotice(
+  const question = `Delete the “${name}” category?${count > 0 ? consequence : ''}`;
+  const isGone = await deleteRecord(`/api/product-categories/${id}`, 'category', question, {
+    done: ({ items_uncategorized: moved }) =>
       moved > 0 ? `Category deleted — ${moved} item(s) moved to Uncategorized` : 'Category deleted',
-      'success',
-    );
-  } catch (error) {
-    showFailure(error, '', 'Failed to delete category');
-    return;
-  }
+  });
+  if (!isGone) return;
   await pcLoadCategories();
   pcRenderList();
 }

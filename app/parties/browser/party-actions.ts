@@ -1,5 +1,6 @@
 // What can be done with a customer or vendor on file, from its form and from its row in the list.
-import { confirmDialog, confirmWithOptOut } from '../../frame/browser/dialogs.ts';
+import { deleteRecord } from '../../frame/browser/asked-changes.ts';
+import { confirmWithOptOut } from '../../frame/browser/dialogs.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
 import type { PartyKind } from '../common/party-kinds.ts';
@@ -32,20 +33,13 @@ export async function togglePartyStatus(kind: PartyKind, party: Party): Promise<
 /** Deletes the party after asking. The server refuses while anything names it. True when it is gone. */
 export async function deleteParty(kind: PartyKind, party: Party): Promise<boolean> {
   const { entityType, table, nameColumn, word } = kind;
-  const agrees = await confirmDialog({
-    title: `Delete ${entityType}`,
-    message: `Are you sure you want to delete ${party[nameColumn]}?\n\nThis will permanently remove the ${entityType} and all associated data.`,
-    confirmText: 'Delete',
-    danger: true,
-  });
-  if (!agrees) return false;
-  try {
-    await request('DELETE', `/api/${table}/${party.id}`);
-  } catch (error) {
-    showFailure(error, '', `Failed to delete ${entityType}`);
-    return false;
-  }
-  showNotice(`${word} deleted successfully`, 'success');
+  const isGone = await deleteRecord(
+    `/api/${table}/${party.id}`,
+    `${entityType}`,
+    `Are you sure you want to delete ${party[nameColumn]}?\n\nThis will permanently remove the ${entityType} and all associated data.`,
+    { done: `${word} deleted successfully` },
+  );
+  if (!isGone) return false;
   partiesChanged(kind);
   return true;
 }

@@ -1,4 +1,5 @@
 // The ways out of a session: leave it for later, delete it, or complete it.
+import { deleteRecord } from '../../frame/browser/asked-changes.ts';
 import { formatNumber } from '../../frame/browser/format.ts';
 import { formatDate } from '../../frame/browser/local-dates.ts';
 import { confirmDialog } from '../../frame/browser/modal.ts';
@@ -23,21 +24,13 @@ export async function resumeLaterReconciliation(): Promise<void> {
 export async function cancelReconciliation(): Promise<void> {
   const { session } = reconciling;
   if (!session) return;
-  const agrees = await confirmDialog({
-    title: 'Delete this reconciliation?',
-    message: 'Are you sure you want to DELETE this reconciliation session? This cannot be undone.',
-    confirmText: 'Delete',
-    danger: true,
+  const question = 'Are you sure you want to DELETE this reconciliation session? This cannot be undone.';
+  const isGone = await deleteRecord(`/api/reconciliation/sessions/${session.sessionId}`, 'reconciliation', question, {
+    done: 'Reconciliation session deleted',
+    refused: 'Failed to delete reconciliation session: ',
   });
-  if (!agrees) return;
-  try {
-    await request('DELETE', `/api/reconciliation/sessions/${session.sessionId}`);
-  } catch (error) {
-    showFailure(error, 'Failed to delete reconciliation session: ');
-    return;
-  }
+  if (!isGone) return;
   endSession(session);
-  showNotice('Reconciliation session deleted', 'info');
   await showContent('reconciliation');
 }
 

@@ -1,9 +1,10 @@
 // Going on with a session that was left in progress, or starting anew.
+import { deleteRecord } from '../../frame/browser/asked-changes.ts';
 import { html } from '../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../frame/browser/form.ts';
 import { readAmountField, writeAmountField } from '../../frame/browser/inputs/amount-field.ts';
 import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
-import { closeModal, confirmDialog, markModalSaved, mountModal, openModal } from '../../frame/browser/modal.ts';
+import { closeModal, markModalSaved, mountModal, openModal } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
 import { showContent } from '../../frame/browser/view.ts';
@@ -75,23 +76,15 @@ export async function resumeExistingReconciliation(_sessionId: number, accountId
 
 /** Deletes a session in progress after a question. False when the user would rather keep it, or it failed. */
 export async function deleteIncompleteReconciliation(sessionId: number): Promise<boolean> {
-  const agrees = await confirmDialog({
-    title: 'Delete this reconciliation?',
-    message:
-      'Are you sure you want to delete this incomplete reconciliation? All marked transactions will be unmarked.',
-    confirmText: 'Delete',
-    danger: true,
+  const question =
+    'Are you sure you want to delete this incomplete reconciliation? All marked transactions will be unmarked.';
+  const isGone = await deleteRecord(`/api/reconciliation/sessions/${sessionId}`, 'reconciliation', question, {
+    done: 'Incomplete reconciliation deleted successfully',
+    refused: 'Failed to delete reconciliation session: ',
   });
-  if (!agrees) return false;
-  try {
-    await request('DELETE', `/api/reconciliation/sessions/${sessionId}`);
-  } catch (error) {
-    showFailure(error, 'Failed to delete reconciliation session: ');
-    return false;
-  }
+  if (!isGone) return false;
   for (const [accountId, session] of Object.entries(reconciling.openSessions))
     if (session.id === sessionId) delete reconciling.openSessions[Number(accountId)];
-  showNotice('Incomplete reconciliation deleted successfully', 'success');
   await startNewReconciliationForce();
   return true;
 }

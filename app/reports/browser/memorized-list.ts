@@ -1,4 +1,5 @@
 // The reports that somebody has kept, above all others: a click runs one with its settings.
+import { deleteRecord } from '../../frame/browser/asked-changes.ts';
 import { appPrompt, confirmDialog } from '../../frame/browser/dialogs.ts';
 import { draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { openModal } from '../../frame/browser/modal.ts';
@@ -58,10 +59,8 @@ export async function runMemorizedReport(id: number): Promise<void> {
 }
 
 export async function deleteMemorizedReport(id: number, name: string): Promise<void> {
-  if (!(await confirmDelete(`Delete memorized report "${name}"?`))) return;
-  await request('DELETE', `${path}/${id}`);
-  showNotice('Deleted', 'success');
-  await loadMemorizedReports();
+  const question = `Delete memorized report "${name}"?`;
+  if (await deleteRecord(`${path}/${id}`, 'report', question, { done: 'Deleted' })) await loadMemorizedReports();
 }
 
 export async function promptRenameMemorizedFolder(id: number, currentName: string): Promise<void> {
@@ -74,11 +73,8 @@ export async function promptRenameMemorizedFolder(id: number, currentName: strin
 }
 
 export async function deleteMemorizedFolder(id: number, name: string): Promise<void> {
-  const rest = 'Reports inside will move to the top level (not deleted).';
-  if (!(await confirmDelete(`Delete folder "${name}"?\n\n${rest}`))) return;
-  await request('DELETE', `${path}/folders/${id}`);
-  showNotice('Folder deleted', 'success');
-  await loadMemorizedReports();
+  const question = `Delete folder "${name}"?\n\nReports inside will move to the top level (not deleted).`;
+  if (await deleteRecord(`${path}/folders/${id}`, 'folder', question)) await loadMemorizedReports();
 }
 
 /** Null when the user thought better of it. */
@@ -101,9 +97,6 @@ export async function createFolder(): Promise<MemorizedReportFolder | null> {
 export async function promptCreateMemorizedFolderFromList(): Promise<void> {
   if (await createFolder()) await loadMemorizedReports();
 }
-
-const confirmDelete = (message: string) =>
-  confirmDialog({ title: 'Delete', message, confirmText: 'Delete', danger: true });
 
 /** 'last_year' is 'Last Year'. */
 const inWords = (key: string): string => key.replaceAll('_', ' ').replace(/\b[a-z]/g, (letter) => letter.toUpperCase());

@@ -1,4 +1,5 @@
 // What the page knows of the company's feeds, and what can be done with each of them.
+import { askAndSend } from '../../../frame/browser/asked-changes.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { drawInPlace, html } from '../../../frame/browser/draw.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
@@ -223,16 +224,16 @@ export async function refreshBalance(provider: Provider, id: number): Promise<vo
 }
 
 export async function disconnect(provider: Provider, id: number, label = 'this account'): Promise<void> {
-  const agrees = await confirmDialog({
+  const isDone = await askAndSend({
     title: 'Disconnect',
     message: `Disconnect ${label}?\n\nWe stop receiving new transactions and revoke our access. Transactions already imported stay in your books — they are your records. You can reconnect any time.`,
     confirmText: 'Disconnect',
     danger: true,
+    method: 'DELETE',
+    path: pathOf(provider, id),
+    done: `${label} disconnected.`,
   });
-  if (!agrees) return;
-  await request('DELETE', pathOf(provider, id));
-  showNotice(`${label} disconnected.`, 'success');
-  await loadFeeds();
+  if (isDone) await loadFeeds();
 }
 
 /** The server hears from a sync that a Canadian bank works again. */

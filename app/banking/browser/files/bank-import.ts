@@ -1,4 +1,5 @@
 // Statements that were imported, each with the way back, and the rules by which bank lines are sorted.
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { confirmDialog, messageDialog } from '../../../frame/browser/dialogs.ts';
 import { drawInPlace, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { formatNumber } from '../../../frame/browser/format.ts';
@@ -158,15 +159,12 @@ function ruleRow({ id, name, account_name: account, match_count: count }: Mappin
 }
 
 export async function deleteMappingRule(ruleId: number, name: string): Promise<void> {
-  const message = `Are you sure you want to delete the rule "${name}"?`;
-  if (!(await confirmDialog({ title: 'Delete the rule', message, confirmText: 'Delete', danger: true }))) return;
+  const question = `Are you sure you want to delete the rule "${name}"?`;
+  const done = `Rule "${name}" deleted`;
   try {
-    await request('DELETE', `/api/matching-rules/${ruleId}`);
+    if (await deleteRecord(`/api/matching-rules/${ruleId}`, 'rule', question, { done })) await loadMappingRules();
   } catch (error) {
     if (!(error instanceof RequestError)) throw error;
     showNotice('Failed to delete rule', 'error');
-    return;
   }
-  showNotice(`Rule "${name}" deleted`, 'success');
-  await loadMappingRules();
 }

@@ -1,5 +1,5 @@
 // All receipts and vendor invoices that were filed, the newest first, and what became of each.
-import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { addStyles, drawInto, html } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
@@ -93,14 +93,9 @@ export async function loadReceipts(): Promise<void> {
 }
 
 export async function deleteReceipt(id: number): Promise<void> {
-  const message = 'Delete this receipt?';
-  if (!(await confirmDialog({ title: 'Delete receipt', message, confirmText: 'Delete', danger: true }))) return;
   try {
-    await request('DELETE', `/api/receipts/${id}`);
+    if (await deleteRecord(`/api/receipts/${id}`, 'receipt', 'Delete this receipt?')) await loadReceipts();
   } catch {
     showNotice('Delete failed', 'error');
-    return;
   }
-  showNotice('Receipt deleted', 'success');
-  await loadReceipts();
 }

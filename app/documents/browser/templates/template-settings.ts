@@ -1,9 +1,10 @@
 // The blocks of the settings where a company keeps its templates for invoices and estimates, and the fields that it adds to
 // them.
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { drawInPlace, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { type IconName, icon } from '../../../frame/browser/icons.ts';
-import { closeModal, confirmDialog, mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
+import { closeModal, mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { type InvoiceTemplate, type TemplateField, TPL_FIELD_TYPES } from '../../common/paper/templates.ts';
@@ -125,10 +126,8 @@ export async function setTemplateDefault(id: number): Promise<void> {
 }
 
 export async function deleteInvoiceTemplate(id: number, name: string): Promise<void> {
-  if (!(await agreesToDelete('Delete template', `Delete template "${name}"?`))) return;
-  await request('DELETE', `/api/invoice-templates/${id}`);
-  showNotice('Template deleted', 'success');
-  await initInvoiceTemplatesSettings();
+  const isGone = await deleteRecord(`/api/invoice-templates/${id}`, 'template', `Delete template "${name}"?`);
+  if (isGone) await initInvoiceTemplatesSettings();
 }
 
 export const saveCustomField = () => saveModal(fieldModalId);
@@ -140,14 +139,9 @@ export async function toggleCustomFieldActive(id: number, makeActive: boolean): 
 }
 
 export async function deleteCustomField(id: number, label: string): Promise<void> {
-  if (!(await agreesToDelete('Delete custom field', `Delete custom field "${label}"?`))) return;
-  await request('DELETE', `/api/invoice-template-fields/${id}`);
-  showNotice('Custom field deleted', 'success');
-  await initInvoiceTemplatesSettings();
-}
-
-function agreesToDelete(title: string, message: string): Promise<boolean> {
-  return confirmDialog({ title, message, confirmText: 'Delete', danger: true });
+  const question = `Delete custom field "${label}"?`;
+  const isGone = await deleteRecord(`/api/invoice-template-fields/${id}`, 'custom field', question);
+  if (isGone) await initInvoiceTemplatesSettings();
 }
 
 async function saveField(): Promise<boolean> {

@@ -1,8 +1,9 @@
 // The form for an existing account, and its deletion.
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { type Account, accountList } from '../../../frame/browser/lists.ts';
-import { closeModal, confirmDialog, markModalSaved, mountModal, openModal } from '../../../frame/browser/modal.ts';
-import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
+import { closeModal, markModalSaved, mountModal, openModal } from '../../../frame/browser/modal.ts';
+import { showNotice } from '../../../frame/browser/notice.ts';
 import { publishedFunction } from '../../../frame/browser/publish.ts';
 import { isAborted, RequestError, request } from '../../../frame/browser/request.ts';
 import { companyIsKnown } from '../../../frame/browser/state.ts';
@@ -101,22 +102,11 @@ export async function deleteCurrentAccount(): Promise<void> {
     showNotice('No account selected', 'error');
     return;
   }
-  const isSure = await confirmDialog({
-    title: 'Delete account',
-    message: `Are you sure you want to delete "${name}"?\n\nThis action cannot be undone. The account can only be deleted if it has no transactions.`,
-    confirmText: 'Delete',
-    danger: true,
-  });
-  if (!isSure) return;
-  try {
-    await request('DELETE', `/api/accounts/${accountId}`);
-  } catch (error) {
-    showFailure(error, '', 'Error deleting account. Please try again.');
-    return;
-  }
+  const question = `Are you sure you want to delete "${name}"?\n\nThis action cannot be undone. The account can only be deleted if it has no transactions.`;
+  const done = `Account "${name}" deleted successfully`;
+  if (!(await deleteRecord(`/api/accounts/${accountId}`, 'account', question, { done }))) return;
   markModalSaved('editAccountModal');
   await closeModal('editAccountModal');
-  showNotice(`Account "${name}" deleted successfully`, 'success');
   await accountList.reload();
   await publishedFunction('loadDashboard')?.();
 }

@@ -1,6 +1,5 @@
 // The dialog with the company's matching rules: what each looks for, how often it helped, and templates for new ones.
-
-import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { drawInPlace, html, repeat, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { formatNumber } from '../../../frame/browser/format.ts';
 import { icon } from '../../../frame/browser/icons.ts';
@@ -115,11 +114,8 @@ export async function toggleRuleActive(ruleId: number, isActive: boolean): Promi
 }
 
 export async function deleteMatchingRule(ruleId: number, name: string): Promise<void> {
-  const message = html`<p>Delete rule "${name}"?</p><p>This cannot be undone.</p>`;
-  if (!(await confirmDialog({ title: 'Delete the rule', message, confirmText: 'Delete', danger: true }))) return;
+  const question = html`<p>Delete rule "${name}"?</p><p>This cannot be undone.</p>`;
   await tryTo('Failed to delete rule', async () => {
-    await request('DELETE', `${path}/${ruleId}`);
-    showNotice('Rule deleted', 'success');
-    await loadRules();
+    if (await deleteRecord(`${path}/${ruleId}`, 'rule', question)) await loadRules();
   });
 }

@@ -1,6 +1,6 @@
 // One employee: what this year has brought, how the pay has changed, whom to call, and their papers.
 import { notePlace, type Place } from '../../../frame/browser/address.ts';
-import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { saveFile } from '../../../frame/browser/downloads.ts';
 import { addStyles, type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { figure, leadingAmount } from '../../../frame/browser/figures.ts';
@@ -114,11 +114,11 @@ export async function editCurrentEmployee(): Promise<void> {
 }
 
 export function deleteEmergencyContact(contactId: number): Promise<void> {
-  return remove(`emergency-contacts/${contactId}`, 'Delete this emergency contact?', 'Contact deleted');
+  return remove(`emergency-contacts/${contactId}`, 'contact', 'Delete this emergency contact?');
 }
 
 export function deleteEmployeeDocument(documentId: number): Promise<void> {
-  return remove(`documents/${documentId}`, 'Delete this document?', 'Document deleted');
+  return remove(`documents/${documentId}`, 'document', 'Delete this document?');
 }
 
 export async function uploadEmployeeDocument(): Promise<void> {
@@ -149,13 +149,8 @@ async function writePaycheck(): Promise<void> {
   await openWritePaycheck(shown?.employee.id);
 }
 
-async function remove(path: string, message: string, removed: string): Promise<void> {
-  if (!shown) return;
-  const { id } = shown.employee;
-  if (!(await confirmDialog({ title: 'Delete', message, confirmText: 'Delete', danger: true }))) return;
-  await request('DELETE', `/api/employees/${id}/${path}`);
-  showNotice(removed, 'success');
-  await refresh();
+async function remove(path: string, name: string, question: string): Promise<void> {
+  if (shown && (await deleteRecord(`/api/employees/${shown.employee.id}/${path}`, name, question))) await refresh();
 }
 
 async function refresh(): Promise<void> {

@@ -1,10 +1,9 @@
 // The block of the settings with the company's own accounts at Stripe and PayPal.
 
 import { lockUnlessManager } from '../../../documents/browser/paper/company-papers.ts';
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
-import { confirmDialog } from '../../../frame/browser/modal.ts';
-import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { PaymentGateway } from '../../common/gateways.ts';
@@ -57,18 +56,11 @@ async function openAddGatewayModal(gateway?: PaymentGateway): Promise<void> {
 }
 
 async function deletePaymentGateway({ id, gateway_provider: provider }: PaymentGateway): Promise<void> {
-  const agrees = await confirmDialog({
-    title: 'Delete payment gateway',
-    message: `Are you sure you want to delete the ${providerNames[provider]} gateway?\n\nThis cannot be undone.`,
-    confirmText: 'Delete',
-    danger: true,
-  });
-  if (!agrees) return;
-  try {
-    await request('DELETE', `/api/payment-gateways/${id}`);
-    showNotice('Payment gateway deleted successfully', 'success');
-    await loadPaymentGateways();
-  } catch (error) {
-    showFailure(error, '', 'Failed to delete payment gateway');
-  }
+  const isGone = await deleteRecord(
+    `/api/payment-gateways/${id}`,
+    'payment gateway',
+    `Are you sure you want to delete the ${providerNames[provider]} gateway?\n\nThis cannot be undone.`,
+    { done: 'Payment gateway deleted successfully' },
+  );
+  if (isGone) await loadPaymentGateways();
 }

@@ -1,8 +1,6 @@
 // The plans that customers can subscribe to.
-
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { html } from '../../../frame/browser/draw.ts';
-import { confirmDialog } from '../../../frame/browser/modal.ts';
-import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import type { SubscriptionPlan } from '../../common/subscriptions.ts';
@@ -48,19 +46,6 @@ function statusBadge({ is_active: isActive }: SubscriptionPlan) {
 }
 
 async function deleteSubscriptionPlan({ id, plan_name: name }: SubscriptionPlan): Promise<boolean> {
-  const agrees = await confirmDialog({
-    title: 'Delete plan',
-    message: `Are you sure you want to delete the plan "${name}"?\n\nThis cannot be undone.`,
-    confirmText: 'Delete',
-    danger: true,
-  });
-  if (!agrees) return false;
-  try {
-    const { message } = await request('DELETE', `/api/subscription-plans/${id}`);
-    showNotice(message, 'success');
-    return true;
-  } catch (error) {
-    showFailure(error, '', 'Failed to delete subscription plan');
-    return false;
-  }
+  const question = `Are you sure you want to delete the plan "${name}"?\n\nThis cannot be undone.`;
+  return deleteRecord(`/api/subscription-plans/${id}`, 'plan', question, { done: ({ message }) => message });
 }

@@ -1,8 +1,7 @@
 // Payment pages at Stripe that anybody with the link or its code can pay at.
-
+import { askAndSend, deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { html, nothing } from '../../../frame/browser/draw.ts';
-import { confirmDialog } from '../../../frame/browser/modal.ts';
-import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
+import { showNotice } from '../../../frame/browser/notice.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import type { CheckoutLink } from '../../common/gateways.ts';
@@ -60,25 +59,22 @@ async function showCode({ id, title }: CheckoutLink): Promise<void> {
 }
 
 async function deactivateCheckoutLink({ id }: CheckoutLink): Promise<boolean> {
-  const message = 'Deactivate this checkout link? Customers will no longer be able to use it.';
-  if (!(await confirmDialog({ title: 'Deactivate link', message, confirmText: 'Deactivate' }))) return false;
-  return switchOff('PATCH', `/api/checkout-links/${id}/deactivate`);
+  return askAndSend({
+    title: 'Deactivate link',
+    message: 'Deactivate this checkout link? Customers will no longer be able to use it.',
+    confirmText: 'Deactivate',
+    method: 'PATCH',
+    path: `/api/checkout-links/${id}/deactivate`,
+    done: warnAndTell,
+  });
 }
 
 async function deleteCheckoutLink({ id, title }: CheckoutLink): Promise<boolean> {
-  const message = `Delete checkout link "${title}"? This cannot be undone.`;
-  if (!(await confirmDialog({ title: 'Delete link', message, confirmText: 'Delete', danger: true }))) return false;
-  return switchOff('DELETE', `/api/checkout-links/${id}`);
+  const question = `Delete checkout link "${title}"? This cannot be undone.`;
+  return deleteRecord(`/api/checkout-links/${id}`, 'link', question, { done: warnAndTell });
 }
 
-async function switchOff(method: string, path: string): Promise<boolean> {
-  try {
-    const { message, warning } = await request(method, path);
-    showNotice(message, 'success');
-    if (warning) showNotice(warning, 'warning', null, 15_000);
-    return true;
-  } catch (error) {
-    showFailure(error);
-    return false;
-  }
+function warnAndTell({ message, warning }: { message: string; warning?: string }): string {
+  if (warning) showNotice(warning, 'warning', null, 15_000);
+  return message;
 }

@@ -1,8 +1,8 @@
 // Files that belong to an invoice, such as a signed delivery note.
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { saveFile } from '../../../frame/browser/downloads.ts';
 import { type Content, draw, html } from '../../../frame/browser/draw.ts';
 import { type IconName, icon } from '../../../frame/browser/icons.ts';
-import { confirmDialog } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { isAborted, request, requestFile } from '../../../frame/browser/request.ts';
 import type { Attachment } from '../../common/attachments.ts';
@@ -63,12 +63,9 @@ async function downloadInvoiceAttachment(invoiceId: number, { id, file_name: nam
 }
 
 async function deleteInvoiceAttachment(invoiceId: number, { id, file_name: name }: Attachment): Promise<void> {
-  const message = `Delete attachment "${name}"?`;
-  if (!(await confirmDialog({ title: 'Delete attachment', message, confirmText: 'Delete', danger: true }))) return;
   try {
-    await request('DELETE', `${pathOf(invoiceId)}/${id}`);
-    showNotice('Attachment deleted', 'success');
-    await loadInvoiceAttachments(invoiceId);
+    const isGone = await deleteRecord(`${pathOf(invoiceId)}/${id}`, 'attachment', `Delete attachment "${name}"?`);
+    if (isGone) await loadInvoiceAttachments(invoiceId);
   } catch (error) {
     if (!isAborted(error)) showNotice('Failed to delete attachment', 'error');
   }

@@ -1,4 +1,5 @@
 // The forms of the year on their way to the IRS: created at the e-file service, transmitted, and what became of them.
+import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { saveFile } from '../../../frame/browser/downloads.ts';
 import { type Content, draw, html } from '../../../frame/browser/draw.ts';
@@ -83,15 +84,8 @@ async function printForm({ id }: Form1099): Promise<void> {
   saveFile(await requestFile('GET', `/api/1099/forms/${id}/pdf`));
 }
 
-async function deleteForm({ id, vendor_name: name }: Form1099): Promise<boolean> {
-  const agrees = await confirmDialog({
-    title: 'Delete this draft?',
-    message: `The form of ${name} can be generated again.`,
-    confirmText: 'Delete',
-    danger: true,
-  });
-  if (agrees) await request('DELETE', `/api/1099/forms/${id}`);
-  return agrees;
+function deleteForm({ id, vendor_name: name }: Form1099): Promise<boolean> {
+  return deleteRecord(`/api/1099/forms/${id}`, 'draft', `The form of ${name} can be generated again.`);
 }
 
 /** Also after a refusal the form may stand elsewhere than before. */

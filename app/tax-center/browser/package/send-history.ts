@@ -1,7 +1,6 @@
 // The packages that were sent: whether the accountant has opened them, and the way to take them back.
-import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import { askAndSend } from '../../../frame/browser/asked-changes.ts';
 import { draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
-import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import type { PackageSend } from '../../common/package/package-reports.ts';
 
@@ -32,21 +31,17 @@ function sendRow(send: PackageSend): TemplateResult {
 }
 
 export async function revokeTaxPackageSend(id: number): Promise<void> {
-  const agrees = await confirmDialog({
+  const isDone = await askAndSend({
     title: 'Withdraw this link?',
     message:
       'Withdraw this link? The documents come down immediately and the link stops working. Your accountant keeps anything they already downloaded.',
     confirmText: 'Withdraw',
     danger: true,
+    method: 'POST',
+    path: `/api/tax/package/sends/${id}/revoke`,
+    done: 'Link withdrawn — the documents are no longer reachable',
   });
-  if (!agrees) return;
-  try {
-    await request('POST', `/api/tax/package/sends/${id}/revoke`);
-    showNotice('Link withdrawn — the documents are no longer reachable', 'success');
-  } catch (error) {
-    showNotice((error as Error).message || 'Could not withdraw the link', 'error');
-  }
-  await loadTaxPackageSendHistory();
+  if (isDone) await loadTaxPackageSendHistory();
 }
 
 export function taxPackageRelativeDate(value: string | null | undefined): string {

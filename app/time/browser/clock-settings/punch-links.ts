@@ -1,5 +1,6 @@
 // An employee's own punch link: made, replaced, handed over and ended, in the settings as in the employee's record.
-import { confirmDialog, showModal } from '../../../frame/browser/dialogs.ts';
+import { askAndSend } from '../../../frame/browser/asked-changes.ts';
+import { showModal } from '../../../frame/browser/dialogs.ts';
 import { addStyles, type Content, draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { type IconName, icon } from '../../../frame/browser/icons.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
@@ -53,15 +54,16 @@ export class PunchLinkBox {
   }
 
   async revoke(): Promise<void> {
-    const message = 'Revoke this punch link? The old URL will stop working immediately.';
-    if (!(await confirmDialog({ title: 'Revoke', message, confirmText: 'Revoke', danger: true }))) return;
-    try {
-      await request('DELETE', this.path);
-      this.show({});
-      showNotice('Punch link revoked', 'success');
-    } catch (error) {
-      showFailure(error);
-    }
+    const isDone = await askAndSend({
+      title: 'Revoke',
+      message: 'Revoke this punch link? The old URL will stop working immediately.',
+      confirmText: 'Revoke',
+      danger: true,
+      method: 'DELETE',
+      path: this.path,
+      done: 'Punch link revoked',
+    });
+    if (isDone) this.show({});
   }
 
   async copy(): Promise<void> {

@@ -1,5 +1,5 @@
 // Which ledger account gets the lines of which account at the bank.
-import { confirmDialog } from '../../../../frame/browser/dialogs.ts';
+import { askAndSend } from '../../../../frame/browser/asked-changes.ts';
 import { drawInPlace, html } from '../../../../frame/browser/draw.ts';
 import { complainAbout } from '../../../../frame/browser/form.ts';
 import { accountList } from '../../../../frame/browser/lists.ts';
@@ -39,20 +39,17 @@ export async function createLocalAccountAndConnect(bankAccountId: string): Promi
 }
 
 export async function removeBankMapping(mappingId: number): Promise<void> {
-  const agrees = await confirmDialog({
+  const isDone = await askAndSend({
     title: 'Remove the connection',
     message: 'Remove this bank connection? Transactions already imported will remain.',
     confirmText: 'Remove',
     danger: true,
+    method: 'DELETE',
+    path: `/api/bank-sync/mappings/${mappingId}`,
+    done: 'Mapping removed',
+    refused: 'Failed to remove: ',
   });
-  if (!agrees) return;
-  try {
-    await request('DELETE', `/api/bank-sync/mappings/${mappingId}`);
-    showNotice('Mapping removed', 'success');
-  } catch (error) {
-    showFailure(error, 'Failed to remove: ');
-  }
-  await loadBankSyncData();
+  if (isDone) await loadBankSyncData();
 }
 
 function connect(localAccountId: number, bankAccount: AvailableAccount): Promise<unknown> {

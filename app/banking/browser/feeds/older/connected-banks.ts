@@ -1,4 +1,5 @@
 // What can be done with a bank that is linked through the provider before.
+import { askAndSend } from '../../../../frame/browser/asked-changes.ts';
 import { appPrompt, confirmDialog } from '../../../../frame/browser/dialogs.ts';
 import { showFailure, showNotice } from '../../../../frame/browser/notice.ts';
 import { request } from '../../../../frame/browser/request.ts';
@@ -28,21 +29,18 @@ export async function renameBank({ id, institution_name }: BankConnection, label
 }
 
 export async function disconnectBank(connectionId: number): Promise<void> {
-  const agrees = await confirmDialog({
+  const isDone = await askAndSend({
     title: 'Remove the bank',
     message:
       'Remove this legacy bank connection? This deletes it permanently. Your imported transactions are unaffected — to keep syncing this bank, re-link it with "Link Bank with Stripe".',
     confirmText: 'Remove',
     danger: true,
+    method: 'DELETE',
+    path: `/api/bank-sync/connections/${connectionId}`,
+    done: 'Bank disconnected',
+    refused: 'Failed to disconnect: ',
   });
-  if (!agrees) return;
-  try {
-    await request('DELETE', `/api/bank-sync/connections/${connectionId}`);
-    showNotice('Bank disconnected', 'success');
-  } catch (error) {
-    showFailure(error, 'Failed to disconnect: ');
-  }
-  await loadBankSyncData();
+  if (isDone) await loadBankSyncData();
 }
 
 /** Forgets all older links of the company. */
