@@ -162,9 +162,11 @@ export async function deleteMappingRule(ruleId: number, name: string): Promise<v
   const question = `Are you sure you want to delete the rule "${name}"?`;
   const done = `Rule "${name}" deleted`;
   try {
-    if (await deleteRecord(`/api/matching-rules/${ruleId}`, 'rule', question, { done })) await loadMappingRules();
+    if (!(await deleteRecord(`/api/matching-rules/${ruleId}`, 'rule', question, { done }))) return;
   } catch (error) {
     if (!(error instanceof RequestError)) throw error;
     showNotice('Failed to delete rule', 'error');
+    return;
   }
+  await loadMappingRules();
 }
