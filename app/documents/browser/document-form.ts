@@ -4,6 +4,7 @@ import { sendUnlessChanged } from '../../frame/browser/changed-meanwhile.ts';
 import { complainAbout, field, fillFields, readForm } from '../../frame/browser/form.ts';
 import { capitalize } from '../../frame/browser/format.ts';
 import { writeAmountField } from '../../frame/browser/inputs/amount-field.ts';
+import { figureOf } from '../../frame/browser/inputs/figure-field.ts';
 import type { Customer, Vendor } from '../../frame/browser/lists.ts';
 import { todayLocal } from '../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../frame/browser/main-app/company-switch.ts';
@@ -20,7 +21,7 @@ import { fillTaxFields } from '../../tax/browser/tax-codes.ts';
 import type { SavedDocument, StoredDocument } from '../common/documents.ts';
 import { currencyOf, type DocumentCurrency } from './document-currency.ts';
 import { bodyTemplate, type DocumentFormLayout, footerTemplate, lastWord } from './document-form-layout.ts';
-import { type DocumentLine, DocumentLines, type DocumentLinesOptions, figureOf } from './document-lines.ts';
+import { type DocumentLine, DocumentLines, type DocumentLinesOptions } from './document-lines.ts';
 import { FormParty } from './form-party.ts';
 
 /** What a form opens with: nothing for a new document. */

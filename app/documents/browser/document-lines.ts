@@ -4,12 +4,13 @@ import { addStyles, type Content, draw, html, nothing } from '../../frame/browse
 import { complainAbout } from '../../frame/browser/form.ts';
 import { icon } from '../../frame/browser/icons.ts';
 import { readAmountField } from '../../frame/browser/inputs/amount-field.ts';
+import { figureOf, figureText, priceText } from '../../frame/browser/inputs/figure-field.ts';
 import { type Line, LineTable } from '../../frame/browser/line-table.ts';
 import { type Account, accountList, type Item, itemList } from '../../frame/browser/lists.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { accountPicker, itemPicker } from '../../frame/browser/picker.ts';
 import { formatMoney, parseFigure } from '../../frame/common/money.ts';
-import { quantityText } from '../../inventory/common/quantities.ts';
+import { quantityText } from '../../frame/common/quantities.ts';
 import { formatCents } from '../common/currency-symbols.ts';
 import {
   isPercentLine,
@@ -26,18 +27,14 @@ import { partsOfGroup } from './groups.ts';
 import {
   cellsTemplate,
   classesOf,
-  figureOf,
-  figureText,
   type LineClasses,
   type LineFields,
-  priceText,
   setType,
-  settleFigure,
   showCents,
   typeOf,
 } from './line-fields.ts';
 
-export { documentSheet, figureOf, type LineClasses } from './line-fields.ts';
+export { documentSheet, type LineClasses } from './line-fields.ts';
 
 addStyles(styles);
 
@@ -112,7 +109,6 @@ export class DocumentLines extends LineTable<DocumentLine> {
     });
     this.lineOptions = { ...options, classes };
     this.foreign = classes.foreignPrice ? new ForeignPrices(this, prefix) : null;
-    this.container.addEventListener('focusout', ({ target }) => settleFigure(target as HTMLInputElement));
     this.container.addEventListener('change', ({ target }) => this.followMultiplier(target as Element));
     for (const id of ['TaxRate', 'Discount', 'Shipping'])
       document.getElementById(prefix + id)?.addEventListener('input', () => this.changed());
@@ -164,7 +160,7 @@ export class DocumentLines extends LineTable<DocumentLine> {
     });
   }
 
-  /** To be asked before a save: says at its field what is missing or can't be read. */
+  /** To be asked before a save: says at its field what is missing. */
   isComplete(): boolean {
     const lines = this.filledLines();
     if (lines.length === 0)
@@ -172,10 +168,6 @@ export class DocumentLines extends LineTable<DocumentLine> {
     for (const line of lines) {
       const fields = this.fieldsOf(line);
       const number = this.lines().indexOf(line) + 1;
-      const unreadable = [fields.quantity, fields.price, fields.foreignPrice, fields.tax].find(
-        (field) => field?.value.trim() && parseFigure(field.value) === null,
-      );
-      if (unreadable) return complainAbout(unreadable, `Line ${number}: "${unreadable.value.trim()}" is no number`);
       if (typeOf(line) === 'item' && !fields.description.value.trim() && !fields.product.value)
         return complainAbout(fields.description, `Line ${number} has no description`);
     }
@@ -277,7 +269,7 @@ export class DocumentLines extends LineTable<DocumentLine> {
     if (!record) return;
     this.records.set(line, record);
     if (record.from_group_id) line.dataset.fromGroupId = String(record.from_group_id);
-    if (record.line_type === 'group_header') line.dataset.times = figureText(record.quantity) ?? '1';
+    if (record.line_type === 'group_header') line.dataset.times = figureText(record.quantity) || '1';
     setType(line, this.fieldsOf(line), lineTypeOf(record.line_type));
     onLine?.(line, record);
   }
@@ -300,8 +292,8 @@ export class DocumentLines extends LineTable<DocumentLine> {
     const isForeign = this.foreign?.isOn && !isPercentLine(lineTypeOf(record.line_type));
     return {
       ...record,
-      quantity: figureText(record.quantity) ?? '1',
-      tax_rate: figureText(record.tax_rate) ?? '',
+      quantity: figureText(record.quantity) || '1',
+      tax_rate: figureText(record.tax_rate),
       unit_price: isForeign ? this.foreign!.dollarText(price) : price,
       ...(isForeign && { foreign_price: price }),
     };

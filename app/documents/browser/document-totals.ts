@@ -21,7 +21,7 @@ export function totalsFields(prefix: string, { taxCodes, currency, discount, shi
           taxCodes &&
           html`<select class="form-select" id="${prefix}TaxCode" @change=${() => onTaxCodeSelectChange(prefix)}></select>`
         }
-        <span class="percent-field"><input class="form-input amount" id="${prefix}TaxRate" aria-label="Tax rate in percent"
+        <span class="percent-field"><input class="form-input amount figure-field" id="${prefix}TaxRate" aria-label="Tax rate in percent"
           inputmode="decimal" placeholder="0" autocomplete="off"></span></dt>
       <dd id="${prefix}TaxAmount"></dd></div>
     <div class="total"><dt>Total</dt><dd id="${prefix}Total"></dd></div>

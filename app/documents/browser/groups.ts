@@ -1,7 +1,7 @@
 // What stands in a group of products, for the lines that it becomes on a document.
 import type { Item } from '../../frame/browser/lists.ts';
+import { quantityText, toTenThousandths } from '../../frame/common/quantities.ts';
 import type { ProductMember } from '../../inventory/common/products.ts';
-import { quantityText, toTenThousandths } from '../../inventory/common/quantities.ts';
 
 export interface GroupPart {
   item: Item;

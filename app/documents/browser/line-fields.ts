@@ -1,8 +1,7 @@
-// What stands in a line of a document: its fields, which of them each type of line has, and how figures are typed.
+// What stands in a line of a document: its fields, and which of them each type of line has.
 import { type Content, html, nothing } from '../../frame/browser/draw.ts';
 import { type Line, lineSheet } from '../../frame/browser/line-table.ts';
-import { formatMoney, parseFigure } from '../../frame/common/money.ts';
-import { quantityText } from '../../inventory/common/quantities.ts';
+import { formatMoney } from '../../frame/common/money.ts';
 import { isPercentLine, isTextLine, type LineType, lineTypeOf, usualTexts } from '../common/line-types.ts';
 
 /** The classes of the fields of a line, by which other code finds them. A column without a class isn't there. */
@@ -85,34 +84,6 @@ export function setType(line: Line, fields: LineFields, type: LineType): void {
   else if (quantity.value === '0') quantity.value = '1';
   if (tax?.readOnly) tax.value = '0';
   else if (tax?.value === '0') tax.value = '';
-}
-
-/** What stands in a field for a quantity, price or rate, as a decimal; null when that is nothing readable. */
-export function figureOf(field: HTMLInputElement): string | null {
-  const figure = parseFigure(field.value);
-  return figure === null ? null : quantityText(figure);
-}
-
-export function figureText(value: number | string | null | undefined): string | null {
-  const figure = parseFigure(String(value ?? ''));
-  return figure === null ? null : quantityText(figure);
-}
-
-/** Prices have two decimals at least. */
-export function priceText(value: number | string | null | undefined): string {
-  const text = figureText(value);
-  if (text === null) return '';
-  const [whole, decimals = ''] = text.split('.');
-  return `${whole}.${decimals.padEnd(2, '0')}`;
-}
-
-/** Works out what was typed, such as '3*12'. Text that can't be read stays as it is, and is marked. */
-export function settleFigure(field: HTMLInputElement): void {
-  if (!field.matches('.figure-field') || field.readOnly) return;
-  const text = field.matches('.price-field') ? priceText(field.value) : figureText(field.value);
-  const isReadable = Boolean(text) || field.value.trim() === '';
-  field.toggleAttribute('aria-invalid', !isReadable);
-  if (text) field.value = text;
 }
 
 export function showCents(cell: HTMLElement | null, cents: number | null): void {

@@ -4,6 +4,7 @@ import { type Content, html } from '../../frame/browser/draw.ts';
 import { complainAbout, field, fillForm, readForm } from '../../frame/browser/form.ts';
 import { icon } from '../../frame/browser/icons.ts';
 import { readAmountField } from '../../frame/browser/inputs/amount-field.ts';
+import { figureText } from '../../frame/browser/inputs/figure-field.ts';
 import { activateHelpTips } from '../../frame/browser/inputs/help-tips.ts';
 import { type Item, itemList } from '../../frame/browser/lists.ts';
 import { requireCompanySelection } from '../../frame/browser/main-app/company-switch.ts';
@@ -18,7 +19,6 @@ import { deepestLevel, type Product, type ProductType, productTypeNames, product
 import { ComponentLines, componentSheet } from './assemblies/component-lines.ts';
 import { categoryList, pcApplyCategoryDefaults, pcPopulateItemDropdown } from './categories.ts';
 import { onRecipesChanged, productsChanged } from './changes.ts';
-import { writeQuantity } from './stock/quantity-fields.ts';
 
 /** Lines that only show a text or a sum have neither a price nor an account. */
 const textTypes: readonly ProductType[] = ['subtotal', 'info'];
@@ -146,7 +146,7 @@ async function fill(product: Product | null = null): Promise<void> {
   if (edited !== product) return;
   fillForm(form, { product_type: type, ...product, print_group_components: product?.print_group_components !== false });
   for (const quantity of [field('productReorderPoint'), field('productReorderQuantity')])
-    if (quantity.value) quantity.value = writeQuantity(quantity.value);
+    quantity.value = figureText(quantity.value);
   field('productId').value = String(product?.id ?? '');
   await Promise.all(
     Object.entries(components).map(([each, lines]) => lines.load(each === type ? (product?.id ?? null) : null)),
@@ -263,5 +263,5 @@ function amountInput(id: string, name: string, label: string, when: string): Con
 
 function quantityInput(id: string, name: string, label: string): Content {
   return html`<label class="field"><span>${label}</span>
-    <input class="form-input amount" id=${id} name=${name} inputmode="decimal" autocomplete="off"></label>`;
+    <input class="form-input amount figure-field" id=${id} name=${name} inputmode="decimal" autocomplete="off"></label>`;
 }

@@ -3,6 +3,7 @@
 import { sendUnlessChanged } from '../../../frame/browser/changed-meanwhile.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
+import { figureOf } from '../../../frame/browser/inputs/figure-field.ts';
 import { customerList } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
@@ -10,9 +11,15 @@ import { closeModal, mountModal, openModal, saveModal } from '../../../frame/bro
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { customerPicker } from '../../../frame/browser/picker.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { formatMoney, parseFigure } from '../../../frame/common/money.ts';
-import type { MileageList } from '../../common/mileage.ts';
-import { mileageRateOn, readDistance, type Trip, tripCategories, tripDeduction } from '../../common/mileage.ts';
+import { formatMoney } from '../../../frame/common/money.ts';
+import {
+  type MileageList,
+  mileageRateOn,
+  readDistance,
+  type Trip,
+  tripCategories,
+  tripDeduction,
+} from '../../common/mileage.ts';
 import { tripsChanged } from '../changes.ts';
 
 const modalId = 'mileageModal';
@@ -29,7 +36,7 @@ mountModal({
       <label class="field"><span>Vehicle</span><input class="form-input" id="mileageVehicle" autocomplete="off"></label>
       <label class="field"><span>From</span><input class="form-input" id="mileageStartLocation" autocomplete="off"></label>
       <label class="field"><span>To</span><input class="form-input" id="mileageEndLocation" autocomplete="off"></label>
-      <label class="field"><span>Miles one way</span><input class="form-input amount" id="mileageDistance" inputmode="decimal"
+      <label class="field"><span>Miles one way</span><input class="form-input amount figure-field" id="mileageDistance" inputmode="decimal"
         autocomplete="off" @input=${calculateMileageDeduction}></label>
     </div>
     <div class="toolbar"><label class="checkbox"><input type="checkbox" id="mileageRoundTrip"
@@ -118,7 +125,7 @@ function fillCustomer(trip: Trip | null): void {
 
 /** Null for what is no way to drive. */
 function readOneWay(): number | null {
-  return readDistance((parseFigure(field('mileageDistance').value) ?? 0) / 10_000);
+  return readDistance(Number(figureOf(field('mileageDistance'))));
 }
 
 async function save(requestKey: string): Promise<boolean> {

@@ -1,10 +1,11 @@
-// Fields for amounts, marked by the class 'amount-field'. Leaving one works out what was typed ('1,200/12' becomes
-// 100.00); text that can't be read stays as it is, is marked, and stops the save.
-import { centsToDecimal, parseAmount } from '../../common/money.ts';
+// Fields whose content is worked out when they are left: '1,200/12' becomes 100.00. Text that can't be read stays as it is, is
+// marked, and stops the save. Amounts have the class 'amount-field', quantities and prices 'figure-field'; see there.
+import { centsToDecimal, parseAmount, parseFigure } from '../../common/money.ts';
 import { showNotice } from '../notice.ts';
+import { figureText, priceText } from './figure-field.ts';
 
-const selector = 'input.amount-field';
-const unreadableHint = "This can't be read as an amount";
+const amounts = 'input.amount-field';
+const figures = 'input.figure-field';
 
 /** The amount in whole cents; null when the field is empty or can't be read. `checkAmounts` tells the two apart. */
 export function readAmountField(field: HTMLInputElement): number | null {
@@ -22,30 +23,26 @@ export function writeAmountField(field: HTMLInputElement, cents: number | null):
  * Unreadable text is marked and stays.
  */
 export function settleAmountField(field: HTMLInputElement, write: (cents: number) => string = centsToDecimal): void {
-  if (field.value.trim() === '') {
-    markReadable(field, true);
-    return;
-  }
   const cents = parseAmount(field.value);
-  markReadable(field, cents !== null);
-  if (cents === null || field.value === write(cents)) return;
-  field.value = write(cents);
-  field.dispatchEvent(new Event('input', { bubbles: true }));
+  settle(field, cents === null ? '' : write(cents));
 }
 
 /**
- * To be asked before a form is saved: true when every amount in it can be read. Otherwise the first that can't
+ * To be asked before a form is saved: true when every amount and figure in it can be read. Otherwise the first that can't
  * takes the focus and the user is told.
  */
-export function checkAmounts(form: ParentNode, fields = selector): boolean {
-  const unreadable = [...form.querySelectorAll<HTMLInputElement>(fields)].filter(
-    (field) => field.value.trim() !== '' && parseAmount(field.value) === null,
+export function checkAmounts(form: ParentNode, fields = amounts): boolean {
+  const filled = [...form.querySelectorAll<HTMLInputElement>(`${fields}, ${figures}`)].filter(
+    (field) => field.value.trim() !== '',
   );
+  // Whoever saves with Enter hasn't left the field.
+  filled.forEach(workOut);
+  const unreadable = filled.filter((field) => (isFigure(field) ? parseFigure : parseAmount)(field.value) === null);
   for (const field of unreadable) markReadable(field, false);
   const [first] = unreadable;
   if (!first) return true;
   first.focus();
-  showNotice(`"${first.value.trim()}" can't be read as an amount. Nothing was saved.`, 'error');
+  showNotice(`"${first.value.trim()}" can't be read as ${nounOf(first)}. Nothing was saved.`, 'error');
   return false;
 }
 
@@ -54,14 +51,32 @@ export function watchAmountFields(): void {
   document.addEventListener(
     'blur',
     ({ target }) => {
-      if (target instanceof HTMLInputElement && target.matches(selector) && !target.readOnly) settleAmountField(target);
+      if (target instanceof HTMLInputElement) workOut(target);
     },
     { capture: true },
   );
 }
 
+const isFigure = (field: Element) => field.matches(figures);
+const nounOf = (field: Element) => (isFigure(field) ? 'a number' : 'an amount');
+
+function workOut(field: HTMLInputElement): void {
+  if (field.readOnly) return;
+  if (field.matches(amounts)) settleAmountField(field);
+  else if (isFigure(field)) settle(field, (field.matches('.price-field') ? priceText : figureText)(field.value));
+}
+
+/** Without a text the field is empty, or can't be read. */
+function settle(field: HTMLInputElement, text: string): void {
+  markReadable(field, text !== '' || field.value.trim() === '');
+  if (text === '' || field.value === text) return;
+  field.value = text;
+  field.dispatchEvent(new Event('input', { bubbles: true }));
+}
+
 function markReadable(field: HTMLInputElement, isReadable: boolean): void {
+  const hint = `This can't be read as ${nounOf(field)}`;
   if (isReadable) field.removeAttribute('aria-invalid');
   else field.setAttribute('aria-invalid', 'true');
-  if (!isReadable || field.title === unreadableHint) field.title = isReadable ? '' : unreadableHint;
+  if (!isReadable || field.title === hint) field.title = isReadable ? '' : hint;
 }

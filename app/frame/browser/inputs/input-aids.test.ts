@@ -71,6 +71,23 @@ test('an amount field works out what was typed, and text that it cannot read sto
   assert.equal(await mayBeSaved(), true);
 });
 
+test('quantities keep up to four decimals and prices show two at least, also when Enter saves', async () => {
+  await show(`<form><input class="figure-field" aria-label="Quantity"><input class="figure-field price-field" aria-label="Price">
+    <input aria-label="Memo"></form>`);
+  const [quantity, price] = [page.getByLabel('Quantity'), page.getByLabel('Price')];
+  const values = () => Promise.all([quantity.inputValue(), price.inputValue()]);
+  const mayBeSaved = () => page.evaluate(() => (window as any).checkAmounts(document.forms[0]));
+  await quantity.fill('1/8 + 2');
+  await price.fill('1,200*3');
+  assert.equal(await mayBeSaved(), true);
+  assert.deepEqual(await values(), ['2.125', '3600.00']);
+  await price.fill('0.3350');
+  await page.getByLabel('Memo').focus();
+  assert.deepEqual(await values(), ['2.125', '0.335']);
+  await quantity.fill('a few');
+  assert.equal(await mayBeSaved(), false);
+});
+
 test('suggestions complete the name, keep its id in step with the text, and offer what is not on file', async () => {
   await show('<input aria-label="Payee" id="payee"><div id="payees"></div><input aria-label="Memo">');
   await page.evaluate(() => {

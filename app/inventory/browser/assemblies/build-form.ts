@@ -4,6 +4,7 @@ import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts'
 import { amountCell } from '../../../frame/browser/figures.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
+import { figureText } from '../../../frame/browser/inputs/figure-field.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
@@ -12,9 +13,7 @@ import { unsavedChanges } from '../../../frame/browser/unsaved-changes.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { BuildLine, BuildPreview, RecordedBuild } from '../../common/assemblies.ts';
-import { quantityText } from '../../common/quantities.ts';
 import { productsChanged } from '../changes.ts';
-import { readQuantity, writeQuantity } from '../stock/quantity-fields.ts';
 
 const modalId = 'buildAssemblyModal';
 const previewDelayMs = 150;
@@ -25,7 +24,7 @@ mountModal({
   subtitle: html`<span id="buildAssemblyName"></span>`,
   body: html`<input type="hidden" id="buildAssemblyId">
     <div class="form-grid">
-      <label class="field"><span>Quantity</span><input class="form-input amount" id="buildAssemblyQty" inputmode="decimal" required
+      <label class="field"><span>Quantity</span><input class="form-input amount figure-field" id="buildAssemblyQty" inputmode="decimal" required
         autocomplete="off" @input=${previewSoon}></label>
       <label class="field"><span>Date</span><input type="date" class="form-input" id="buildAssemblyDate"></label>
       <label class="field wide"><span>Notes</span><input class="form-input" id="buildAssemblyNotes" autocomplete="off"></label>
@@ -90,10 +89,7 @@ export async function refreshBuildPreview(): Promise<void> {
   }
 }
 
-function typedQuantity(): string {
-  const quantity = readQuantity(field('buildAssemblyQty'));
-  return quantity === null ? '' : quantityText(quantity);
-}
+const typedQuantity = () => figureText(field('buildAssemblyQty').value);
 
 function previewTemplate({ lines, unit_cost: unitCost, total_cost: total }: BuildPreview): TemplateResult {
   return html`<div class="table-wrap"><table class="table">
@@ -103,10 +99,10 @@ function previewTemplate({ lines, unit_cost: unitCost, total_cost: total }: Buil
 }
 
 function lineTemplate(line: BuildLine): TemplateResult {
-  const problem = line.track_inventory ? `${writeQuantity(line.shortage_qty)} short` : 'No stock is kept of it';
+  const problem = line.track_inventory ? `${figureText(line.shortage_qty)} short` : 'No stock is kept of it';
   const short = html`<br><span class="text-danger">${problem}</span>`;
   return html`<tr><td class="clip" title=${line.name}>${line.name}${line.is_short ? short : ''}</td>
-    <td class="amount">${writeQuantity(line.quantity_needed)}</td><td class="amount">${writeQuantity(line.on_hand)}</td>
+    <td class="amount">${figureText(line.quantity_needed)}</td><td class="amount">${figureText(line.on_hand)}</td>
     ${amountCell(line.line_cost)}</tr>`;
 }
 

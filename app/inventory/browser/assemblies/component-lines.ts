@@ -1,13 +1,12 @@
 // The lines in the form of a group or an assembly that say what it consists of.
 import { type Content, html, nothing } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
+import { figureOf, figureText } from '../../../frame/browser/inputs/figure-field.ts';
 import { type Line, LineTable, lineSheet } from '../../../frame/browser/line-table.ts';
 import type { Item } from '../../../frame/browser/lists.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
 import { itemPicker } from '../../../frame/browser/picker.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { quantityText } from '../../common/quantities.ts';
-import { readQuantity, writeQuantity } from '../stock/quantity-fields.ts';
 
 interface ComponentKind {
   /** Of the body of the table. */
@@ -79,11 +78,11 @@ export class ComponentLines {
     this.lines = new LineTable<StoredComponent>({
       container: document.getElementById(kind.id)!,
       cells: () => html`<td><select class=${kind.classes.product} aria-label="Component"></select></td>
-        <td><input class="form-input amount ${kind.classes.quantity}" value="1" inputmode="decimal" aria-label=${kind.quantityTitle}
+        <td><input class="form-input amount figure-field ${kind.classes.quantity}" value="1" inputmode="decimal" aria-label=${kind.quantityTitle}
           placeholder=${kind.quantityTitle} autocomplete="off"></td>
         ${
           kind.hasYield
-            ? html`<td><input class="form-input amount as-yield" value="100" inputmode="decimal" aria-label="Yield %" title=${yieldHint}
+            ? html`<td><input class="form-input amount figure-field as-yield" value="100" inputmode="decimal" aria-label="Yield %" title=${yieldHint}
                 autocomplete="off"></td>`
             : nothing
         }`,
@@ -120,8 +119,8 @@ export class ComponentLines {
     const { columns, hasYield } = this.kind;
     return this.lines.filledLines().map((line) => ({
       [columns.product]: Number(productOf(line).value),
-      [columns.quantity]: figureOf(quantityOf(line), '1'),
-      ...(hasYield && { yield_percent: figureOf(yieldOf(line)!, '100') }),
+      [columns.quantity]: typedIn(quantityOf(line), '1'),
+      ...(hasYield && { yield_percent: typedIn(yieldOf(line)!, '100') }),
     }));
   }
 
@@ -133,9 +132,9 @@ export class ComponentLines {
     if (record) {
       // It stays offered, even if it is inactive by now.
       select.append(new Option(label(record), String(record[columns.product])));
-      quantityOf(line).value = writeQuantity(String(record[columns.quantity]));
+      quantityOf(line).value = figureText(String(record[columns.quantity]));
       const share = yieldOf(line);
-      if (share) share.value = writeQuantity(record.yield_percent ?? '100');
+      if (share) share.value = figureText(record.yield_percent ?? '100');
     }
     itemPicker(select, {
       placeholder: 'Pick component item…',
@@ -150,9 +149,7 @@ const productOf = (line: Line) => line.querySelector('select')!;
 const quantityOf = (line: Line) => line.querySelector('input.amount') as HTMLInputElement;
 const yieldOf = (line: Line) => line.querySelector<HTMLInputElement>('.as-yield');
 
-/** What can't be read goes to the server as it is, which says what is wrong with it. */
-function figureOf(input: HTMLInputElement, usual: string): string {
-  const figure = readQuantity(input);
-  if (figure === null) return input.value.trim() || usual;
-  return figure === 0 ? usual : quantityText(figure);
+function typedIn(input: HTMLInputElement, usual: string): string {
+  const figure = figureOf(input);
+  return Number(figure) ? figure! : usual;
 }

@@ -4,6 +4,7 @@
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field, fillForm, readForm } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { figureOf, priceText } from '../../../frame/browser/inputs/figure-field.ts';
 import { type Line, LineTable, lineSheet } from '../../../frame/browser/line-table.ts';
 import { itemList } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
@@ -11,15 +12,16 @@ import { requireCompanySelection } from '../../../frame/browser/main-app/company
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { parseFigure } from '../../../frame/common/money.ts';
+import { quantityText } from '../../../frame/common/quantities.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
-import { quantityText } from '../../common/quantities.ts';
 import type { InventoryAdjustment, StockRow, StoredAdjustment } from '../../common/stock.ts';
 import { adjustmentsChanged } from '../changes.ts';
 import { openGoodsForm } from './goods-form.ts';
 import { goodsPicker } from './goods-picker.ts';
 import { locationList, locationOptions } from './location-list.ts';
-import { readQuantity, signedQuantity, writeUnitCost } from './quantity-fields.ts';
+import { signedQuantity } from './signed-quantity.ts';
 
 /** Why stock is corrected, by the value that is stored. */
 export const adjustmentTypes: Record<string, string> = {
@@ -73,9 +75,9 @@ const lines = new LineTable<Counted>({
   container: document.getElementById('adjustmentItems')!,
   cells: () => html`<td><select name="product_id" aria-label="Product"></select></td>
     <td class="amount current-qty"></td>
-    <td><input class="form-input amount new-qty" name="new_quantity" inputmode="decimal" aria-label="New quantity" autocomplete="off"></td>
+    <td><input class="form-input amount figure-field new-qty" name="new_quantity" inputmode="decimal" aria-label="New quantity" autocomplete="off"></td>
     <td class="amount adjustment-qty"></td>
-    <td><input class="form-input amount unit-cost" name="unit_cost" inputmode="decimal" aria-label="Unit cost" autocomplete="off" readonly></td>
+    <td><input class="form-input amount figure-field price-field unit-cost" name="unit_cost" inputmode="decimal" aria-label="Unit cost" autocomplete="off" readonly></td>
     <td class="amount"><input type="checkbox" class="override-cost-checkbox" aria-label="Override the unit cost"></td>`,
   wire(line, record) {
     const { product } = partsOf(line);
@@ -129,7 +131,7 @@ async function fill(stored: StoredAdjustment | null = null): Promise<void> {
       product_id: item.product_id,
       product_name: item.product_name,
       new_quantity: '',
-      unit_cost: writeUnitCost(item.unit_cost),
+      unit_cost: priceText(item.unit_cost),
     })),
   );
   if (!stored) return;
@@ -161,7 +163,7 @@ async function followProduct(line: Line): Promise<void> {
 /** What found goods are worth, unless somebody knows better. */
 function usualCost(line: Line): string {
   const item = itemList.current().find(({ id }) => String(id) === partsOf(line).product.value);
-  return item ? writeUnitCost(item.cost ?? item.current_cost) : '';
+  return item ? priceText(item.cost ?? item.current_cost ?? 0) : '';
 }
 
 function toggleCostOverride(line: Line): void {
@@ -204,7 +206,7 @@ function showDifferences(): void {
 
 /** Null while nobody has counted. */
 function differenceOf(line: Line): number | null {
-  const [current, counted] = [onHand.get(line), readQuantity(partsOf(line).counted)];
+  const [current, counted] = [onHand.get(line), parseFigure(partsOf(line).counted.value)];
   return current === undefined || counted === null ? null : counted - current;
 }
 
@@ -223,7 +225,7 @@ async function save(requestKey: string): Promise<boolean> {
     items: changed.map((line) => ({
       product_id: Number(partsOf(line).product.value),
       quantity_change: quantityText(differenceOf(line)!),
-      unit_cost: quantityText(readQuantity(partsOf(line).cost) ?? 0),
+      unit_cost: figureOf(partsOf(line).cost) ?? '0',
     })),
   };
   const { id, adjustment_number: number } = await saveDraft(body, requestKey);
@@ -262,10 +264,10 @@ function isReadable(line: Line, index: number, all: readonly Line[]): boolean {
   if (all.slice(0, index).some((above) => partsOf(above).product.value === product.value))
     return complainAbout(product, 'This product stands above already');
   if (counted.value.trim() === '') return true;
-  if ((readQuantity(counted) ?? -1) < 0) return complainAbout(counted, 'How many are there?');
+  if (Number(figureOf(counted) ?? -1) < 0) return complainAbout(counted, 'How many are there?');
   if (!onHand.has(line))
     return complainAbout(counted, 'The stock could not be read. Choose the location or the product again.');
-  return (readQuantity(cost) ?? 0) >= 0 || complainAbout(cost, 'What does one cost?');
+  return Number(figureOf(cost)) >= 0 || complainAbout(cost, 'What does one cost?');
 }
 
 function partsOf(line: Line) {

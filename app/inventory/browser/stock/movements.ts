@@ -6,7 +6,7 @@ import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import type { StockMovement } from '../../common/stock.ts';
-import { signedQuantity } from './quantity-fields.ts';
+import { signedQuantity } from './signed-quantity.ts';
 
 const modalId = 'inventoryMovementsModal';
 mountModal({

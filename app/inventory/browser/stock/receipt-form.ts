@@ -4,6 +4,7 @@ import { draw, html } from '../../../frame/browser/draw.ts';
 import { leadingAmount } from '../../../frame/browser/figures.ts';
 import { complainAbout, field, fillForm, readForm } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { figureOf, priceText } from '../../../frame/browser/inputs/figure-field.ts';
 import { type Line, LineTable, lineSheet } from '../../../frame/browser/line-table.ts';
 import { itemList } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
@@ -15,12 +16,10 @@ import { currentView, showContent } from '../../../frame/browser/view.ts';
 import { centsToDecimal, formatMoney, priceLine } from '../../../frame/common/money.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
-import { quantityText } from '../../common/quantities.ts';
 import type { InventoryReceipt } from '../../common/stock.ts';
 import { openGoodsForm } from './goods-form.ts';
 import { goodsPicker } from './goods-picker.ts';
 import { locationOptions } from './location-list.ts';
-import { readQuantity, writeUnitCost } from './quantity-fields.ts';
 
 const modalId = 'receiveInventoryModal';
 const modal = mountModal({
@@ -58,8 +57,8 @@ const lines = new LineTable<{ id?: number }>({
   container: document.getElementById('receiptItems')!,
   cells: () => html`<td><select name="product_id" aria-label="Product"></select></td>
     <td><select class="form-select" name="location_id" aria-label="Location">${locationOptions()}</select></td>
-    <td><input class="form-input amount" name="quantity" inputmode="decimal" aria-label="Quantity" autocomplete="off"></td>
-    <td><input class="form-input amount" name="unit_cost" inputmode="decimal" aria-label="Unit cost" autocomplete="off"></td>
+    <td><input class="form-input amount figure-field" name="quantity" inputmode="decimal" aria-label="Quantity" autocomplete="off"></td>
+    <td><input class="form-input amount figure-field price-field" name="unit_cost" inputmode="decimal" aria-label="Unit cost" autocomplete="off"></td>
     <td class="amount" data-value></td>`,
   wire: (line) => goodsPicker(line.querySelector('select')!),
   onChange: updateReceiptTotal,
@@ -91,7 +90,7 @@ function showVendorHint(): void {
 function suggestCost(line: Line): void {
   const { product_id: select, unit_cost: cost } = fieldsOf(line);
   const item = itemList.current().find(({ id }) => String(id) === select.value);
-  if (item && cost.value === '') cost.value = writeUnitCost(item.current_cost ?? item.cost);
+  if (item && cost.value === '') cost.value = priceText(item.current_cost ?? item.cost ?? 0);
   updateReceiptTotal();
 }
 
@@ -107,8 +106,8 @@ export function updateReceiptTotal(): void {
 
 function worthOf(line: Line): number | null {
   const { quantity, unit_cost: cost } = fieldsOf(line);
-  const [count, price] = [readQuantity(quantity), readQuantity(cost)];
-  return count === null || price === null ? null : priceLine(quantityText(count), quantityText(price));
+  const [count, price] = [figureOf(quantity), figureOf(cost)];
+  return count === null || price === null ? null : priceLine(count, price);
 }
 
 async function save(requestKey: string): Promise<boolean> {
@@ -121,8 +120,8 @@ async function save(requestKey: string): Promise<boolean> {
     return {
       product_id: Number(product_id.value),
       location_id: Number(location_id.value),
-      quantity: quantityText(readQuantity(quantity)!),
-      unit_cost: quantityText(readQuantity(unit_cost)!),
+      quantity: figureOf(quantity),
+      unit_cost: figureOf(unit_cost),
     };
   });
   const body = { ...head, vendor_id: Number(vendorId) || null, items, request_key: requestKey };
@@ -142,8 +141,8 @@ async function save(requestKey: string): Promise<boolean> {
 function isComplete(line: Line): boolean {
   const { product_id: product, quantity, unit_cost: cost } = fieldsOf(line);
   if (!product.value) return complainAbout(product, 'Which product came in?');
-  if (!((readQuantity(quantity) ?? 0) > 0)) return complainAbout(quantity, 'How many came in?');
-  if ((readQuantity(cost) ?? -1) < 0) return complainAbout(cost, 'What did one cost? Type 0 if nothing');
+  if (!(Number(figureOf(quantity)) > 0)) return complainAbout(quantity, 'How many came in?');
+  if (Number(figureOf(cost) ?? -1) < 0) return complainAbout(cost, 'What did one cost? Type 0 if nothing');
   return true;
 }
 

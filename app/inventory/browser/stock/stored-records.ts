@@ -1,6 +1,7 @@
 // Receipts, adjustments and builds as they were recorded: when, by whom, and which goods they moved.
 import { type Content, draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell } from '../../../frame/browser/figures.ts';
+import { figureText, priceText } from '../../../frame/browser/inputs/figure-field.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
@@ -8,7 +9,7 @@ import { request } from '../../../frame/browser/request.ts';
 import { priceLine } from '../../../frame/common/money.ts';
 import type { StoredBuild } from '../../common/assemblies.ts';
 import type { StoredAdjustment, StoredReceipt } from '../../common/stock.ts';
-import { signedQuantity, writeQuantity, writeUnitCost } from './quantity-fields.ts';
+import { signedQuantity } from './signed-quantity.ts';
 
 const modalId = 'stockRecordModal';
 mountModal({
@@ -46,8 +47,8 @@ export function viewReceipt(receiptId: number): Promise<void> {
         <th class="amount">Value</th></tr></thead>
       <tbody>${receipt.items.map(
         ({ product_name: name, location_name: location, quantity, unit_cost: cost }) =>
-          html`<tr><td class="clip" title=${name}>${name}</td><td class="clip">${location}</td><td class="amount">${writeQuantity(quantity)}</td>
-            <td class="amount">${writeUnitCost(cost)}</td>${amountCell((priceLine(quantity, cost) ?? 0) / 100)}</tr>`,
+          html`<tr><td class="clip" title=${name}>${name}</td><td class="clip">${location}</td><td class="amount">${figureText(quantity)}</td>
+            <td class="amount">${priceText(cost)}</td>${amountCell((priceLine(quantity, cost) ?? 0) / 100)}</tr>`,
       )}</tbody>${totalRow(4, receipt.total_value)}`,
   }));
 }
@@ -67,14 +68,14 @@ export function viewAdjustment(adjustmentId: number): Promise<void> {
       <tbody>${adjustment.items.map(
         ({ product_name: name, quantity_change: change, unit_cost: cost }) =>
           html`<tr><td class="clip" title=${name}>${name}</td><td class="amount">${signedQuantity(change)}</td>
-            <td class="amount">${writeUnitCost(cost)}</td></tr>`,
+            <td class="amount">${priceText(cost)}</td></tr>`,
       )}</tbody>${totalRow(2, adjustment.total_value)}`,
   }));
 }
 
 export function viewBuild(buildId: number): Promise<void> {
   return view<StoredBuild>(`/api/inventory/builds/${buildId}`, 'build', (build) => ({
-    name: `${writeQuantity(build.quantity)} × ${build.assembly_name}`,
+    name: `${figureText(build.quantity)} × ${build.assembly_name}`,
     facts: {
       Build: build.build_number,
       Date: formatDateDisplay(build.build_date),
@@ -85,7 +86,7 @@ export function viewBuild(buildId: number): Promise<void> {
       <tbody>${build.parts.map(
         ({ name, location_name: location, quantity, cost }) =>
           html`<tr><td class="clip" title=${name}>${name}</td><td class="clip">${location}</td>
-            <td class="amount">${writeQuantity(quantity)}</td>${amountCell(cost)}</tr>`,
+            <td class="amount">${figureText(quantity)}</td>${amountCell(cost)}</tr>`,
       )}</tbody>${totalRow(3, build.total_cost)}`,
   }));
 }

@@ -3,6 +3,7 @@
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, centsToNumber, shareCents, toCents } from '../../../frame/common/money.ts';
+import { quantityText, toTenThousandths } from '../../../frame/common/quantities.ts';
 import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
@@ -13,7 +14,6 @@ import { postEntry } from '../../../ledger/server/journal/journal.ts';
 import type { PostedEntry } from '../../../ledger/server/journal/posting.ts';
 import { assertPeriodOpenForDate, localUserId } from '../../../ledger/server/year-end/period-lock.ts';
 import type { BuildHistoryEntry, BuildLine, RecordedBuild, StoredBuild } from '../../common/assemblies.ts';
-import { quantityText, toTenThousandths } from '../../common/quantities.ts';
 import { findUsualLocation, type Goods, readGoods } from '../costing/goods.ts';
 import { type Move, moveGoods } from '../costing/moves.ts';
 import { holdStock, type Place } from '../costing/shelf-store.ts';

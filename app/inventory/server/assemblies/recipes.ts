@@ -1,12 +1,12 @@
 // Recipes: which goods an assembly is built from.
 import { readDecimal } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
+import { quantityText, toTenThousandths } from '../../../frame/common/quantities.ts';
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { lockHierarchies } from '../../../ledger/server/hierarchy.ts';
 import type { AssemblyComponent, AssemblyComponents } from '../../common/assemblies.ts';
-import { quantityText, toTenThousandths } from '../../common/quantities.ts';
 import { requireRecords } from '../products/references.ts';
 
 /** Only goods are built from, and only these types are goods. */

@@ -1,12 +1,12 @@
 // What documents do to stock: invoices and receipts sell goods, credit memos take them back, bills receive them.
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
+import { quantityText, toTenThousandths } from '../../../frame/common/quantities.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import type { EntriesThatGo } from '../../../ledger/server/journal/entries-that-go.ts';
 import { openPostingDate } from '../../../ledger/server/year-end/period-lock.ts';
-import { quantityText, toTenThousandths } from '../../common/quantities.ts';
 import { replaceCostEntry } from './cost-entries.ts';
 import { findUsualLocation, type Goods, readGoods, worthOf } from './goods.ts';
 import { type Move, type Moved, moveGoods } from './moves.ts';

@@ -1,9 +1,9 @@
 // Which products are goods whose stock is kept, which accounts carry them, and where they lie when nobody says.
 import { priceLine } from '../../../frame/common/money.ts';
+import { quantityText } from '../../../frame/common/quantities.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
-import { quantityText } from '../../common/quantities.ts';
 
 export interface Goods {
   id: number;

@@ -1,11 +1,11 @@
 // Moves the goods of a whole document at once: stock, layers and what the goods cost, on the caller's transaction. Whatever
 // moves goods comes through here.
 import { centsToDecimal } from '../../../frame/common/money.ts';
+import { quantityText } from '../../../frame/common/quantities.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, type Refusal } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { localUserId } from '../../../ledger/server/year-end/period-lock.ts';
-import { quantityText } from '../../common/quantities.ts';
 import { postCorrections, redateCorrections } from './cost-entries.ts';
 import { type Goods, worthOf } from './goods.ts';
 import type { Layer, Movement } from './shelf.ts';

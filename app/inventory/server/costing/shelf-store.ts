@@ -1,9 +1,9 @@
 // Reads shelves from the database and writes them back. Whoever moves goods locks their stock rows first, by product and
 // location, and reads layers in a later statement: otherwise two sales would take the same goods.
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
+import { quantityText, toTenThousandths } from '../../../frame/common/quantities.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import type { CostingMethod } from '../../common/products.ts';
-import { quantityText, toTenThousandths } from '../../common/quantities.ts';
 import { type Layer, type LayerUse, type Movement, Shelf } from './shelf.ts';
 import { markOf, type StockDocument } from './stock-document.ts';
 

@@ -1,11 +1,11 @@
 // What groups and assemblies consist of. On a document a group becomes a heading with a line for each of its members.
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { quantityText, toTenThousandths } from '../../../frame/common/quantities.ts';
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { readSwitch } from '../../../frame/server/switches.ts';
 import { lockHierarchies } from '../../../ledger/server/hierarchy.ts';
-import { quantityText, toTenThousandths } from '../../common/quantities.ts';
 import { requireRecords } from './references.ts';
 
 export interface GroupComponents {

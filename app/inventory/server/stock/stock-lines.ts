@@ -2,10 +2,10 @@
 import { readDecimal } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, validateDate } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
+import { quantityText, toTenThousandths } from '../../../frame/common/quantities.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import { quantityText, toTenThousandths } from '../../common/quantities.ts';
 import { type Goods, readGoods, worthOf } from '../costing/goods.ts';
 
 export interface StockLine {

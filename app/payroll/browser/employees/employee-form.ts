@@ -3,13 +3,14 @@ import { sendUnlessChanged } from '../../../frame/browser/changed-meanwhile.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { field, fillForm, readForm } from '../../../frame/browser/form.ts';
+import { figureOf } from '../../../frame/browser/inputs/figure-field.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { closeModal, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
 import type { EmergencyContact, Employee, EmployeeDetail } from '../../common/employees.ts';
-import { employeesChanged, employmentTypeNames, payRateField, payTypeNames, typedPayRate } from './employee-record.ts';
+import { employeesChanged, employmentTypeNames, payRateField, payTypeNames } from './employee-record.ts';
 
 const modalId = 'employeeModal';
 const tabs = { personal: 'Personal', job: 'Job and pay', contact: 'Emergency contact', timeclock: 'Time clock' };
@@ -172,7 +173,7 @@ async function save(requestKey: string): Promise<boolean> {
     switchEmployeeModalTab('contact');
     throw new Error('The emergency contact needs a name');
   }
-  const pay_rate = typedPayRate(field('empPayRate'));
+  const pay_rate = figureOf(field('empPayRate'));
   const body = { ...record, pay_rate, request_key: requestKey, updated_at: edited?.updated_at };
   const saved = edited
     ? await sendUnlessChanged(body, (sent) => request('PUT', `/api/employees/${edited!.id}`, sent))

@@ -1,12 +1,13 @@
 // The two short forms beside an employee's record: somebody to call, and a change of pay with the day from which it holds.
 import { html } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
+import { figureOf } from '../../../frame/browser/inputs/figure-field.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import type { Employee } from '../../common/employees.ts';
-import { employeesChanged, payRateField, payTypeNames, typedPayRate } from './employee-record.ts';
+import { employeesChanged, payRateField, payTypeNames } from './employee-record.ts';
 
 const contactModal = 'emergencyContactModal';
 const payModal = 'payChangeModal';
@@ -58,7 +59,7 @@ mountModal({
     await request('POST', `/api/employees/${employeeId}/pay-change`, {
       effective_date: field('pcEffectiveDate').value,
       pay_type: field('pcPayType').value,
-      pay_rate: typedPayRate(field('pcPayRate')),
+      pay_rate: figureOf(field('pcPayRate')),
       reason: textOf('pcReason'),
       request_key: requestKey,
     });

@@ -1,6 +1,4 @@
 // An employee as the screens name and describe them, and who hears when a record has changed.
-
-import { priceText, settleFigure } from '../../../documents/browser/line-fields.ts';
 import { announcement } from '../../../frame/browser/announcement.ts';
 import { addStyles, html } from '../../../frame/browser/draw.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -41,12 +39,7 @@ export function payRateText(rate: string): string {
 export function payRateField(id: string, isRequired = false) {
   return html`<label class="field"><span>Pay rate, for an hour or a year</span>
     <input class="form-input amount figure-field price-field" id=${id} inputmode="decimal" autocomplete="off"
-      ?required=${isRequired} @blur=${({ target }: Event) => settleFigure(target as HTMLInputElement)}></label>`;
-}
-
-/** What can't be read is sent as it was typed, and refused. */
-export function typedPayRate({ value }: HTMLInputElement): string {
-  return priceText(value) || value.trim();
+      ?required=${isRequired}></label>`;
 }
 
 /** Whether the user sees what people earn in the open company. */

@@ -6,7 +6,7 @@ import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { parseFigure } from '../../../frame/common/money.ts';
-import { quantityText, toTenThousandths } from '../../../inventory/common/quantities.ts';
+import { quantityText, toTenThousandths } from '../../../frame/common/quantities.ts';
 import type { OrderDetail, OrderLine, OrderStatus } from '../../common/purchase-orders.ts';
 import { ordersChanged } from '../changes.ts';
 import { orderStatuses } from './order-status.ts';
@@ -46,7 +46,7 @@ function fill(opened: OrderDetail): void {
 function rowTemplate(line: OrderLine): Content {
   return html`<tr><td>${line.description}</td><td class="amount">${quantityText(ordered(line))}</td>
     <td class="amount">${quantityText(received(line))}</td>
-    <td><input class="form-input amount" id="receivePOItem_${line.id}" inputmode="decimal" autocomplete="off"
+    <td><input class="form-input amount figure-field" id="receivePOItem_${line.id}" inputmode="decimal" autocomplete="off"
       value=${quantityText(ordered(line) - received(line))} aria-label="Arrives now: ${line.description}"></td></tr>`;
 }
 
@@ -54,9 +54,7 @@ async function saveReceivedItems(): Promise<boolean> {
   const items: { id: number; quantity_received: string }[] = [];
   for (const line of order.items) {
     const typed = nowField(line);
-    const now = typed.value.trim() === '' ? 0 : parseFigure(typed.value);
-    if (now === null) return complainAbout(typed, `"${typed.value}" is no number`);
-    const sum = received(line) + now;
+    const sum = received(line) + (parseFigure(typed.value) ?? 0);
     if (sum > ordered(line) || sum < 0)
       return complainAbout(typed, `Only ${quantityText(ordered(line) - received(line))} are still to come`);
     items.push({ id: line.id, quantity_received: quantityText(sum) });

@@ -2,12 +2,12 @@
 
 import { html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
+import { figureOf } from '../../../frame/browser/inputs/figure-field.ts';
 import { type Account, accountList } from '../../../frame/browser/lists.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { accountPicker } from '../../../frame/browser/picker.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { parseFigure } from '../../../frame/common/money.ts';
 import type { ConnectionTest, GatewayProvider, PaymentGateway } from '../../common/gateways.ts';
 import { gatewaysChanged } from '../changes.ts';
 import { takesMoney } from '../deposit-accounts.ts';
@@ -29,9 +29,9 @@ const modal = mountModal({
       <label class="checkbox"><input type="checkbox" id="gatewayTestMode"> <span id="gatewayTestLabel"></span></label>
       <div class="form-grid">
         <label class="field"><span>Fee in percent</span>
-          <input class="form-input amount" id="gatewayFeePercentage" inputmode="decimal" placeholder="2.9" autocomplete="off"></label>
+          <input class="form-input amount figure-field" id="gatewayFeePercentage" inputmode="decimal" placeholder="2.9" autocomplete="off"></label>
         <label class="field"><span>Fee for each payment</span>
-          <input class="form-input amount" id="gatewayFeeFlat" inputmode="decimal" placeholder="0.30" autocomplete="off"></label>
+          <input class="form-input amount figure-field" id="gatewayFeeFlat" inputmode="decimal" placeholder="0.30" autocomplete="off"></label>
         <div class="field"><label class="field-label" for="gatewayDepositAccount">Money goes to</label>
           <select id="gatewayDepositAccount"></select><span class="field-hint">Left empty: Undeposited Funds</span></div>
         <div class="field"><label class="field-label" for="gatewayFeeAccount">Fees are booked to</label>
@@ -96,16 +96,13 @@ function updateGatewayFields(): void {
 
 async function saveGatewayConfig(): Promise<boolean> {
   const [percent, flat] = [field('gatewayFeePercentage'), field('gatewayFeeFlat')];
-  const unreadable = [percent, flat].find(({ value }) => value.trim() !== '' && parseFigure(value) === null);
-  if (unreadable) return complainAbout(unreadable, 'This is no number');
-  const figure = ({ value }: HTMLInputElement) => (parseFigure(value) ?? 0) / 10_000 || null;
   const body = {
     gateway_provider: provider.value,
     api_key_public: field('gatewayPublicKey').value.trim(),
     api_key_secret: secret.value.trim(),
     is_live_mode: !field('gatewayTestMode').checked,
-    default_fee_percentage: figure(percent),
-    default_fee_flat: figure(flat),
+    default_fee_percentage: Number(figureOf(percent)) || null,
+    default_fee_flat: Number(figureOf(flat)) || null,
     deposit_to_account_id: Number(field('gatewayDepositAccount').value) || null,
     fee_expense_account_id: Number(field('gatewayFeeAccount').value) || null,
     is_active: field('gatewayActive').checked,

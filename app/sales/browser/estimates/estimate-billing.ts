@@ -1,10 +1,9 @@
 // Bills an estimate in parts: a percentage of its total, or draws of its payment schedule.
-
-import { figureOf } from '../../../documents/browser/document-lines.ts';
 import { formatCents, formatCurrencyWithSymbol } from '../../../documents/common/currency-symbols.ts';
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { findOwner } from '../../../frame/browser/entries.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
+import { figureOf } from '../../../frame/browser/inputs/figure-field.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { sumPercentages, toCents } from '../../../frame/common/money.ts';
@@ -27,7 +26,7 @@ const progressModal = mountModal({
   size: 'small',
   saveText: 'Create invoice',
   body: html`<label class="field"><span>Percent of the total</span>
-      <input class="form-input" id="progressPercent" inputmode="decimal" autocomplete="off" @input=${updateProgressAmount}></label>
+      <input class="form-input figure-field" id="progressPercent" inputmode="decimal" autocomplete="off" @input=${updateProgressAmount}></label>
     <label class="checkbox"><input type="checkbox" id="progressRest" @change=${updateProgressAmount}> All that is left</label>
     <label class="field"><span>Text on the invoice</span><input class="form-input" id="progressDescription" autocomplete="off"></label>
     <dl class="facts" id="progressSums"></dl>

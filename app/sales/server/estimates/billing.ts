@@ -1,6 +1,5 @@
 // Billing estimates: whole, by a percentage or by draws of the payment schedule. Each way makes one invoice that is in the
 // books at once, and never bills more than what is left.
-
 import { isPercentLine, lineTypeOf } from '../../../documents/common/line-types.ts';
 import type { DocumentRow } from '../../../documents/server/document-kind.ts';
 import { holdSeries } from '../../../documents/server/numbers.ts';
@@ -9,11 +8,11 @@ import { addDays } from '../../../frame/common/dates.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, formatMoney, sumPercentages, toCents } from '../../../frame/common/money.ts';
+import { toTenThousandths } from '../../../frame/common/quantities.ts';
 import type { Author } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import { toTenThousandths } from '../../../inventory/common/quantities.ts';
 import { readTags } from '../../../ledger/server/dimensions/tags.ts';
 import { postOnce } from '../../../ledger/server/journal/balances.ts';
 import { partToBill } from '../../common/estimate-billing.ts';

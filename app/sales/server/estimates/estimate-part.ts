@@ -4,7 +4,7 @@ import { isPercentLine, lineTypeOf } from '../../../documents/common/line-types.
 import { documentTotals } from '../../../documents/common/totals.ts';
 import { readDecimal } from '../../../frame/common/body-columns.ts';
 import { centsToDecimal, priceLine, shareCents } from '../../../frame/common/money.ts';
-import { quantityText } from '../../../inventory/common/quantities.ts';
+import { quantityText } from '../../../frame/common/quantities.ts';
 
 /** A line of the estimate with what no invoice has billed of it yet. Quantities are whole ten-thousandths. */
 export interface OpenLine {

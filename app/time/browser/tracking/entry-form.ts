@@ -3,6 +3,7 @@
 import { draw, drawInto, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { complainAbout, field, fillForm } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { figureOf, priceText } from '../../../frame/browser/inputs/figure-field.ts';
 import { openQuickCreate } from '../../../frame/browser/inputs/party-field.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { closeModal, markModalSaved, mountModal, openModal } from '../../../frame/browser/modal.ts';
@@ -34,11 +35,11 @@ const modal = mountModal({
         <div class="with-button"><select class="form-select" id="timeEntryProject" name="project_id" @change=${applyProjectRate}></select>
           ${addButton('New project', showQuickAddProjectModal)}</div></div>
       <label class="field"><span>Date</span><input class="form-input" type="date" id="timeEntryDate" name="entry_date"></label>
-      <label class="field"><span>Hours</span><input class="form-input amount" id="timeEntryHours" name="hours" inputmode="decimal"
+      <label class="field"><span>Hours</span><input class="form-input amount figure-field" id="timeEntryHours" name="hours" inputmode="decimal"
         autocomplete="off" @input=${updateTimeEntryTotal}></label>
       <label class="field wide"><span>Description</span>
         <textarea class="form-textarea" id="timeEntryDescription" name="description"></textarea></label>
-      <label class="field"><span>Hourly rate</span><input class="form-input amount" id="timeEntryRate" name="hourly_rate"
+      <label class="field"><span>Hourly rate</span><input class="form-input amount figure-field price-field" id="timeEntryRate" name="hourly_rate"
         inputmode="decimal" autocomplete="off" @input=${updateTimeEntryTotal}></label>
       <div class="field"><span>Total</span><strong class="time-total" id="timeEntryTotalDisplay" role="status"></strong></div>
       <label class="checkbox wide"><input type="checkbox" id="timeEntryBillable" name="billable" checked> Billable</label>
@@ -61,7 +62,7 @@ mountModal({
   body: html`<label class="field"><span>Project Name *</span><input class="form-input" id="quickProjectName" autocomplete="off"></label>
     <div class="field"><label class="field-label" for="quickProjectCustomer">Customer</label><select id="quickProjectCustomer"></select></div>
     <div class="form-grid"><label class="field"><span>Code</span><input class="form-input" id="quickProjectCode" autocomplete="off"></label>
-      <label class="field"><span>Hourly rate</span><input class="form-input amount" id="quickProjectRate" inputmode="decimal" autocomplete="off"></label></div>`,
+      <label class="field"><span>Hourly rate</span><input class="form-input amount figure-field price-field" id="quickProjectRate" inputmode="decimal" autocomplete="off"></label></div>`,
   onOpen() {
     for (const id of ['quickProjectName', 'quickProjectCode', 'quickProjectRate']) field(id).value = '';
     field('quickProjectCustomer').value = field('timeEntryCustomer').value;
@@ -97,18 +98,17 @@ export function applyProjectRate(): void {
 }
 
 export function updateTimeEntryTotal(): void {
-  const [hours, rate] = [field('timeEntryHours').value, field('timeEntryRate').value];
-  document.getElementById('timeEntryTotalDisplay')!.textContent = formatMoney(priceLine(hours || 0, rate || 0) ?? 0);
+  const [hours, rate] = [figureOf(field('timeEntryHours')), figureOf(field('timeEntryRate'))];
+  document.getElementById('timeEntryTotalDisplay')!.textContent = formatMoney(priceLine(hours ?? 0, rate ?? 0) ?? 0);
 }
 
 export async function saveTimeEntry(id: number | null, requestKey?: string): Promise<boolean> {
-  const hours = Number(field('timeEntryHours').value.trim());
+  const hours = Number(figureOf(field('timeEntryHours')));
   const sentence = 'Please enter valid date and hours (0-24)';
   if (!field('timeEntryDate').value) return complainAbout(field('timeEntryDate'), sentence);
   if (!(hours > 0 && hours <= 24)) return complainAbout(field('timeEntryHours'), sentence);
-  const typedRate = field('timeEntryRate').value.trim();
-  if (typedRate && !(Number(typedRate) >= 0))
-    return complainAbout(field('timeEntryRate'), 'Please enter a rate like 85.50');
+  const rate = figureOf(field('timeEntryRate'));
+  if (Number(rate) < 0) return complainAbout(field('timeEntryRate'), 'Please enter a rate like 85.50');
   const body = {
     customer_id: Number(field('timeEntryCustomer').value) || null,
     project_id: Number(field('timeEntryProject').value) || null,
@@ -116,7 +116,7 @@ export async function saveTimeEntry(id: number | null, requestKey?: string): Pro
     hours,
     description: field('timeEntryDescription').value,
     billable: field('timeEntryBillable').checked,
-    hourly_rate: Number(typedRate) > 0 ? typedRate : null,
+    hourly_rate: Number(rate) > 0 ? rate : null,
   };
   if (id === null) await request('POST', '/api/time-entries', { ...body, request_key: requestKey });
   else await request('PUT', `/api/time-entries/${id}`, body);
@@ -133,7 +133,7 @@ export async function startTimerFromModal(): Promise<void> {
       project_id: Number(field('timeEntryProject').value) || null,
       description: field('timeEntryDescription').value,
       billable: field('timeEntryBillable').checked,
-      hourly_rate: field('timeEntryRate').value.trim() || null,
+      hourly_rate: figureOf(field('timeEntryRate')),
     });
   } catch (error) {
     showFailure(error, '', 'Error starting timer');
@@ -163,7 +163,7 @@ export async function saveQuickAddProject(requestKey?: string): Promise<boolean>
     name,
     customer_id: Number(field('quickProjectCustomer').value) || null,
     code: field('quickProjectCode').value.trim() || null,
-    hourly_rate: field('quickProjectRate').value.trim() || null,
+    hourly_rate: figureOf(field('quickProjectRate')),
     status: 'active',
     request_key: requestKey,
   });
@@ -196,7 +196,7 @@ async function fill(entry: ListedTimeEntry | null = null): Promise<void> {
   ]);
   const form = modal.querySelector('form')!;
   fillForm(form, { entry_date: todayLocal(), customer_id: '', ...entry, hours: entry ? Number(entry.hours) : '' });
-  if (entry?.hourly_rate) field('timeEntryRate').value = plain(entry.hourly_rate);
+  field('timeEntryRate').value = priceText(entry?.hourly_rate);
   filterTimeEntryProjects();
   updateTimeEntryTotal();
 }
@@ -205,7 +205,7 @@ function optionOf(
   project: Pick<Project, 'id' | 'name' | 'code' | 'customer_id' | 'customer_name' | 'hourly_rate'>,
 ): TemplateResult {
   const { id, customer_id: customerId, customer_name: customer, hourly_rate: rate } = project;
-  return html`<option value=${id} data-customer-id=${customerId ?? ''} data-hourly-rate=${rate ? plain(rate) : ''}
+  return html`<option value=${id} data-customer-id=${customerId ?? ''} data-hourly-rate=${priceText(rate)}
     >${projectLabel(project)}${customer ? ` — ${customer}` : nothing}</option>`;
 }
 
@@ -213,9 +213,6 @@ function addButton(label: string, run: () => unknown): TemplateResult {
   return html`<button type="button" class="row-button" title=${label} aria-label=${label} @click=${run}>${icon('add')}</button>`;
 }
 
-/** '85.5000' as people write it. */
-const plain = (decimal: string): string => {
-  const [whole, fraction = ''] = decimal.split('.');
-  const digits = fraction.replace(/0+$/, '');
-  return digits ? `${whole}.${digits.padEnd(2, '0')}` : whole!;
-};
+async function _showHours(): Promise<void> {
+  if (currentView() === 'time-tracking') await (await import('./time-tracking.ts')).applyTimeTrackingFilters();
+}

@@ -1,6 +1,6 @@
 // Quantities are whole ten-thousandths inside the code, as amounts are whole cents: hours, kilograms and metres are sold
 // in parts that no binary number holds.
-import { fractionOfDecimal } from '../../frame/common/arithmetic.ts';
+import { fractionOfDecimal } from './arithmetic.ts';
 
 /** What DECIMAL(15,4) holds. */
 const largestQuantity = 10 ** 15 - 1;
