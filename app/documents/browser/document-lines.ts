@@ -6,9 +6,9 @@ import { icon } from '../../frame/browser/icons.ts';
 import { readAmountField } from '../../frame/browser/inputs/amount-field.ts';
 import { figureOf, figureText, priceText } from '../../frame/browser/inputs/figure-field.ts';
 import { type Line, LineTable } from '../../frame/browser/line-table.ts';
-import { type Account, accountList, type Item, itemList } from '../../frame/browser/lists.ts';
+import { type Account, type Item, itemList } from '../../frame/browser/lists.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
-import { accountPicker, itemPicker } from '../../frame/browser/picker.ts';
+import { accountPicker, chooseStored, itemPicker } from '../../frame/browser/picker.ts';
 import { formatMoney, parseFigure } from '../../frame/common/money.ts';
 import { quantityText } from '../../frame/common/quantities.ts';
 import { formatCents } from '../common/currency-symbols.ts';
@@ -128,12 +128,6 @@ export class DocumentLines extends LineTable<DocumentLine> {
     this.keepWaitingLine(this.lines().at(-1)!);
     this.changed();
     this.focusNext(divider);
-  }
-
-  /** Leads to the line that waits to be written. */
-  focusNext(line: Element = this.filledLines().at(-1) ?? this.container): void {
-    const next = line === this.container ? this.container.firstElementChild : line.nextElementSibling;
-    next?.querySelector<HTMLElement>('select')?.focus();
   }
 
   /** The document's lines as the server takes them. */
@@ -259,11 +253,11 @@ export class DocumentLines extends LineTable<DocumentLine> {
     const { product, account } = this.fieldsOf(line);
     const itemField = itemPicker(product, { placeholder: 'Item' });
     itemField?.addEventListener('blur', () => this.keepTyped(line, itemField.value.trim()));
-    keepChoice(product, itemList.current(), record?.product_id, record?.product_name);
+    chooseStored(product, record?.product_id, record?.product_name);
     if (account) {
       accountPicker(account, { placeholder: 'Account', where: accounts });
       const name = [record?.account_number, record?.account_name].filter(Boolean).join(' - ');
-      keepChoice(account, accountList.current(), record?.account_id, name);
+      chooseStored(account, record?.account_id, name);
     }
     product.addEventListener('change', () => this.followProduct(line));
     if (!record) return;
@@ -391,16 +385,6 @@ export class DocumentLines extends LineTable<DocumentLine> {
       ? { unit_price: item.cost, account_id: item.expense_account_id ?? item.cogs_account_id }
       : { unit_price: item.unit_price, account_id: item.income_account_id };
   }
-}
-
-/** A record that is no longer offered, or not loaded yet, keeps its name in the line. */
-function keepChoice(
-  select: HTMLSelectElement,
-  list: readonly { id: number }[],
-  id: number | null | undefined,
-  name: string | null | undefined,
-): void {
-  if (id && name && !list.some((record) => record.id === id)) select.add(new Option(name, String(id)));
 }
 
 function withSmallCents(text: string): Content {

@@ -1,6 +1,7 @@
 // The choice of the account on which a customer owes an invoice.
 import { draw, html } from '../../frame/browser/draw.ts';
 import { type Account, accountList } from '../../frame/browser/lists.ts';
+import { chooseStored } from '../../frame/browser/picker.ts';
 
 /** Offers the active receivable accounts and the stored one, and chooses that. Answers how many are active. */
 export async function fillReceivableChoice(select: HTMLSelectElement, stored: unknown): Promise<number> {
@@ -14,8 +15,7 @@ export async function fillReceivableChoice(select: HTMLSelectElement, stored: un
       return html`<option value=${id}>${[number, name].filter(Boolean).join(' - ')}</option>`;
     }),
   ]);
-  if (stored && !offered.some(({ id }) => id === stored)) select.add(new Option('Account as stored', String(stored)));
-  select.value = String(stored ?? '');
+  chooseStored(select, stored, 'Account as stored');
   return offered.length;
 }
 

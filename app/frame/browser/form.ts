@@ -1,4 +1,5 @@
 // What stands in a form, by the names or the ids of its fields.
+import { chooseStored } from './inputs/select-options.ts';
 
 type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 
@@ -14,17 +15,23 @@ export function readForm(form: Element): Record<string, any> {
 
 /** Puts a record into the form. Fields that it says nothing about go back to what the markup gives them. */
 export function fillForm(form: HTMLFormElement, record: Record<string, unknown> = {}): void {
+  for (const option of form.querySelectorAll('option[data-stored]')) option.remove();
   form.reset();
   fillFields(form, record);
 }
 
-/** Puts a record into fields, and leaves those alone that it says nothing about. */
+/**
+ * Puts a record into fields, and leaves those alone that it says nothing about. A choice that is no longer offered is kept; it is
+ * called what `account_name` says beside `account_id`.
+ */
 export function fillFields(form: Element, record: Record<string, unknown>): void {
   for (const field of fieldsOf(form)) {
     const value = record[field.name];
     if (value === undefined) continue;
     if (field.type === 'checkbox') (field as HTMLInputElement).checked = Boolean(value);
     else if (field.type === 'radio') (field as HTMLInputElement).checked = field.value === String(value);
+    else if (field instanceof HTMLSelectElement)
+      chooseStored(field, value, record[`${field.name.replace(/_id$/, '')}_name`] as string);
     else field.value = String(value ?? '');
   }
 }

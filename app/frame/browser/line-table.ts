@@ -3,6 +3,7 @@
 import { type Content, drawInto, html, nothing } from './draw.ts';
 import { fillFields, readForm } from './form.ts';
 import { icon } from './icons.ts';
+import { readAmountField } from './inputs/amount-field.ts';
 import { isSuggested } from './inputs/suggested-amount.ts';
 
 export type Line = HTMLTableRowElement;
@@ -117,6 +118,21 @@ export class LineTable<Stored extends { id?: number }> {
   /** Those to be saved. */
   filledLines(): Line[] {
     return this.lines().filter((line) => this.isFilled(line));
+  }
+
+  /** A field of the line, by its name. */
+  fieldIn(line: Element, name: string): HTMLInputElement {
+    return line.querySelector<HTMLInputElement>(`[name="${name}"]`)!;
+  }
+
+  /** What the amounts of these lines add up to. One that can't be read counts as 0; it stops the save. */
+  sumCents(lines: readonly Element[] = this.lines(), name = 'amount'): number {
+    return lines.reduce((sum, line) => sum + (readAmountField(this.fieldIn(line, name)) ?? 0), 0);
+  }
+
+  /** Leads to the line that waits to be written. */
+  focusNext(line: Element | undefined = this.filledLines().at(-1)): void {
+    focusLine((line ? line.nextElementSibling : this.container.firstElementChild) ?? this.append());
   }
 
   lineOf(element: Element): Line | null {

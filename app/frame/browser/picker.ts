@@ -19,7 +19,7 @@ import {
 } from './lists.ts';
 import { onCompanyChanged } from './state.ts';
 
-export { optionsOf } from './inputs/select-options.ts';
+export { chooseStored, optionsOf } from './inputs/select-options.ts';
 
 export interface PickerOptions<Row> {
   /** Text of the empty option and of the empty field. */
@@ -171,7 +171,11 @@ class Picker<Row extends { id: number }> {
       if (!select.selectedOptions[0]?.defaultSelected) select.selectedIndex = 0;
     }
     followSelect(select, { before: (value) => this.hold(value) });
-    offerLongList(select, { choices: () => this.choices(), isLoading: () => this.isLoading() });
+    offerLongList(select, {
+      choices: () => this.choices(),
+      knows: (value) => this.source.find(value) !== undefined,
+      isLoading: () => this.isLoading(),
+    });
     select.addEventListener('focus', () => {
       this.loadList();
       this.bringList();

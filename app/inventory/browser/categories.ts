@@ -2,6 +2,7 @@
 // never replaces what is there already.
 import { draw, html } from '../../frame/browser/draw.ts';
 import { accountList, SharedList } from '../../frame/browser/lists.ts';
+import { chooseStored } from '../../frame/browser/picker.ts';
 import { publishValue } from '../../frame/browser/publish.ts';
 import type { ListedCategory, ListedProduct } from '../common/products.ts';
 
@@ -41,9 +42,7 @@ export function pcPopulateItemDropdown(product: Pick<ListedProduct, 'category_id
   const { category_id: id = null, category_name: name = null } = product ?? {};
   const offered = categoryList.current().filter((category) => category.is_active || category.id === id);
   draw(select, html`<option value="">— No category —</option>${offered.map(optionOf)}`);
-  if (id !== null && !offered.some((category) => category.id === id))
-    select.add(new Option(name ?? 'Category as stored', String(id)));
-  select.value = String(id ?? '');
+  chooseStored(select, id, name ?? 'Category as stored');
 }
 
 /** Fills the accounts of the product's form that are still empty, and says below the picker what the category does. */

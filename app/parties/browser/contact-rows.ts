@@ -1,6 +1,5 @@
 // The people to write to at a customer or vendor, in its form. Each row is saved by itself; what the form's own save finds
 // changed it saves too, so that nothing typed here is lost.
-
 import { confirmDialog } from '../../frame/browser/dialogs.ts';
 import { type Content, draw, drawInto, html, nothing } from '../../frame/browser/draw.ts';
 import { fillFields, readForm } from '../../frame/browser/form.ts';
@@ -168,8 +167,6 @@ export class ContactRows {
     if (!contact) return row;
     row.dataset.contactId = String(contact.id);
     row.classList.toggle('primary-contact', contact.is_primary);
-    const role = row.querySelector('select')!;
-    if (contact.role && !roles.includes(contact.role)) role.add(new Option(contact.role));
     fillFields(row, { ...contact, role: contact.role || 'Billing' });
     row.querySelector<HTMLInputElement>('[name="is_primary"]')!.checked = contact.is_primary;
     return row;

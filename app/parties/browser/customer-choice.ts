@@ -2,6 +2,7 @@
 import { html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { type Customer, customerList } from '../../frame/browser/lists.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
+import { chooseStored } from '../../frame/browser/picker.ts';
 import { request } from '../../frame/browser/request.ts';
 import { partyChoice } from './party-choice.ts';
 
@@ -15,15 +16,10 @@ export const customerChoice = (select: HTMLSelectElement): void => partyChoice(s
 
 /** Shows this customer in the select, also one who isn't in the list. False when there is none with this id. */
 async function chooseCustomer(select: HTMLSelectElement, id: number, name?: string | null): Promise<boolean> {
-  for (const option of select.querySelectorAll('[data-unlisted]')) option.remove();
-  if (!customerList.current().some((customer) => customer.id === id)) {
-    const known = name ?? (await readName(id));
-    if (!known) return false;
-    const option = new Option(known, String(id));
-    option.dataset.unlisted = '';
-    select.add(option);
-  }
-  select.value = String(id);
+  const isListed = customerList.current().some((customer) => customer.id === id);
+  const known = isListed ? null : (name ?? (await readName(id)));
+  if (!isListed && !known) return false;
+  chooseStored(select, id, known);
   return true;
 }
 

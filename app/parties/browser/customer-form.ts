@@ -1,6 +1,6 @@
 // The form for a customer.
 import { addStyles, html } from '../../frame/browser/draw.ts';
-import { field } from '../../frame/browser/form.ts';
+import { chooseStored } from '../../frame/browser/picker.ts';
 import { customerKind } from '../common/party-kinds.ts';
 import styles from './party-form.css' with { type: 'text' };
 import { mountPartyForm, textField } from './party-form.ts';
@@ -28,9 +28,7 @@ const form = mountPartyForm(customerKind, {
     <label class="field wide"><span>Notes</span><textarea class="form-textarea" id="customerNotes" name="notes" rows="2"></textarea></label>`,
   onFill(customer) {
     const select = document.getElementById('customerContactType') as HTMLSelectElement;
-    const type = customer?.contact_type || 'customer';
-    if (![...select.options].some((option) => option.value === type)) select.add(new Option(type, type));
-    field('customerContactType').value = type;
+    chooseStored(select, customer?.contact_type || 'customer');
   },
 });
 

@@ -1,6 +1,6 @@
 // The field of invoices and estimates that names who sold.
-
 import { draw, html } from '../../frame/browser/draw.ts';
+import { chooseStored } from '../../frame/browser/picker.ts';
 import { request } from '../../frame/browser/request.ts';
 import type { SalesRep } from '../common/sales-rep.ts';
 
@@ -31,8 +31,5 @@ export async function dpPopulateSalesRepDropdown(selectId: string, selectedId: n
       (rep) => html`<option value=${rep.id}>${rep.name}${rep.initials ? ` (${rep.initials})` : ''}</option>`,
     ),
   ]);
-  if (selectedId === null) return;
-  // The list did not load, but the record keeps its rep.
-  if (!offered.some((rep) => rep.id === selectedId)) select.add(new Option('Sales rep as stored', String(selectedId)));
-  select.value = String(selectedId);
+  chooseStored(select, selectedId, 'Sales rep as stored');
 }

@@ -4,6 +4,7 @@ import { draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { field } from '../../frame/browser/form.ts';
 import { capitalize } from '../../frame/browser/format.ts';
 import { SharedList } from '../../frame/browser/lists.ts';
+import { chooseStored } from '../../frame/browser/picker.ts';
 import { publishedFunction } from '../../frame/browser/publish.ts';
 import { onCompanyChanged, state } from '../../frame/browser/state.ts';
 import { centsToNumber, toCents } from '../../frame/common/money.ts';
@@ -100,15 +101,9 @@ export async function setTaxCodeSelection(form: string, taxCodeId: number | null
   const { picker: pickerId, rate } = partsOf(form);
   const picker = document.getElementById(pickerId) as HTMLSelectElement | null;
   if (!picker) return;
-  for (const option of picker.querySelectorAll('[data-stored]')) option.remove();
   populateTaxCodeSelects();
   const code = getTaxCodeById(taxCodeId);
-  if (code && !code.is_active) {
-    const option = new Option(`${labelOf(code)} [inactive]`, String(code.id));
-    option.dataset.stored = 'true';
-    picker.append(option);
-  }
-  picker.value = code ? String(code.id) : '';
+  chooseStored(picker, code?.id, code && `${labelOf(code)} [inactive]`);
   if (field(rate)) lockRate(field(rate), code !== null);
 }
 

@@ -116,7 +116,6 @@ function fillPanel(panel: HTMLFormElement): void {
   const known = Object.fromEntries(Object.entries(stored).filter(([, value]) => value !== null));
   const values: Values = { ...usual, ...known };
   for (const { name } of panel.querySelectorAll<HTMLInputElement>('[name]')) values[name] ??= '';
-  keepChoices(panel, values);
   fillFields(panel, values);
   shown.set(panel, readForm(panel));
   for (const input of panel.querySelectorAll<HTMLInputElement>('[name]')) input.disabled = !isEditing;
@@ -124,14 +123,6 @@ function fillPanel(panel: HTMLFormElement): void {
     button.classList.toggle('hidden', (button.dataset.while === 'editing') !== isEditing);
   panel.querySelector('.save-bar')!.classList.toggle('hidden', !isManager());
   if (panel.querySelector('#companyEmailMethod')) toggleEmailMethod();
-}
-
-/** A year may end on any day, and older records hold values that nobody is offered any more. */
-function keepChoices(panel: HTMLElement, values: Values): void {
-  for (const select of panel.querySelectorAll<HTMLSelectElement>('select[data-keeps]')) {
-    const value = String(values[select.name]);
-    if (![...select.options].some((option) => option.value === value)) select.add(new Option(value, value));
-  }
 }
 
 function markDirty(): void {

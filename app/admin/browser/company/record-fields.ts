@@ -45,7 +45,7 @@ export function informationFields(): TemplateResult {
       <datalist id="companyIndustries">${industries.map((industry) => html`<option value=${industry}></option>`)}</datalist></label>
     ${textField('companyFormationDate', 'formation_date', 'Founded on', 'date')}
     <label class="field"><span>Fiscal year ends</span>
-      <select class="form-select" id="companyFiscalYear" name="fiscal_year_end" data-keeps>${choices(yearEnds)}</select></label>
+      <select class="form-select" id="companyFiscalYear" name="fiscal_year_end">${choices(yearEnds)}</select></label>
   </div>`;
 }
 
@@ -138,7 +138,7 @@ function choiceRow(
   offered: readonly (readonly [string, string])[],
 ): TemplateResult {
   return html`<label class="setting"><span><strong>${title}</strong>${hint ? html`<p>${hint}</p>` : nothing}</span>
-    <select class="form-select" id=${id} name=${name} data-keeps>${choices(offered)}</select></label>`;
+    <select class="form-select" id=${id} name=${name}>${choices(offered)}</select></label>`;
 }
 
 const choices = (offered: readonly (readonly [string, string])[]): TemplateResult[] =>

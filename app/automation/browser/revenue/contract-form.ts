@@ -157,7 +157,7 @@ function calculateRevRecPerPeriod(): void {
 }
 
 function updateMilestoneTotal(): void {
-  const total = milestones.read().reduce((cents, { amount }) => cents + (parseAmount(amount) ?? 0), 0);
+  const total = milestones.sumCents();
   const value = readAmountField(field('revRecContractValue')) ?? 0;
   const isBalanced = total === value;
   const comparison = isBalanced ? '(Balanced)' : `(Difference: ${formatMoney(Math.abs(total - value))})`;

@@ -3,7 +3,7 @@ import { lineTypeOf } from '../../../documents/common/line-types.ts';
 import { templateLineItems } from '../../../documents/common/template-totals.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { type Line, LineTable, lineSheet } from '../../../frame/browser/line-table.ts';
-import { type Account, accountList } from '../../../frame/browser/lists.ts';
+import type { Account } from '../../../frame/browser/lists.ts';
 import { accountPicker } from '../../../frame/browser/picker.ts';
 import {
   centsToDecimal,
@@ -20,6 +20,7 @@ interface RecurringLine {
   id?: number;
   description?: string | null;
   account_id?: number | null;
+  account_name?: string;
   amount?: string;
   /** The line as the template keeps it. */
   memorized?: TemplateLine;
@@ -47,7 +48,7 @@ export class RecurringLines extends LineTable<RecurringLine> {
           autocomplete="off" aria-label="Amount"></td>`,
       wire: (line, record) => wire(line, record, isUsual),
       onChange: () => {
-        document.getElementById('recurringTotal')!.textContent = `$${centsToDecimal(this.totalCents())}`;
+        document.getElementById('recurringTotal')!.textContent = `$${centsToDecimal(this.sumCents())}`;
       },
     });
   }
@@ -58,6 +59,7 @@ export class RecurringLines extends LineTable<RecurringLine> {
         id: index + 1,
         description: memorized.description as string,
         account_id: memorized.account_id as number,
+        account_name: (memorized.account_name as string) ?? 'Account as stored',
         amount: isItem(memorized) ? centsToDecimal(toCents(memorized.amount) ?? 0) : '',
         memorized,
       })),
@@ -65,16 +67,11 @@ export class RecurringLines extends LineTable<RecurringLine> {
   }
 
   fieldsOf(line: Element) {
-    const named = <Kind extends HTMLElement>(name: string) => line.querySelector<Kind>(`[name="${name}"]`)!;
     return {
-      description: named<HTMLInputElement>('description'),
-      account: named<HTMLSelectElement>('account_id'),
-      amount: named<HTMLInputElement>('amount'),
+      description: this.fieldIn(line, 'description'),
+      account: this.fieldIn(line, 'account_id') as unknown as HTMLSelectElement,
+      amount: this.fieldIn(line, 'amount'),
     };
-  }
-
-  totalCents(): number {
-    return this.lines().reduce((sum, line) => sum + (parseAmount(this.fieldsOf(line).amount.value) ?? 0), 0);
   }
 
   /** The first line of which the books wouldn't know where it goes. */
@@ -118,9 +115,6 @@ function wire(line: Line, record: RecurringLine | undefined, isUsual: (account: 
   const account = line.querySelector('select')!;
   const { account_id: id, memorized } = record ?? {};
   accountPicker(account, { placeholder: 'Usual account', where: (each) => isUsual(each) || each.id === id });
-  // An inactive account is not in the list, but the line keeps it.
-  if (id && !accountList.current().some((each) => each.id === id))
-    account.add(new Option(String(memorized?.account_name ?? 'Account as stored'), String(id)));
   if (isItem(memorized)) return;
   // Headings, subtotals and percentages belong to the form of the document.
   line.querySelector<HTMLInputElement>('[name="amount"]')!.disabled = true;

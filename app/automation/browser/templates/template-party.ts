@@ -2,7 +2,7 @@
 import { draw, html } from '../../../frame/browser/draw.ts';
 import type { PartyType } from '../../../frame/browser/inputs/party-field.ts';
 import { customerList, vendorList } from '../../../frame/browser/lists.ts';
-import { customerPicker, vendorPicker } from '../../../frame/browser/picker.ts';
+import { chooseStored, customerPicker, vendorPicker } from '../../../frame/browser/picker.ts';
 
 export const partyOfKind = (kind: string): PartyType | null =>
   kind === 'invoice' ? 'customer' : kind === 'bill' ? 'vendor' : null;
@@ -39,8 +39,5 @@ export async function showPartyChoice(
   const text = isLoaded ? placeholder : failure;
   select.options[0]!.text = text;
   (type === 'customer' ? customerPicker : vendorPicker)(select, { placeholder: text });
-  if (!chosen?.entity_id) return;
-  if (!list.current().some((party) => party.id === chosen.entity_id))
-    select.add(new Option(chosen.entity_name ?? `#${chosen.entity_id}`, String(chosen.entity_id)));
-  select.value = String(chosen.entity_id);
+  if (chosen?.entity_id) chooseStored(select, chosen.entity_id, chosen.entity_name ?? `#${chosen.entity_id}`);
 }

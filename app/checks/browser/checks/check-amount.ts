@@ -41,7 +41,7 @@ export function watchCheckAmount(lines: CheckLines): void {
     find(line) {
       const { account, amount: share } = lines.fieldsOf(line);
       if (account.value !== '' || share.value.trim() !== '' || isFromLines() || getCheckActiveTaxCode()) return null;
-      return { field: share, cents: (readAmountField(amount) ?? 0) - lines.sumCents(line) };
+      return { field: share, cents: (readAmountField(amount) ?? 0) - lines.sumCents() };
     },
   });
 }

@@ -11,7 +11,7 @@ import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { markModalSaved, mountModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { optionsOf } from '../../../frame/browser/picker.ts';
+import { chooseStored, optionsOf } from '../../../frame/browser/picker.ts';
 import { publish, publishValue } from '../../../frame/browser/publish.ts';
 import { once } from '../../../frame/browser/records/table-rows.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -35,7 +35,7 @@ import { advanceTemplate, forgetTemplate } from '../../../ledger/browser/journal
 import { loadTaxCodes, populateTaxCodeSelects, taxCodesCache } from '../../../tax/browser/tax-codes.ts';
 import { inWrittenOrder } from '../../common/entry-shape.ts';
 import type { PrintedCheck } from '../../common/printed-check.ts';
-import { bankAccountPicker, chooseBankAccount, complainAtPicker } from '../bank-account-field.ts';
+import { bankAccountPicker, complainAtPicker } from '../bank-account-field.ts';
 import { memorize, memorizeButton } from '../memorizing.ts';
 import { saveAndPrintCheck } from '../printing/check-print.ts';
 import { prepareCheckSettings } from '../printing/check-settings.ts';
@@ -285,7 +285,7 @@ function fillContent(check: CheckDraft): void {
   const amount = (value: number | string) => centsToDecimal(toCents(value) ?? 0);
   resetCheckAmount(toCents(bankLine?.credit));
   lines.fill(paid.map((line): CheckLine => ({ ...line, amount: amount(line.debit) })));
-  chooseBankAccount(bankAccount, bankLine);
+  chooseStored(bankAccount, bankLine?.account_id, bankLine?.account_name);
   if (!check.reference_number && !edited && !keeper) void suggestNextCheckNumber();
 }
 

@@ -5,7 +5,6 @@ import { field } from '../../../frame/browser/form.ts';
 import { type Line, LineTable, lineSheet } from '../../../frame/browser/line-table.ts';
 import { type Account, accountList } from '../../../frame/browser/lists.ts';
 import { accountPicker, optionsOf } from '../../../frame/browser/picker.ts';
-import { parseAmount } from '../../../frame/common/money.ts';
 import type { EntryLine } from '../../../ledger/browser/journal/journal-lines.ts';
 
 export interface CheckLine {
@@ -57,7 +56,7 @@ export class CheckLines extends LineTable<CheckLine> {
           placeholder="0.00" autocomplete="off" aria-label="Amount"></td>
         <td><input class="form-input check-split-memo" name="memo" placeholder="Optional memo for this line"
           aria-label="Line memo"></td>`,
-      wire: (line, record) => wireAccount(line, record),
+      wire: wireAccount,
       onChange,
     });
   }
@@ -83,17 +82,10 @@ export class CheckLines extends LineTable<CheckLine> {
     return { classId, locationId };
   }
 
-  /** The sum of all lines, with an account or without. What can't be read counts as 0; it stops the save. */
-  sumCents(except?: Element): number {
-    return this.lines()
-      .filter((line) => line !== except)
-      .reduce((sum, line) => sum + this.centsOf(line), 0);
-  }
-
   completeLines(): CompleteLine[] {
     return this.lines().flatMap((line) => {
       const { account, memo } = this.fieldsOf(line);
-      const cents = this.centsOf(line);
+      const cents = this.sumCents([line]);
       return account.value && cents > 0
         ? [{ line, accountId: Number(account.value), cents, memo: memo.value.trim() }]
         : [];
@@ -103,7 +95,7 @@ export class CheckLines extends LineTable<CheckLine> {
   /** Names the lines that would get lost; null when there are none. */
   missingAccountMessage(): string | null {
     const numbers = this.lines().flatMap((line, index) =>
-      this.centsOf(line) > 0 && !this.fieldsOf(line).account.value ? [index + 1] : [],
+      this.sumCents([line]) > 0 && !this.fieldsOf(line).account.value ? [index + 1] : [],
     );
     if (numbers.length === 0) return null;
     return numbers.length === 1
@@ -125,10 +117,6 @@ export class CheckLines extends LineTable<CheckLine> {
   protected override keepWaitingLine(line: Line): void {
     if (this.fieldsOf(line).account.value) super.keepWaitingLine(line);
   }
-
-  private centsOf(line: Element): number {
-    return parseAmount(this.fieldsOf(line).amount.value) ?? 0;
-  }
 }
 
 /** Whether a line on this account shows only after all accounts are asked for. */
@@ -137,14 +125,10 @@ export function isUnusualAccount(accountId: number | string): boolean {
   return account !== undefined && !usualTypes.includes(account.account_type);
 }
 
-function wireAccount(line: Line, record?: CheckLine): void {
+function wireAccount(line: Line): void {
   line.querySelector('[data-line-action="remove"]')!.classList.add('check-split-remove');
   const account = line.querySelector<HTMLSelectElement>('.check-split-account')!;
   accountPicker(account, { placeholder: missingAccount, where: isOffered });
-  const { account_id: id, account_name: name } = record ?? {};
-  // An inactive account is not in the list, but the line keeps it.
-  if (id && name && !accountList.current().some((each) => each.id === Number(id)))
-    account.add(new Option(name, String(id)));
 }
 
 /** Charts without any account for expenses offer all. */

@@ -9,7 +9,7 @@ import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { markModalSaved, mountModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { optionsOf } from '../../../frame/browser/picker.ts';
+import { chooseStored, optionsOf } from '../../../frame/browser/picker.ts';
 import { centsToDecimal, centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
 import {
   fillTrackingFields,
@@ -30,7 +30,7 @@ import { getAccountAPARType, nameRequirement } from '../../../ledger/browser/jou
 import { advanceTemplate, forgetTemplate } from '../../../ledger/browser/journal/template-origin.ts';
 import { readDepositText, writeDepositText } from '../../common/deposit-text.ts';
 import { findBankLine, inWrittenOrder } from '../../common/entry-shape.ts';
-import { bankAccountPicker, chooseBankAccount, complainAtPicker } from '../bank-account-field.ts';
+import { bankAccountPicker, complainAtPicker } from '../bank-account-field.ts';
 import { lacksSomething, type MemorizedEntry, memorize, memorizeButton, memorizedLine } from '../memorizing.ts';
 import {
   fillTemplateStrip,
@@ -196,7 +196,7 @@ async function fill(deposit?: StoredEntry, templateKeeper?: TemplateKeeper): Pro
 function begin(): void {
   field('depositTicketDate').value = todayLocal();
   lines.fill();
-  chooseBankAccount(bankAccount);
+  chooseStored(bankAccount, null);
   if (LastUsedAccounts.applyToSelect(bankAccount.id, rememberedAs)) return;
   const [only, another] = optionsOf(bankAccount);
   if (only && !another) bankAccount.value = only.value;
@@ -208,7 +208,7 @@ function fillStored(deposit: StoredEntry): void {
   field('depositTicketDate').value = deposit.transaction_date;
   field('quickDepositMemo').value = memoOf(deposit);
   field('depositShowAllAccounts').checked = sources.some((line) => isUnusualAccount(line.account_id));
-  chooseBankAccount(bankAccount, bankLine);
+  chooseStored(bankAccount, bankLine?.account_id, bankLine?.account_name);
   lines.fill(sources.map((line) => lineOf(line, field('quickDepositMemo').value)));
   for (const line of lines.lines()) {
     const { id } = lines.storedLine(line) ?? {};

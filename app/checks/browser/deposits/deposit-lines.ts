@@ -4,9 +4,8 @@ import { field } from '../../../frame/browser/form.ts';
 import { type Line, LineTable, lineSheet } from '../../../frame/browser/line-table.ts';
 import { type Account, accountList } from '../../../frame/browser/lists.ts';
 import { accountPicker, optionsOf } from '../../../frame/browser/picker.ts';
-import { parseAmount } from '../../../frame/common/money.ts';
 import { type DepositText, depositMethods } from '../../common/deposit-text.ts';
-import { keepPayer, payerPicker } from './payer-field.ts';
+import { payerPicker } from './payer-field.ts';
 
 export interface DepositLine {
   id?: number;
@@ -88,18 +87,13 @@ export class DepositLines extends LineTable<DepositLine> {
     return { method: method.value, checkNumber: checkNumber.value.trim(), memo: memo.value.trim() };
   }
 
-  /** What can't be read counts as 0; it stops the save. */
   centsOf(line: Element): number {
-    return parseAmount(this.fieldsOf(line).amount.value) ?? 0;
+    return this.sumCents([line]);
   }
 
   /** Those that are posted. Below 0 is what didn't reach the bank. */
   completeLines(): Line[] {
     return this.lines().filter((line) => this.fieldsOf(line).account.value && this.centsOf(line) !== 0);
-  }
-
-  sumCents(): number {
-    return this.lines().reduce((sum, line) => sum + this.centsOf(line), 0);
   }
 
   /** Follows the box for all accounts: a choice that is still offered stays. */
@@ -128,17 +122,11 @@ export function isUnusualAccount(id: number): boolean {
   return account !== undefined && !usualTypes.includes(account.account_type);
 }
 
-function wire(
-  line: Line,
-  { payer, payer_name: name, account_id: id, account_name: accountName }: DepositLine = {},
-): void {
+function wire(line: Line): void {
   const from = line.querySelector<HTMLSelectElement>('.deposit-from')!;
   payerPicker(from);
-  if (payer && name) keepPayer(from, payer, name);
   const account = line.querySelector<HTMLSelectElement>('.deposit-account')!;
   accountPicker(account, { placeholder: 'Select Account...', where: isOffered });
-  // An inactive account is not in the list, but the line keeps it.
-  if (id && accountName && !findAccount(Number(id))) account.add(new Option(accountName, String(id)));
 }
 
 function isOffered({ account_type: type }: Account): boolean {

@@ -23,11 +23,6 @@ export function payerPicker(select: HTMLSelectElement): void {
   });
 }
 
-/** Adds the option of a stored payer who isn't in the lists any more. */
-export function keepPayer(select: HTMLSelectElement, value: string, name: string): void {
-  if (!findPayer(value)) select.add(new Option(name, value));
-}
-
 let known: { parties: readonly Party[]; choices: readonly Choice[] } | null = null;
 
 function payers(): readonly Choice[] {

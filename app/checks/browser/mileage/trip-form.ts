@@ -9,7 +9,7 @@ import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { closeModal, mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
-import { customerPicker } from '../../../frame/browser/picker.ts';
+import { chooseStored, customerPicker } from '../../../frame/browser/picker.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { formatMoney } from '../../../frame/common/money.ts';
 import {
@@ -90,7 +90,8 @@ async function fill(trip: Trip | null = null): Promise<void> {
   document.getElementById('mileageModalTitle')!.textContent = trip ? 'Edit Trip' : 'Log Trip';
   field('mileageEditId').value = String(trip?.id ?? '');
   field('mileageTripDate').value = trip?.trip_date.slice(0, 10) ?? todayLocal();
-  fillCategory(trip?.category ?? 'business');
+  // Another program may have logged the trip in a category of its own.
+  chooseStored(document.getElementById('mileageCategory') as HTMLSelectElement, trip?.category ?? 'business');
   field('mileageStartLocation').value = trip?.start_location ?? '';
   field('mileageEndLocation').value = trip?.end_location ?? '';
   field('mileageDistance').value = trip ? String(Number(trip.distance) / (trip.is_round_trip ? 2 : 1)) : '';
@@ -101,26 +102,7 @@ async function fill(trip: Trip | null = null): Promise<void> {
   calculateMileageDeduction();
   // Without the customers a trip can be logged all the same.
   await customerList.load().catch((error) => console.error('The customers could not be loaded:', error));
-  fillCustomer(trip);
-}
-
-/** Another program may have logged the trip in a category of its own. */
-function fillCategory(category: string): void {
-  const select = document.getElementById('mileageCategory') as HTMLSelectElement;
-  if (![...select.options].some((option) => option.value === category)) select.add(new Option(category, category));
-  select.value = category;
-}
-
-/** The trip keeps a customer who isn't in the list any more. */
-function fillCustomer(trip: Trip | null): void {
-  for (const option of customer.querySelectorAll('[data-unlisted]')) option.remove();
-  const id = trip?.customer_id ?? null;
-  if (id !== null && !customerList.current().some((each) => each.id === id)) {
-    const option = new Option(trip!.customer_name!, String(id));
-    option.dataset.unlisted = '';
-    customer.add(option);
-  }
-  customer.value = String(id ?? '');
+  chooseStored(customer, trip?.customer_id, trip?.customer_name);
 }
 
 /** Null for what is no way to drive. */

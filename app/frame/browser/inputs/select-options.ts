@@ -6,6 +6,8 @@ type SelectProperty = 'value' | 'selectedIndex';
 
 interface LongList {
   choices(): readonly Choice[];
+  /** Whether there is such a record, also one that this field doesn't offer. Left out where everything is offered. */
+  knows?(value: string): boolean;
   /** Nothing is known of the list yet. */
   isLoading(): boolean;
 }
@@ -20,6 +22,24 @@ export function optionsOf(select: HTMLSelectElement): readonly Choice[] {
 /** Whether the choices are still on their way, so that nobody can tell what there is. */
 export function isLoading(select: HTMLSelectElement): boolean {
   return longLists.get(select)?.isLoading() ?? false;
+}
+
+/**
+ * Chooses what a record has stored. What is no longer offered keeps its name, and can be chosen again until the select shows
+ * another record.
+ */
+export function chooseStored(select: HTMLSelectElement, stored: unknown, name?: string | null): void {
+  select.querySelector('[data-stored]')?.remove();
+  const value = String(stored ?? '');
+  const list = longLists.get(select);
+  const isAmong = (choices: readonly { value: string }[] = []) => choices.some((choice) => choice.value === value);
+  const isKnown = isAmong([...select.options]) || (list?.knows ? list.knows(value) : isAmong(list?.choices()));
+  if (value !== '' && !isKnown && (name || !list)) {
+    const option = new Option(name || value, value);
+    option.dataset.stored = '';
+    select.add(option);
+  }
+  select.value = value;
 }
 
 /** Lets a select answer for a list that it doesn't hold itself. */

@@ -5,7 +5,7 @@ import { figureOf, figureText } from '../../../frame/browser/inputs/figure-field
 import { type Line, LineTable, lineSheet } from '../../../frame/browser/line-table.ts';
 import type { Item } from '../../../frame/browser/lists.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
-import { itemPicker } from '../../../frame/browser/picker.ts';
+import { chooseStored, itemPicker } from '../../../frame/browser/picker.ts';
 import { request } from '../../../frame/browser/request.ts';
 
 interface ComponentKind {
@@ -130,8 +130,6 @@ export class ComponentLines {
     const label = ({ name, product_type: type }: { name: string; product_type?: string }) =>
       type === mark.type ? name + mark.text : name;
     if (record) {
-      // It stays offered, even if it is inactive by now.
-      select.append(new Option(label(record), String(record[columns.product])));
       quantityOf(line).value = figureText(String(record[columns.quantity]));
       const share = yieldOf(line);
       if (share) share.value = figureText(record.yield_percent ?? '100');
@@ -141,7 +139,7 @@ export class ComponentLines {
       label,
       where: (item) => offers(item) && String(item.id) !== field('productId').value,
     });
-    if (record) select.value = String(record[columns.product]);
+    if (record) chooseStored(select, record[columns.product], label(record));
   }
 }
 

@@ -52,7 +52,7 @@ const modal = mountModal({
       html`<th class="col-item">Product</th><th class="col-amount amount">On hand</th><th class="col-amount amount">New quantity</th>
         <th class="col-amount amount">Difference</th><th class="col-amount amount">Unit cost</th><th class="col-quantity">Override</th>`,
     )}`,
-  footer: html`<button type="button" class="btn btn-quiet" id="addAdjustmentItem" @click=${addItem}>${icon('add')}Add line</button>
+  footer: html`<button type="button" class="btn btn-quiet" id="addAdjustmentItem" @click=${() => lines.focusNext()}>${icon('add')}Add line</button>
     <span class="spacer"></span><button type="button" class="btn" data-close>Cancel</button>
     <button type="submit" class="btn btn-primary">Save and post</button>`,
   onOpen: fill,
@@ -79,12 +79,7 @@ const lines = new LineTable<Counted>({
     <td class="amount adjustment-qty"></td>
     <td><input class="form-input amount figure-field price-field unit-cost" name="unit_cost" inputmode="decimal" aria-label="Unit cost" autocomplete="off" readonly></td>
     <td class="amount"><input type="checkbox" class="override-cost-checkbox" aria-label="Override the unit cost"></td>`,
-  wire(line, record) {
-    const { product } = partsOf(line);
-    // It stays chosen, even if it is inactive by now.
-    if (record) product.append(new Option(record.product_name, String(record.product_id)));
-    goodsPicker(product);
-  },
+  wire: (line) => goodsPicker(partsOf(line).product),
   // A ticked box alone says nothing.
   isFilled: (line) => partsOf(line).product.value !== '' || partsOf(line).counted.value.trim() !== '',
   onChange: showDifferences,
@@ -145,11 +140,6 @@ async function fill(stored: StoredAdjustment | null = null): Promise<void> {
     cost.readOnly = false;
   }
   showDifferences();
-}
-
-function addItem(): void {
-  const last = lines.lines().at(-1)!;
-  (lines.filledLines().includes(last) ? lines.append() : last).querySelector('select')!.focus();
 }
 
 async function followProduct(line: Line): Promise<void> {

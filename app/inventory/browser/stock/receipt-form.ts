@@ -42,7 +42,7 @@ const modal = mountModal({
         <th class="col-amount amount">Unit cost</th><th class="col-amount amount">Value</th>`,
     )}
     <div class="form-end"><span></span><dl class="totals"><div class="total"><dt>Total</dt><dd id="receiptTotal"></dd></div></dl></div>`,
-  footer: html`<button type="button" class="btn btn-quiet" id="addReceiptItem" @click=${addReceiptItem}>${icon('add')}Add line</button>
+  footer: html`<button type="button" class="btn btn-quiet" id="addReceiptItem" @click=${() => lines.focusNext()}>${icon('add')}Add line</button>
     <span class="spacer"></span><button type="button" class="btn" data-close>Cancel</button>
     <button type="submit" class="btn btn-primary">Receive</button>`,
   onOpen: fill,
@@ -77,18 +77,13 @@ function fill(): void {
   lines.fill();
 }
 
-function addReceiptItem(): void {
-  const last = lines.lines().at(-1)!;
-  (lines.filledLines().includes(last) ? lines.append() : last).querySelector('select')!.focus();
-}
-
 function showVendorHint(): void {
   document.getElementById('receiptVendorHint')!.classList.toggle('hidden', !field('receiptVendor').value);
 }
 
 /** What one cost last, until somebody types what it costs this time. */
 function suggestCost(line: Line): void {
-  const { product_id: select, unit_cost: cost } = fieldsOf(line);
+  const [select, cost] = [lines.fieldIn(line, 'product_id'), lines.fieldIn(line, 'unit_cost')];
   const item = itemList.current().find(({ id }) => String(id) === select.value);
   if (item && cost.value === '') cost.value = priceText(item.current_cost ?? item.cost ?? 0);
   updateReceiptTotal();
@@ -105,25 +100,22 @@ export function updateReceiptTotal(): void {
 }
 
 function worthOf(line: Line): number | null {
-  const { quantity, unit_cost: cost } = fieldsOf(line);
-  const [count, price] = [figureOf(quantity), figureOf(cost)];
-  return count === null || price === null ? null : priceLine(count, price);
+  const [count, price] = ['quantity', 'unit_cost'].map((name) => figureOf(lines.fieldIn(line, name)));
+  return count && price ? priceLine(count, price) : null;
 }
 
 async function save(requestKey: string): Promise<boolean> {
   const filled = lines.filledLines();
-  if (filled.length === 0) return complainAbout(fieldsOf(lines.lines()[0]!).quantity, 'Please add at least one item');
+  if (filled.length === 0)
+    return complainAbout(lines.fieldIn(lines.lines()[0]!, 'quantity'), 'Please add at least one item');
   if (!filled.every(isComplete)) return false;
   const { vendor_id: vendorId, ...head } = readForm(form);
-  const items = filled.map((line) => {
-    const { product_id, location_id, quantity, unit_cost } = fieldsOf(line);
-    return {
-      product_id: Number(product_id.value),
-      location_id: Number(location_id.value),
-      quantity: figureOf(quantity),
-      unit_cost: figureOf(unit_cost),
-    };
-  });
+  const items = lines.read().map(({ product_id, location_id, quantity, unit_cost }) => ({
+    product_id: Number(product_id),
+    location_id: Number(location_id),
+    quantity,
+    unit_cost,
+  }));
   const body = { ...head, vendor_id: Number(vendorId) || null, items, request_key: requestKey };
   const saved = await saveToBooks<InventoryReceipt & { reopenedYears: ReopenedYear[] }>(
     'POST',
@@ -139,16 +131,11 @@ async function save(requestKey: string): Promise<boolean> {
 
 /** Says at its field what a line lacks. */
 function isComplete(line: Line): boolean {
-  const { product_id: product, quantity, unit_cost: cost } = fieldsOf(line);
+  const [product, quantity, cost] = ['product_id', 'quantity', 'unit_cost'].map((name) =>
+    lines.fieldIn(line, name),
+  ) as [HTMLInputElement, HTMLInputElement, HTMLInputElement];
   if (!product.value) return complainAbout(product, 'Which product came in?');
   if (!(Number(figureOf(quantity)) > 0)) return complainAbout(quantity, 'How many came in?');
   if (Number(figureOf(cost) ?? -1) < 0) return complainAbout(cost, 'What did one cost? Type 0 if nothing');
   return true;
 }
-
-type LineFields = Record<'product_id' | 'location_id' | 'quantity' | 'unit_cost', HTMLInputElement>;
-
-const fieldsOf = (line: Line): LineFields =>
-  Object.fromEntries(
-    [...line.querySelectorAll<HTMLInputElement>('[name]')].map((each) => [each.name, each]),
-  ) as LineFields;

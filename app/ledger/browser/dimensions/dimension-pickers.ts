@@ -1,8 +1,8 @@
 // The fields by which entry forms say what a record belongs to: its class, its location, and a value of each further
 // dimension.
-
 import { addStyles, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { ComboSelect } from '../../../frame/browser/inputs/combo-select.ts';
+import { chooseStored } from '../../../frame/browser/picker.ts';
 import { publish } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
@@ -112,11 +112,7 @@ export function dpLoadAssignments(containerId: string, assignments: readonly Sto
   const stored = new Map<number, StoredAssignment>(assignments.map((each) => [each.dimension_id, each]));
   for (const select of selectsIn(container)) {
     const assignment = stored.get(Number(select.dataset.dimensionId));
-    if (!assignment) continue;
-    const value = String(assignment.value_id);
-    if (![...select.options].some((option) => option.value === value))
-      select.add(new Option(assignment.value_name ?? 'As stored', value));
-    select.value = value;
+    if (assignment) chooseStored(select, assignment.value_id, assignment.value_name ?? 'As stored');
   }
 }
 

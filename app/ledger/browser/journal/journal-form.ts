@@ -1,6 +1,5 @@
 // The form for a general journal entry. Bank lines, memorized templates and the assistant open it and fill it by its ids
 // and classes. The marks that they leave on the modal say what else its save settles.
-
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
@@ -10,6 +9,7 @@ import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { closeModal, markModalSaved, mountModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
+import { chooseStored } from '../../../frame/browser/picker.ts';
 import { publish, publishedFunction, publishValue } from '../../../frame/browser/publish.ts';
 import { RequestError, request } from '../../../frame/browser/request.ts';
 import { showMessage } from '../../../frame/browser/screens.ts';
@@ -177,11 +177,7 @@ async function fill(entry?: StoredEntry): Promise<void> {
 
 function fillStored(entry: StoredEntry): void {
   if (edited) modal.dataset.transactionId = String(entry.id);
-  const id = String(entry.entity_id ?? '');
-  // An inactive customer or vendor is not in the list, but the entry keeps it.
-  if (id && ![...party.options].some((option) => option.value === id))
-    party.add(new Option(entry.entity_name ?? id, id));
-  party.value = id;
+  chooseStored(party, entry.entity_id, entry.entity_name);
   table.fillStored(entry);
 }
 

@@ -4,8 +4,7 @@ import { addStyles, type Content, draw, html, nothing } from '../../../frame/bro
 import { icon } from '../../../frame/browser/icons.ts';
 import { writeParty } from '../../../frame/browser/inputs/party-field.ts';
 import { type Line, LineTable, lineSheet } from '../../../frame/browser/line-table.ts';
-import { accountList } from '../../../frame/browser/lists.ts';
-import { accountPicker } from '../../../frame/browser/picker.ts';
+import { accountPicker, chooseStored } from '../../../frame/browser/picker.ts';
 import { centsToDecimal, parseAmount, toCents } from '../../../frame/common/money.ts';
 import styles from './journal-line-table.css' with { type: 'text' };
 import type { StoredEntry, StoredLine } from './journal-lines.ts';
@@ -146,7 +145,7 @@ export class JournalLineTable extends LineTable<LineContent> {
     account.id = `${this.names.accountId}${this.count}`;
     account.dataset.entry = String(this.count);
     accountPicker(account);
-    if (content.account_id) chooseAccount(account, content.account_id, content.account_name);
+    if (content.account_id) chooseStored(account, content.account_id, content.account_name);
     debit.value = amountText(content.debit);
     credit.value = amountText(content.credit);
     memo.value = content.memo ?? '';
@@ -174,12 +173,6 @@ function cellsTemplate({ classes, amountClass = '' }: JournalTableOptions): Cont
         ? html`<td><input class="form-input ${classes.name}" placeholder="Name..." aria-label="Name"></td>`
         : nothing
     }`;
-}
-
-function chooseAccount(select: HTMLSelectElement, id: number, name: string | undefined): void {
-  // An inactive account is not in the list, but the line keeps it.
-  if (name && !accountList.current().some((account) => account.id === id)) select.add(new Option(name, String(id)));
-  select.value = String(id);
 }
 
 function amountText(amount: number | string | null | undefined): string {

@@ -1,5 +1,4 @@
 // The form that moves an amount from one account to another, usually between two bank accounts.
-
 import { html } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
@@ -10,7 +9,7 @@ import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { accountPicker, optionsOf } from '../../../frame/browser/picker.ts';
+import { accountPicker, chooseStored, optionsOf } from '../../../frame/browser/picker.ts';
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { fillTrackingFields, readTrackingFields, trackingFields } from '../dimensions/dimension-pickers.ts';
 import { editedText } from './journal-line-reader.ts';
@@ -26,7 +25,6 @@ import {
 const modalId = 'transferFundsModal';
 /** Under this name the account that money was last taken from is remembered. */
 const sourceKey = 'transferFrom';
-const inactiveClass = 'inactive-account';
 const ends = [
   { id: 'transferFromAccount', label: 'From', placeholder: 'Select source account...' },
   { id: 'transferToAccount', label: 'To', placeholder: 'Select destination account...' },
@@ -86,7 +84,6 @@ export function updateTransferAccountDropdowns(): void {
 
 async function fill(transfer?: StoredEntry): Promise<void> {
   modal.querySelector('form')!.reset();
-  for (const option of modal.querySelectorAll(`.${inactiveClass}`)) option.remove();
   edited = transfer ?? null;
   modal.dataset.transactionId = String(transfer?.id ?? '');
   modal.querySelector('.modal-title')!.textContent = transfer ? 'Edit Transfer' : 'Transfer Funds';
@@ -94,7 +91,7 @@ async function fill(transfer?: StoredEntry): Promise<void> {
   if (transfer) fillStored(transfer);
   else {
     field('transferDate').value = todayLocal();
-    for (const select of [source, destination]) select.value = '';
+    for (const select of [source, destination]) chooseStored(select, null);
     updateTransferAccountDropdowns();
   }
   showBalances();
@@ -107,18 +104,8 @@ function fillStored(transfer: StoredEntry): void {
   writeAmountField(field('transferAmount'), toCents(debited.debit));
   const accounts = [credited, debited].map((line) => findAccount(line.account_id));
   field('transferShowAllAccounts').checked = accounts.some((account) => account?.account_type !== 'Bank');
-  chooseStored(source, credited);
-  chooseStored(destination, debited);
-}
-
-/** An inactive account is not in the list, but the transfer keeps it. */
-function chooseStored(select: HTMLSelectElement, { account_id: id, account_name: name }: StoredLine): void {
-  if (!findAccount(id)) {
-    const option = new Option(name, String(id));
-    option.className = inactiveClass;
-    select.add(option);
-  }
-  select.value = String(id);
+  chooseStored(source, credited.account_id, credited.account_name);
+  chooseStored(destination, debited.account_id, debited.account_name);
 }
 
 async function save(requestKey: string): Promise<boolean> {

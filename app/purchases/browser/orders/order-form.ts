@@ -4,6 +4,7 @@ import { DocumentForm } from '../../../documents/browser/document-form.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { findOwner } from '../../../frame/browser/entries.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
+import { chooseStored } from '../../../frame/browser/picker.ts';
 import type { OrderDetail, SavedOrder } from '../../common/purchase-orders.ts';
 import { ordersChanged } from '../changes.ts';
 import { isExpense } from '../expense-choice.ts';
@@ -46,13 +47,6 @@ export const editPurchaseOrder = (id: number): Promise<boolean> => form.edit(id)
 
 /** What has arrived decides the status of an order whose goods began to. */
 function fillStatus(order: OrderDetail | null): void {
-  const status = document.getElementById('poStatus') as HTMLSelectElement;
-  for (const option of status.querySelectorAll('[data-stored]')) option.remove();
-  const stored = order?.status ?? 'draft';
-  if (![...status.options].some(({ value }) => value === stored)) {
-    const option = new Option(orderStatuses[stored], stored);
-    option.dataset.stored = '';
-    status.add(option);
-  }
-  status.value = stored;
+  const status = order?.status ?? 'draft';
+  chooseStored(document.getElementById('poStatus') as HTMLSelectElement, status, orderStatuses[status]);
 }

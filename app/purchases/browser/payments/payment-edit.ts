@@ -7,13 +7,14 @@ import { readAmountField } from '../../../frame/browser/inputs/amount-field.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { closeModal, markModalSaved, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
+import { chooseStored } from '../../../frame/browser/picker.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import { confirmReconciledEdit } from '../../../ledger/browser/reconciliation/reconciled-guard.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { BillPaymentRow } from '../../common/bill-payments.ts';
 import { deleteBillPaymentByTransaction, readPayment } from './payment-actions.ts';
-import { fillMethod, loadPaymentAccounts, methodOptions } from './payment-fields.ts';
+import { loadPaymentAccounts, methodOptions } from './payment-fields.ts';
 
 const modalId = 'editBillPaymentModal';
 
@@ -60,7 +61,7 @@ function fill(rows: BillPaymentRow[]): void {
   modal.querySelector('.modal-title')!.textContent = `Payment to ${payment.vendor_name ?? 'vendor'}`;
   field('editBillPaymentDate').value = payment.payment_date;
   field('editPaymentAccountId').value = String(payment.payment_account_id ?? '');
-  fillMethod(document.getElementById('editBillPaymentMethod') as HTMLSelectElement, payment.payment_method);
+  chooseStored(document.getElementById('editBillPaymentMethod') as HTMLSelectElement, payment.payment_method);
   field('editBillPaymentReference').value = payment.reference_number ?? '';
   field('editBillPaymentNotes').value = payment.notes ?? '';
   draw(document.getElementById('editPaymentAllocationsContainer')!, rows.map(rowTemplate));

@@ -12,12 +12,6 @@ export function methodOptions(): Content {
   return [html`<option value="">—</option>`, ...paymentMethods.map((method) => html`<option>${method}</option>`)];
 }
 
-/** Shows a stored method too that isn't offered any more. */
-export function fillMethod(select: HTMLSelectElement, method: string | null): void {
-  if (method && ![...select.options].some((option) => option.value === method)) select.add(new Option(method));
-  select.value = method ?? '';
-}
-
 /** Offers the accounts that bills can be paid from. */
 export function loadPaymentAccounts(selectId: string): void {
   accountPicker(document.getElementById(selectId) as HTMLSelectElement, {

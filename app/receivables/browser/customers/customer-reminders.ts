@@ -2,6 +2,7 @@
 import { type Content, draw, html } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
+import { chooseStored } from '../../../frame/browser/picker.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { mayWrite } from '../../../frame/browser/state.ts';
 
@@ -74,9 +75,7 @@ const section = () => document.getElementById('customerReminders')!;
 
 /** Also what was chosen elsewhere and isn't among the usual choices. */
 function choose(id: string, value = ''): void {
-  const select = document.getElementById(id) as HTMLSelectElement;
-  if (![...select.options].some((option) => option.value === value)) select.add(new Option(daysText(value), value));
-  select.value = value;
+  chooseStored(document.getElementById(id) as HTMLSelectElement, value, daysText(value));
 }
 
 function daysText(days: string): string {

@@ -19,7 +19,7 @@ import {
   saveModal,
 } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { accountPicker } from '../../../frame/browser/picker.ts';
+import { accountPicker, chooseStored } from '../../../frame/browser/picker.ts';
 import { RequestError, request } from '../../../frame/browser/request.ts';
 import { mayWrite } from '../../../frame/browser/state.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
@@ -214,21 +214,13 @@ async function fill({ payment, viewOnly = false, start = {} }: FormContent = {})
 /** Shows a stored method too that isn't offered any more. */
 function fillMethod(stored: string | null): void {
   const select = method as unknown as HTMLSelectElement;
-  if (stored && ![...select.options].some((option) => option.value === stored)) select.add(new Option(stored));
-  select.value = stored ?? '';
+  chooseStored(select, stored);
   select.dispatchEvent(new Event('change'));
 }
 
 async function fillDepositAccount(): Promise<void> {
   const accounts = await accountList.load();
-  const stored = edited?.deposit_to_account_id;
-  for (const option of depositAccount.querySelectorAll('[data-unlisted]')) option.remove();
-  if (stored && !accounts.some((account) => account.id === stored)) {
-    const option = new Option(edited!.deposit_account_name ?? 'Account as stored', String(stored));
-    option.dataset.unlisted = '';
-    depositAccount.add(option);
-  }
-  depositAccount.value = String(stored ?? '');
+  chooseStored(depositAccount, edited?.deposit_to_account_id, edited?.deposit_account_name ?? 'Account as stored');
   if (edited || LastUsedAccounts.applyToSelect(depositAccount.id, rememberedAs)) return;
   depositAccount.value = String(
     accounts.find((account) => takesMoney(account) && isUndepositedFunds(account))?.id ?? '',

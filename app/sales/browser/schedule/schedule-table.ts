@@ -108,11 +108,6 @@ export class ScheduleTable extends LineTable<EstimateDraw> {
     });
   }
 
-  /** What the draws come to. */
-  sumCents(lines: readonly Line[] = this.filledLines()): number {
-    return lines.reduce((sum, line) => sum + Math.max(centsOf(line), 0), 0);
-  }
-
   private showBalance(): void {
     const { prefix, totalCents, currency } = this.scheduleOptions;
     const sum = this.sumCents();
