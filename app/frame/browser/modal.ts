@@ -1,11 +1,11 @@
 // Forms, details and panels of the main page are modals. Each has an element id; whoever opens one by its id gets
 // the module that owns it loaded first.
-
 import { confirmDialog, dismissDialog } from './dialogs.ts';
 import { type Content, drawInto, html, nothing } from './draw.ts';
 import { findModal, loadModule } from './entries.ts';
 import { icon } from './icons.ts';
 import { checkAmounts } from './inputs/amount-field.ts';
+import { offerUsualAccounts, rememberAccounts } from './inputs/last-used-accounts.ts';
 import { keepTyped } from './inputs/typed-ahead.ts';
 import { focusDialog, hideDialog, openDialogs, showDialog } from './modal-stack.ts';
 import { dropRefusals, showFailure } from './notice.ts';
@@ -170,6 +170,7 @@ async function fill(modal: HTMLElement, args: unknown[]): Promise<void> {
   modal.ariaBusy = 'true';
   try {
     await behaviours.get(modal.id)?.onOpen?.(...args);
+    await offerUsualAccounts(modal);
   } finally {
     modal.ariaBusy = null;
   }
@@ -214,7 +215,9 @@ async function saveAndShowFailure(modal: HTMLElement): Promise<boolean> {
   if (!save) return false;
   dropRefusals(modal);
   try {
-    return isReadyToSave(modal) && (await save(requestKeys.get(id)!)) !== false;
+    if (!isReadyToSave(modal) || (await save(requestKeys.get(id)!)) === false) return false;
+    rememberAccounts(modal);
+    return true;
   } catch (error) {
     const savedId = error instanceof RequestError && error.body?.savedRecord?.id;
     if (savedId && openSaved) void offerSaved(id, error.message, () => openSaved(savedId));

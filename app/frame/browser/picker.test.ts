@@ -3,8 +3,10 @@ import { beforeEach, test } from 'node:test';
 import { openComponent } from '../../../tools/testing/component.ts';
 
 const page = await openComponent(`
-  import { complainAbout } from './app/frame/browser/form.ts';
+  import { html } from './app/frame/browser/draw.ts';
+  import { complainAbout, fillForm } from './app/frame/browser/form.ts';
   import { accountList, customerList } from './app/frame/browser/lists.ts';
+  import { mountModal, openModal, saveModal } from './app/frame/browser/modal.ts';
   import { accountPicker, customerPicker, optionsOf } from './app/frame/browser/picker.ts';
   import { setCompany } from './app/frame/browser/state.ts';
 
@@ -20,6 +22,15 @@ const page = await openComponent(`
     account(5, '4000', 'Sales', 'Income'),
     account(6, '6200', 'Office', 'Expense'),
   ]);
+  const rent = mountModal({
+    id: 'rentModal',
+    title: 'Rent',
+    body: html\`<label for="payer">Paid from</label><select id="payer" name="account_id"></select>\`,
+    onOpen: (record) => fillForm(rent.querySelector('form'), { account_id: null, ...record }),
+    save: () => {},
+  });
+  accountPicker(rent.querySelector('select'), { remembers: 'rent', where: (each) => each.account_type !== 'Income' });
+  Object.assign(window, { openModal, saveModal });
   window.changes = [];
   document.addEventListener('change', (event) => window.changes.push(event.target.id + '=' + event.target.value));
 `);
@@ -278,3 +289,25 @@ const typesAhead = (companyId: number, key: 'Tab' | 'Enter') => async () => {
 };
 test('who types a name and goes on before the list is there has chosen it', typesAhead(8, 'Tab'));
 test('who types a name and confirms it before the list is there has chosen it', typesAhead(9, 'Enter'));
+
+test('a form begins with the account of its last record, and keeps a stored one that is no longer offered', async () => {
+  const payer = page.locator('#payer');
+  const open = async (record?: object) => {
+    await page.evaluate((given) => (window as any).openModal('rentModal', given), record);
+    return [await payer.inputValue(), await page.getByRole('combobox', { name: 'Paid from' }).inputValue()];
+  };
+  const save = () => page.evaluate(() => (window as any).saveModal('rentModal'));
+  assert.deepEqual(await open(), ['', '']);
+  await payer.evaluate((select: HTMLSelectElement) => {
+    select.value = '4';
+  });
+  await save();
+  assert.deepEqual(await open(), ['4', '6000 - Back Office']);
+  await save();
+  assert.deepEqual(await open({ account_id: 77, account_name: 'Old bank' }), ['77', 'Old bank']);
+  await page.getByRole('combobox', { name: 'Paid from' }).click();
+  assert.equal((await listed()).includes('Old bank'), true);
+  await page.keyboard.press('Escape');
+  assert.deepEqual(await open({ account_id: 1, account_name: 'Checking' }), ['1', '1000 - Checking']);
+  assert.equal(await payer.locator('option', { hasText: 'Old bank' }).count(), 0);
+});

@@ -32,6 +32,11 @@ export interface PickerOptions<Row> {
   label?(row: Row): string;
   /** The list is read only when somebody looks into it, for fields that often stay as they are. */
   waits?: true;
+  /**
+   * The name of the form, whose next new record gets the account of the last one. For the account that each record of the form
+   * has: an empty field would be filled in an old record, too.
+   */
+  remembers?: string;
   /** How the text field in front behaves; false leaves the select bare, or to a line grid. */
   combo?: ComboOptions | false;
 }
@@ -131,6 +136,7 @@ function makePicker<Row extends { id: number }>(
   options: PickerOptions<Row>,
 ): HTMLInputElement | undefined {
   if (!pickers.has(select)) pickers.set(select, new Picker(select, source, options));
+  if (options.remembers) select.dataset.remembers = options.remembers;
   if (options.combo === false) return undefined;
   return ComboSelect.attach(select, { placeholder: options.placeholder ?? source.placeholder, ...options.combo });
 }

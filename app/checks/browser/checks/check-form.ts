@@ -4,7 +4,7 @@ import { addStyles, draw, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { checkAmounts, readAmountField } from '../../../frame/browser/inputs/amount-field.ts';
-import { LastUsedAccounts } from '../../../frame/browser/inputs/last-used-accounts.ts';
+import { chooseUsualAccount, LastUsedAccounts } from '../../../frame/browser/inputs/last-used-accounts.ts';
 import type { Party } from '../../../frame/browser/inputs/party-field.ts';
 import { accountList, customerList, vendorList } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
@@ -263,14 +263,7 @@ function begin(): void {
   resetCheckAmount();
   lines.fill();
   bankAccount.value = '';
-  if (!LastUsedAccounts.applyToSelect(bankAccount.id, rememberedAs)) chooseOnlyAccount();
-}
-
-function chooseOnlyAccount(): void {
-  const [only, another] = optionsOf(bankAccount);
-  if (!only || another) return;
-  bankAccount.value = only.value;
-  void suggestNextCheckNumber();
+  chooseUsualAccount(bankAccount, rememberedAs);
 }
 
 function fillContent(check: CheckDraft): void {

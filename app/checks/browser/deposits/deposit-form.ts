@@ -3,13 +3,13 @@
 import { addStyles, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
-import { LastUsedAccounts } from '../../../frame/browser/inputs/last-used-accounts.ts';
+import { chooseUsualAccount, LastUsedAccounts } from '../../../frame/browser/inputs/last-used-accounts.ts';
 import { accountList, customerList, vendorList } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { markModalSaved, mountModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { chooseStored, optionsOf } from '../../../frame/browser/picker.ts';
+import { chooseStored } from '../../../frame/browser/picker.ts';
 import { centsToDecimal, centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
 import {
   fillTrackingFields,
@@ -197,9 +197,7 @@ function begin(): void {
   field('depositTicketDate').value = todayLocal();
   lines.fill();
   chooseStored(bankAccount, null);
-  if (LastUsedAccounts.applyToSelect(bankAccount.id, rememberedAs)) return;
-  const [only, another] = optionsOf(bankAccount);
-  if (only && !another) bankAccount.value = only.value;
+  chooseUsualAccount(bankAccount, rememberedAs);
 }
 
 function fillStored(deposit: StoredEntry): void {

@@ -2,8 +2,6 @@
 import { html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
-import { LastUsedAccounts } from '../../../frame/browser/inputs/last-used-accounts.ts';
-import { accountList } from '../../../frame/browser/lists.ts';
 import { formatDateDisplay, todayLocal } from '../../../frame/browser/local-dates.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
@@ -13,7 +11,6 @@ import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { Trip } from '../../common/mileage.ts';
 
 const modalId = 'mileageExpenseModal';
-const rememberedAs = 'mileageExpense';
 /** Whoever drove may also be owed the money, or have put it into the business. */
 const payingTypes = ['Bank', 'Credit Card', 'Line of Credit', 'Other Current Liability', 'Equity'];
 
@@ -32,6 +29,7 @@ mountModal({
 
 const account = document.getElementById('mileageExpenseAccount') as HTMLSelectElement;
 accountPicker(account, {
+  remembers: 'mileageExpense',
   placeholder: 'Select account...',
   where: ({ account_type: type, is_active: isActive }) => isActive !== false && payingTypes.includes(type),
 });
@@ -49,8 +47,6 @@ async function fill(ofTrip: Trip): Promise<void> {
     `${formatCurrency(amount)} for ${Number(distance)} miles on ${formatDateDisplay(date)}`;
   field('mileageExpenseDate').value = todayLocal();
   account.value = '';
-  await accountList.load();
-  LastUsedAccounts.applyToSelect(account.id, rememberedAs);
 }
 
 async function save(requestKey: string): Promise<boolean> {
@@ -65,7 +61,6 @@ async function save(requestKey: string): Promise<boolean> {
     },
   );
   if (!saved) return false;
-  LastUsedAccounts.remember(rememberedAs, account.value);
   showNotice(saved.message, 'success');
   return true;
 }

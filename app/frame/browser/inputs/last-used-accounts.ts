@@ -1,5 +1,6 @@
-// Each form offers the account that was chosen the last time it was saved. Every company keeps its own memory.
-
+// Each form offers the account that was chosen the last time it was saved. Every company keeps its own memory. Pickers with
+// `remembers` need no more than that: their modal offers the account when it opens, and remembers it when it has saved.
+import { accountList } from '../lists.ts';
 import { state } from '../state.ts';
 import { readStored, writeStored } from '../storage.ts';
 import { optionsOf } from './select-options.ts';
@@ -26,6 +27,29 @@ function applyToSelect(selectId: string, formKey: string): boolean {
   select.dispatchEvent(new Event('change', { bubbles: true }));
   return true;
 }
+
+/** For a new record: the account of the last time, else the only one that there is. */
+export function chooseUsualAccount(select: HTMLSelectElement, formKey: string): void {
+  if (applyToSelect(select.id, formKey)) return;
+  const [only, another] = optionsOf(select).filter(({ special }) => !special);
+  if (!only || another) return;
+  select.value = only.value;
+  select.dispatchEvent(new Event('change', { bubbles: true }));
+}
+
+/** Fills the fields of a modal that remember their account and were left empty. */
+export async function offerUsualAccounts(modal: Element): Promise<void> {
+  const empty = remembering(modal).filter(({ value }) => value === '');
+  if (empty.length === 0) return;
+  await accountList.load().catch(() => {});
+  for (const select of empty) chooseUsualAccount(select, select.dataset.remembers!);
+}
+
+export function rememberAccounts(modal: Element): void {
+  for (const { dataset, value } of remembering(modal)) remember(dataset.remembers!, value);
+}
+
+const remembering = (modal: Element) => [...modal.querySelectorAll<HTMLSelectElement>('select[data-remembers]')];
 
 function storageKey(formKey: string): string {
   return `lastAcct_${formKey}_${state.companyId ?? 'na'}`;

@@ -2,8 +2,6 @@
 import { html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
-import { LastUsedAccounts } from '../../../frame/browser/inputs/last-used-accounts.ts';
-import { accountList } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { closeModal, mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
@@ -13,7 +11,6 @@ import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { openSavedEntry, saveEntry } from '../../../ledger/browser/journal/journal-lines.ts';
 
 const modalId = 'quickExpenseModal';
-const rememberedAs = 'quickExpense';
 
 const modal = mountModal({
   id: modalId,
@@ -48,6 +45,7 @@ accountPicker(category, {
   where: ({ account_type: type, is_active: isActive }) => isActive !== false && /expense/i.test(type),
 });
 accountPicker(payer, {
+  remembers: 'quickExpense',
   placeholder: 'Pay from...',
   where: ({ account_type: type, is_active: isActive }) => isActive !== false && type === 'Bank',
 });
@@ -86,8 +84,6 @@ async function fill(): Promise<void> {
   for (const select of [category, payer]) select.value = '';
   field('quickExpenseDate').value = todayLocal();
   reference = `QE-${Date.now()}`;
-  await accountList.load();
-  LastUsedAccounts.applyToSelect(payer.id, rememberedAs);
 }
 
 async function save(requestKey: string): Promise<boolean> {
@@ -110,7 +106,6 @@ async function save(requestKey: string): Promise<boolean> {
   const saved = await saveEntry(expense, requestKey);
   if (!saved) return false;
   await hearsOfEntry?.(saved.id);
-  LastUsedAccounts.remember(rememberedAs, payer.value);
   showNotice('Expense recorded successfully!', 'success');
   return true;
 }

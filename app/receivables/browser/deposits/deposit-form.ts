@@ -2,7 +2,6 @@
 // will show.
 import { type Content, drawInPlace, html, repeat } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
-import { LastUsedAccounts } from '../../../frame/browser/inputs/last-used-accounts.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
 import { formatDateDisplay, todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
@@ -30,7 +29,6 @@ interface Posted {
 }
 
 const modalId = 'bankDepositModal';
-const rememberedAs = 'bankDeposit';
 
 const modal = mountModal({
   id: modalId,
@@ -72,6 +70,7 @@ let waitingMoney: readonly WaitingMoney[] = [];
 const selected = new Set<string>();
 
 accountPicker(bankAccount, {
+  remembers: 'bankDeposit',
   placeholder: 'Select bank account...',
   where: ({ account_type: type }) => type === 'Bank',
 });
@@ -107,7 +106,6 @@ async function fill(id: number | null): Promise<void> {
   field('depositDate').value = deposit?.deposit_date ?? todayLocal();
   field('depositMemo').value = deposit?.memo ?? '';
   bankAccount.value = String(deposit?.bank_account_id ?? '');
-  if (!deposit) chooseBank();
   drawPayments();
   await showOtherMoney(waiting);
 }
@@ -125,15 +123,6 @@ async function showOtherMoney(waiting: readonly WaitingMoney[]): Promise<void> {
   const note = document.getElementById('depositOtherMoney')!;
   note.classList.toggle('hidden', rest <= 0);
   note.textContent = `Undeposited Funds holds ${formatMoney(rest)} more, from other entries. Record a transfer when you take it to the bank.`;
-}
-
-/** The only bank, or the one of the last deposit. */
-function chooseBank(): void {
-  if (LastUsedAccounts.applyToSelect(bankAccount.id, rememberedAs)) return;
-  const [only, ...others] = accountList
-    .current()
-    .filter(({ account_type: type, is_active: isActive }) => type === 'Bank' && isActive !== false);
-  if (only && others.length === 0) bankAccount.value = String(only.id);
 }
 
 /** The next deposit begins anew. */
@@ -212,7 +201,6 @@ async function save(requestKey: string): Promise<boolean> {
   };
   const saved = await send({ ...deposit, request_key: requestKey });
   if (!saved) return false;
-  LastUsedAccounts.remember(rememberedAs, bankAccount.value);
   const total = formatMoney(toCents(saved.total_amount) ?? 0);
   const done = isNew ? 'created' : 'updated';
   showNotice(`Deposit ${saved.deposit_number} ${done} successfully! Total: ${total}`, 'success');

@@ -5,16 +5,12 @@ import type { DocumentTotals } from '../../../documents/common/totals.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { readAmountField } from '../../../frame/browser/inputs/amount-field.ts';
-import { LastUsedAccounts } from '../../../frame/browser/inputs/last-used-accounts.ts';
-import { accountList } from '../../../frame/browser/lists.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { accountPicker } from '../../../frame/browser/picker.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { ReceiptDetails } from '../../common/sales-receipts.ts';
 import { takesMoney } from '../deposit-accounts.ts';
 import { methodOptions } from '../payments/payment-methods.ts';
-
-const rememberedAs = 'salesReceipt';
 
 type SavedReceipt = SavedDocument & { receipt_number: string };
 
@@ -41,7 +37,7 @@ const form = new DocumentForm<ReceiptDetails, SavedReceipt>({
     accounts: ({ account_type: type, is_active: isActive }) => isActive !== false && /income$/i.test(type),
     onTotals: showTypedTax,
   },
-  onOpen: fillDepositAccount,
+  onOpen: begin,
   check: () =>
     depositAccount.value !== '' ||
     complainAbout(depositAccount, 'Choose where the money went — the account it was deposited into.'),
@@ -53,24 +49,19 @@ const form = new DocumentForm<ReceiptDetails, SavedReceipt>({
     showNotice(`Sales receipt ${number} recorded — ${formatMoney(toCents(total) ?? 0)}`, 'success');
     if (warning) showNotice(`Receipt saved, but stock was not adjusted: ${warning}`, 'warning', null, 10_000);
   },
-  onSaved: () => LastUsedAccounts.remember(rememberedAs, depositAccount.value),
 });
 
 const depositAccount = document.getElementById('receiptDepositAccount') as HTMLSelectElement;
 const typedTax = field('receiptTypedTax');
 
-accountPicker(depositAccount, { placeholder: 'Choose…', where: takesMoney });
+accountPicker(depositAccount, { placeholder: 'Choose…', where: takesMoney, remembers: 'salesReceipt' });
 typedTax.addEventListener('input', () => form.lines.changed());
 
 export const openSalesReceiptModal = (): Promise<boolean> => form.open();
 
-async function fillDepositAccount(): Promise<void> {
+function begin(): void {
   field('receiptMethod').value = 'Cash';
-  const accounts = await accountList.load();
   depositAccount.value = '';
-  if (LastUsedAccounts.applyToSelect(depositAccount.id, rememberedAs)) return;
-  const [only, ...others] = accounts.filter(takesMoney);
-  if (only && others.length === 0) depositAccount.value = String(only.id);
 }
 
 /** A tax that was typed stands in place of the calculated one. */

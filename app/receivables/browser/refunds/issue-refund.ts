@@ -2,7 +2,6 @@
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
-import { LastUsedAccounts } from '../../../frame/browser/inputs/last-used-accounts.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
@@ -16,7 +15,6 @@ import { readUnusedMoney, type UnusedMoney } from '../customers/unused-money.ts'
 import { takesMoney } from '../deposit-accounts.ts';
 
 const modalId = 'issueRefundModal';
-const rememberedAs = 'customerRefund';
 const methods = ['Check', 'Cash', 'ACH', 'Wire Transfer', 'Zelle', 'Other'];
 
 const modal = mountModal({
@@ -48,7 +46,7 @@ const account = document.getElementById('issueRefundAccount') as HTMLSelectEleme
 const source = document.getElementById('issueRefundSource') as HTMLSelectElement;
 let unused: readonly UnusedMoney[] = [];
 
-accountPicker(account, { placeholder: 'Select Account', where: takesMoney });
+accountPicker(account, { placeholder: 'Select Account', where: takesMoney, remembers: 'customerRefund' });
 source.addEventListener('change', showLeft);
 
 /** Opens the dialog for a customer, with what is left of this credit or payment. */
@@ -77,7 +75,6 @@ async function fill(customerId: number, chosen?: UnusedMoney): Promise<void> {
       ? ''
       : 'This customer has no credit and no unused payment. For returned goods, write a credit memo first.';
   account.value = '';
-  LastUsedAccounts.applyToSelect(account.id, rememberedAs);
   showLeft();
 }
 
@@ -111,7 +108,6 @@ async function save(requestKey: string): Promise<boolean> {
   const path = `/api/customers/${field('issueRefundCustomer').value}/refunds`;
   const saved = await saveToBooks<Answer>('POST', path, body);
   if (!saved) return false;
-  LastUsedAccounts.remember(rememberedAs, account.value);
   const sum = formatMoney(toCents(saved.refund.refund_amount) ?? 0);
   showNotice(`Refund ${saved.refund.refund_number} of ${sum} issued successfully!`, 'success');
   return true;
