@@ -1,9 +1,10 @@
 // The block of the settings in which a company's audit log is searched.
 import { addStyles, draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
-import { capitalize, formatNumber } from '../../frame/browser/format.ts';
+import { capitalize } from '../../frame/browser/format.ts';
 import { formatMoment } from '../../frame/browser/local-dates.ts';
 import { pageControls } from '../../frame/browser/records/pagination.ts';
 import { request } from '../../frame/browser/request.ts';
+import { countOf } from '../../frame/common/words.ts';
 import { formatAuditChanges } from '../common/audit-changes.ts';
 import styles from './audit-log.css' with { type: 'text' };
 import { withEntries } from './audited-entries.ts';
@@ -100,7 +101,7 @@ function search(event: Event): void {
 function displayAuditLog({ entries, total }: AuditPage, page: number): void {
   if (entries.length === 0) showInstead('No changes match');
   else draw(place('auditLogTableBody'), entries.map(entryTemplate));
-  draw(place('auditLogSummary'), `${formatNumber(total, 0)} ${total === 1 ? 'change' : 'changes'}`);
+  draw(place('auditLogSummary'), countOf(total, 'change'));
   const totalPages = Math.ceil(total / AUDIT_LOG_PAGE_SIZE);
   const pagination = { page, pageSize: AUDIT_LOG_PAGE_SIZE, totalCount: total, totalPages };
   draw(place('auditLogPagination'), totalPages > 1 ? pageControls(pagination, loadAuditLog) : null);

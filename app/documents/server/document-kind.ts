@@ -1,5 +1,6 @@
 // What a kind of document brings to the writer: its tables, its number series and its journal lines. The rest is shared.
 import type { BodyColumns } from '../../frame/common/body-columns.ts';
+import { capitalizeFirst } from '../../frame/common/words.ts';
 import type { Transaction } from '../../frame/server/database.ts';
 import type { GoodsLine } from '../../inventory/server/costing/document-goods.ts';
 import type { TrackedEntity } from '../../ledger/server/dimensions/tracking-assignments.ts';
@@ -53,7 +54,7 @@ export interface DocumentKind {
 }
 
 /** 'Invoice'. */
-export const titleOf = ({ type }: DocumentKind): string => `${type.charAt(0).toUpperCase()}${type.slice(1)}`;
+export const titleOf = ({ type }: DocumentKind): string => capitalizeFirst(type);
 
 export const missingSentence = (kind: DocumentKind): string => `${titleOf(kind)} not found`;
 

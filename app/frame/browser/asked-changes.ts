@@ -1,4 +1,5 @@
 // What the user is asked about before it is done, deletions above all: the question, the request and the notice afterwards.
+import { capitalizeFirst } from '../common/words.ts';
 import { type ConfirmOptions, confirmDialog } from './dialogs.ts';
 import type { Content } from './draw.ts';
 import { showNotice } from './notice.ts';
@@ -53,7 +54,7 @@ export async function deleteRecord(
   { instead, ...options }: DeletionOptions = {},
 ): Promise<boolean> {
   const words = { title: `Delete ${name}`, message: question, confirmText: 'Delete', danger: true };
-  const done = `${name[0]!.toUpperCase()}${name.slice(1)} deleted`;
+  const done = `${capitalizeFirst(name)} deleted`;
   try {
     return await askAndSend({ ...words, method: 'DELETE', path, done, ...options });
   } catch (error) {

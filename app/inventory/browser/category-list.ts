@@ -8,6 +8,7 @@ import { mountModal, openModal } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { accountPicker } from '../../frame/browser/picker.ts';
 import { request } from '../../frame/browser/request.ts';
+import { countOf } from '../../frame/common/words.ts';
 import {
   classLocationFields,
   fillClassAndLocation,
@@ -79,7 +80,7 @@ async function pcSaveCategory(requestKey: string): Promise<void> {
 }
 
 async function pcDeleteCategory({ id, name, item_count: count }: ListedCategory): Promise<void> {
-  const items = `${count} ${count === 1 ? 'item' : 'items'}`;
+  const items = countOf(count, 'item');
   const consequence = `\n\n${items} will become Uncategorized. The items themselves are NOT deleted.`;
   const question = `Delete the “${name}” category?${count > 0 ? consequence : ''}`;
   const isGone = await deleteRecord(`/api/product-categories/${id}`, 'category', question, {

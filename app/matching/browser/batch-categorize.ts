@@ -5,6 +5,7 @@ import { mountModal, openModal } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { accountPicker, customerPicker, vendorPicker } from '../../frame/browser/picker.ts';
 import { request } from '../../frame/browser/request.ts';
+import { countOf } from '../../frame/common/words.ts';
 import type { BankLineInReview } from '../common/bank-review.ts';
 import { ruleText } from '../common/merchants.ts';
 import type { Assignment } from './assigning.ts';
@@ -67,7 +68,7 @@ async function save(): Promise<boolean> {
     return false;
   }
   const rules = createsRule ? await createRules(lines, assignment) : 0;
-  const made = rules > 0 ? ` and ${rules} rule${rules === 1 ? '' : 's'} created` : '';
+  const made = rules > 0 ? ` and ${countOf(rules, 'rule')} created` : '';
   showNotice(`${doneCount} transactions categorized${made}`, 'success');
   matchingState.selectedIds.clear();
   redrawLines();

@@ -1,8 +1,8 @@
 // What was chosen for one line is offered for the merchant's other lines, and for all that will come.
-
 import { accountLabel } from '../../frame/browser/inputs/account-order.ts';
 import { accountList } from '../../frame/browser/lists.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
+import { countOf } from '../../frame/common/words.ts';
 import type { BankLineInReview } from '../common/bank-review.ts';
 import { merchantKey } from '../common/merchants.ts';
 import { type Assignment, assignLine } from './assigning.ts';
@@ -56,7 +56,7 @@ export async function applySimilar(id: number | string): Promise<void> {
   review.offeredId = null;
   redrawLines();
   const doneCount = await assignAll(lines, assignment);
-  const done = `Applied to ${doneCount} line${doneCount === 1 ? '' : 's'}`;
+  const done = `Applied to ${countOf(doneCount, 'line')}`;
   if (doneCount === lines.length) showNotice(done, 'success');
   else showNotice(`Applied to ${doneCount} lines; ${lines.length - doneCount} could not be updated`, 'warning');
 }

@@ -14,6 +14,7 @@ import { request } from '../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../frame/browser/state.ts';
 import { currentView, mountView, nameRecord, registerView, showContent } from '../../frame/browser/view.ts';
 import { formatMoney, toCents } from '../../frame/common/money.ts';
+import { capitalizeFirst } from '../../frame/common/words.ts';
 import { renderCustomFieldValuesReadOnly } from '../../ledger/browser/dimensions/custom-fields.ts';
 import { onJournalChanged } from '../../ledger/browser/journal/journal-changes.ts';
 import type { PartyKind } from '../common/party-kinds.ts';
@@ -253,7 +254,7 @@ export class PartyView<Balance> {
 
 /** Such as `customerSubscriptionsTab`. */
 function panelId({ entityType }: PartyKind, id: string): string {
-  return `${entityType}${id.charAt(0).toUpperCase()}${id.slice(1)}Tab`;
+  return `${entityType}${capitalizeFirst(id)}Tab`;
 }
 
 function mountSection<Balance>(

@@ -1,5 +1,4 @@
 // The block of the settings that lists who sells for the company, and the form for one of them.
-
 import { deleteRecord } from '../../frame/browser/asked-changes.ts';
 import { draw, drawInPlace, html, nothing } from '../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../frame/browser/form.ts';
@@ -10,6 +9,7 @@ import { showNotice } from '../../frame/browser/notice.ts';
 import { rowButton } from '../../frame/browser/records/row-button.ts';
 import { request } from '../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../frame/browser/state.ts';
+import { countOf } from '../../frame/common/words.ts';
 import type { SalesRep } from '../common/sales-rep.ts';
 
 const modalId = 'salesRepModal';
@@ -159,7 +159,7 @@ async function save(requestKey: string): Promise<boolean> {
     },
   );
   const { bookings_updated: count } = saved;
-  const bookings = `Updated ${count} unpaid booking${count === 1 ? '' : 's'} to ${percent}%.`;
+  const bookings = `Updated ${countOf(count ?? 0, 'unpaid booking')} to ${percent}%.`;
   showNotice(appliesToBookings && count !== undefined ? `Saved. ${bookings}` : 'Saved', 'success');
   void loadSalesReps();
   return true;

@@ -2,6 +2,7 @@
 import { field } from '../../frame/browser/form.ts';
 import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
 import { formatMoney, toCents } from '../../frame/common/money.ts';
+import { countOf } from '../../frame/common/words.ts';
 import type { OpenLine } from '../common/sessions.ts';
 import { marked, redrawLines, revealLine, shownLines } from './line-columns.ts';
 import { centsOf } from './session-lines.ts';
@@ -18,8 +19,7 @@ export function runFind(text: string, mayMove = true): void {
   hits = words === '' ? [] : findLines(words);
   marked.foundIds = new Set(hits.map(({ id }) => id));
   const count = document.getElementById('reconFindCount')!;
-  count.textContent =
-    words === '' ? '' : hits.length === 0 ? 'no match' : hits.length === 1 ? '1 match' : `${hits.length} matches`;
+  count.textContent = words === '' ? '' : hits.length === 0 ? 'no match' : countOf(hits.length, 'match');
   count.classList.toggle('recon-find-none', words !== '' && hits.length === 0);
   if (mayMove && hits[0]) moveCursorTo(hits[0]);
   else redrawLines();

@@ -5,6 +5,7 @@ import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
 import { confirmDialog } from '../../frame/browser/modal.ts';
 import { mayWrite } from '../../frame/browser/state.ts';
 import { formatMoney } from '../../frame/common/money.ts';
+import { countOf } from '../../frame/common/words.ts';
 import { columnSorts, nameOf, type SortColumn } from '../common/line-order.ts';
 import type { OpenLine } from '../common/sessions.ts';
 import { LongRows } from './long-rows.ts';
@@ -45,7 +46,7 @@ class Side {
       : { payments: 'Payments', deposits: 'Deposits' }[this.key];
     this.part('header strong').textContent = title;
     this.part('section').ariaLabel = title;
-    const count = lines.length === 1 ? '1 item' : `${lines.length.toLocaleString('en-US')} items`;
+    const count = countOf(lines.length, 'item');
     this.part('header > span').textContent = `${count} · ${formatMoney(Math.abs(sumCents(lines)))}`;
     this.part('.none-outstanding').classList.toggle('hidden', lines.length > 0);
     this.rows.show(lines);
@@ -132,7 +133,7 @@ async function toggleLines(lines: readonly OpenLine[], isTicked: boolean, where:
   const verb = isTicked ? 'SELECT' : 'DESELECT';
   const agrees = await confirmDialog({
     title: isTicked ? 'Select all?' : 'Deselect all?',
-    message: `${verb} all ${changed.length} transaction${changed.length === 1 ? '' : 's'} ${where}?\n\nClick Cancel if you clicked this by accident.`,
+    message: `${verb} all ${countOf(changed.length, 'transaction')} ${where}?\n\nClick Cancel if you clicked this by accident.`,
   });
   return agrees && tick(changed, isTicked, notUpdated);
 }

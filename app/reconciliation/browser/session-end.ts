@@ -1,11 +1,11 @@
 // The ways out of a session: leave it for later, delete it, or complete it.
 import { deleteRecord } from '../../frame/browser/asked-changes.ts';
-import { formatNumber } from '../../frame/browser/format.ts';
 import { formatDate } from '../../frame/browser/local-dates.ts';
 import { confirmDialog } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { RequestError, request } from '../../frame/browser/request.ts';
 import { showContent } from '../../frame/browser/view.ts';
+import { countOf } from '../../frame/common/words.ts';
 import { findDiscrepancies } from '../common/discrepancies.ts';
 import type { CompletedSession } from '../common/sessions.ts';
 import { loadUnreconciledTransactions } from './session-figures.ts';
@@ -50,7 +50,7 @@ export async function completeReconciliation(): Promise<void> {
     const request_key = `complete-session-${session.sessionId}`;
     const completed = await request<CompletedSession>('POST', '/api/reconciliation/complete', { ...body, request_key });
     endSession(session);
-    const lines = `${formatNumber(completed.transactionsReconciled, 0)} line${completed.transactionsReconciled === 1 ? '' : 's'}`;
+    const lines = countOf(completed.transactionsReconciled, 'line');
     showNotice(`${account.account_name} is reconciled to ${formatDate(completed.statementDate)}: ${lines}.`, 'success');
     await showContent('reconciliation');
     const { offerCreditCardPayoff } = await import('./card-payoff.ts');

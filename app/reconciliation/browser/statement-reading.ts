@@ -6,6 +6,7 @@ import { formatCurrency } from '../../frame/browser/format.ts';
 import { friendlyFetchError } from '../../frame/browser/health/service-notices.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
+import { countOf } from '../../frame/common/words.ts';
 import { matchStatement } from '../common/match-statement.ts';
 import type { StatementReading } from '../common/sessions.ts';
 import { reconciling } from './session-state.ts';
@@ -99,7 +100,7 @@ export async function autoMatchStatementTransactions(): Promise<void> {
   const failure = 'Auto-match could not select the transactions: ';
   if (unticked.length > 0 && !(await tick(unticked, true, [failure, failure]))) return;
   const missing = statementLines.length - matches.length;
-  const summary = `Auto-selected ${matches.length} of ${statementLines.length} statement line${statementLines.length === 1 ? '' : 's'}.`;
+  const summary = `Auto-selected ${matches.length} of ${countOf(statementLines.length, 'statement line')}.`;
   if (missing > 0)
     showNotice(
       `${summary} ${missing} not found in the register — review the difference before completing.`,

@@ -10,6 +10,7 @@ import { showNotice, showProgress } from '../../frame/browser/notice.ts';
 import { publishedFunction } from '../../frame/browser/publish.ts';
 import { isAborted, request } from '../../frame/browser/request.ts';
 import { state } from '../../frame/browser/state.ts';
+import { countOf } from '../../frame/common/words.ts';
 import { booksChanged, changeJournal } from '../../ledger/browser/journal/closed-year.ts';
 import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
 import type { Finding, FindingCategory, ReviewedDocument, ScanAnswer } from '../common/review.ts';
@@ -153,7 +154,7 @@ function kindTemplate(category: FindingCategory, canApply: boolean): TemplateRes
 function toggleText({ count, shown }: FindingCategory, isOpen: boolean): string {
   if (isOpen) return 'Hide items';
   if (shown < count) return `Show ${shown} of ${formatNumber(count, 0)} items`;
-  return `Show ${count} ${count === 1 ? 'item' : 'items'}`;
+  return `Show ${countOf(count, 'item')}`;
 }
 
 const nameOf = (category: FindingCategory, item: Finding) => `${category.key}|${item.key}`;
@@ -235,7 +236,7 @@ interface ApplyAnswer {
 async function apply(category: FindingCategory, chosen: readonly Finding[] | null): Promise<void> {
   const { key, title, items } = category;
   const count = chosen?.length ?? 0;
-  const what = chosen ? `${count} ${count === 1 ? 'repair' : 'repairs'}` : 'all repairs';
+  const what = chosen ? countOf(count, 'repair') : 'all repairs';
   const agrees = await confirmDialog({
     title: `Apply ${what}?`,
     message: `“${title}”: ${chosen ? 'the selected items are' : 'every item that can be repaired is'} corrected as their previews show. Each repair can be undone while its period is open.`,
@@ -250,7 +251,7 @@ async function apply(category: FindingCategory, chosen: readonly Finding[] | nul
   if (!answer) return;
   for (const item of items) panel.selected.delete(nameOf(category, item));
   const { applied, skipped } = answer;
-  if (applied > 0) showNotice(`${applied} ${applied === 1 ? 'repair' : 'repairs'} applied.`, 'success');
+  if (applied > 0) showNotice(`${countOf(applied, 'repair')} applied.`, 'success');
   booksChanged(answer);
   await rescan();
   // What the list had told already needs no second word.

@@ -7,6 +7,7 @@ import type { Account } from '../../frame/browser/lists.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../frame/browser/state.ts';
+import { countOf } from '../../frame/common/words.ts';
 import {
   dpFormatHierLabel,
   dpLoadDimensions,
@@ -214,7 +215,7 @@ const accountBoxes = () => [...document.querySelectorAll<HTMLInputElement>('.cus
 
 function countAccounts(): void {
   const count = accountBoxes().filter((box) => box.checked).length;
-  field('customReportCount').textContent = `${count} ${count === 1 ? 'account' : 'accounts'} chosen`;
+  field('customReportCount').textContent = `${countOf(count, 'account')} chosen`;
   for (const category of document.querySelectorAll('#customReportAccounts .account-category')) {
     const boxes = [...category.querySelectorAll<HTMLInputElement>('li input')];
     const all = category.querySelector<HTMLInputElement>('.account-category-all')!;

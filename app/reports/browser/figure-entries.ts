@@ -5,6 +5,7 @@ import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
 import { showFailure } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
 import { formatMoney, toCents } from '../../frame/common/money.ts';
+import { countOf } from '../../frame/common/words.ts';
 import { openAccountRegister } from '../../ledger/browser/register/register.ts';
 import { editTransaction } from '../../ledger/browser/transactions/transaction-editing.ts';
 import { isDebitIncreaseType, isIncomeStatementType } from '../../ledger/common/account-types.ts';
@@ -121,7 +122,7 @@ function entriesTemplate(figure: Figure, entries: Entries): TemplateResult {
     const place = { dateFrom: figure.span.from ?? '', dateTo: figure.span.to };
     return openAccountRegister(figure.accountIds[0]!, '', { place, directOnly: figure.accountIds.length === 1 });
   };
-  const count = `${lines.length} ${lines.length === 1 ? 'entry' : 'entries'}`;
+  const count = countOf(lines.length, 'entry');
   return html`<ul class="plain-list">${lines.map(lineTemplate)}</ul>
     ${openingCents ? sumTemplate(`Before ${figure.span.to.slice(0, 4)}`, openingCents) : nothing}
     ${unclosedCents ? sumTemplate('Income of years that are not closed', unclosedCents) : nothing}

@@ -9,6 +9,7 @@ import { showNotice } from '../../frame/browser/notice.ts';
 import { rowButton } from '../../frame/browser/records/row-button.ts';
 import { workOnce } from '../../frame/browser/records/table-rows.ts';
 import { request } from '../../frame/browser/request.ts';
+import { countOf } from '../../frame/common/words.ts';
 import { formatTaxRate, sumRates, type TaxCode, type TaxComponent, taxLabel } from '../common/tax-codes.ts';
 import styles from './tax-code-settings.css' with { type: 'text' };
 import { getTaxCodeById, taxCodesCache } from './tax-codes.ts';
@@ -118,7 +119,7 @@ export async function setDefaultTaxCode(id: number, isDefault: boolean): Promise
 
 export async function seedCanadianTaxCodes(): Promise<void> {
   const { created } = await request<{ created: number }>('POST', '/api/tax-codes/seed-canadian');
-  const added = `Added ${created} Canadian tax code${created === 1 ? '' : 's'}`;
+  const added = `Added ${countOf(created, 'Canadian tax code')}`;
   showNotice(created > 0 ? added : 'Canadian tax codes already set up', 'success');
   await loadTaxCodesSettings();
 }

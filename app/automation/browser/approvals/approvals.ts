@@ -1,6 +1,5 @@
 // Journal entries that wait for a reviewer, what was decided, and who has to be asked. The accountant's workspace has the
 // same panel once more, whose ids begin with "at".
-
 import { promptUser } from '../../../frame/browser/dialogs.ts';
 import { addStyles, type Content, draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell } from '../../../frame/browser/figures.ts';
@@ -12,6 +11,7 @@ import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { RequestError, request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
 import { mountView, registerView, whileShown } from '../../../frame/browser/view.ts';
+import { capitalizeFirst } from '../../../frame/common/words.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import { editTransaction } from '../../../ledger/browser/transactions/transaction-editing.ts';
 import { type ApprovalRules, mayDecide, rankedRoles } from '../../../ledger/common/approval-rules.ts';
@@ -26,7 +26,7 @@ const historyId = 'approvalHistoryArea';
 
 type Panel = '' | 'at';
 
-const idIn = (panel: Panel, id: string) => (panel ? panel + id.charAt(0).toUpperCase() + id.slice(1) : id);
+const idIn = (panel: Panel, id: string) => (panel ? panel + capitalizeFirst(id) : id);
 
 /** As they were shown: a decision is about what the reviewer has seen. */
 const shownEntries = new Map<number, PendingEntry>();
@@ -63,7 +63,7 @@ export function approvalPanel(panel: Panel): TemplateResult {
 }
 
 function nameOfRole(role: string): string {
-  return role.charAt(0).toUpperCase() + role.slice(1);
+  return capitalizeFirst(role);
 }
 
 export async function loadApprovalSettings(

@@ -9,6 +9,7 @@ import { markModalSaved, mountModal, openModal } from '../../../frame/browser/mo
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { newRequestKey, RequestError, request } from '../../../frame/browser/request.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
+import { countOf } from '../../../frame/common/words.ts';
 import type { PastSellingPrice, SellingPrice, SspMethod } from '../../common/revenue/contracts.ts';
 import { optionsOf } from './revenue-words.ts';
 
@@ -140,10 +141,7 @@ export async function recomputeProductSSP(id: number, method: SspMethod): Promis
   const path = `/api/items/${id}/ssp/recompute`;
   const body = { method, request_key: newRequestKey() };
   const { ssp_amount, sample_size: size } = await request<SellingPrice & { sample_size: number }>('POST', path, body);
-  showNotice(
-    `Recomputed SSP: ${formatCurrency(ssp_amount)} (from ${size} ${size === 1 ? 'sale' : 'sales'})`,
-    'success',
-  );
+  showNotice(`Recomputed SSP: ${formatCurrency(ssp_amount)} (from ${countOf(size, 'sale')})`, 'success');
   await reload(id);
 }
 

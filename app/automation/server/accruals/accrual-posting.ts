@@ -2,6 +2,7 @@
 import { readDate } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
+import { countOf } from '../../../frame/common/words.ts';
 import type { Author } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
@@ -155,7 +156,7 @@ function describe(due: readonly AccrualSchedule[], results: readonly (PostedEntr
     return result instanceof Refusal ? [`${name}: ${result.message}`] : [];
   });
   const count = due.length - refused.length;
-  const done = count === 1 ? '1 entry posted' : `${count} entries posted`;
+  const done = `${countOf(count, 'entry')} posted`;
   return refused.length === 0 ? done : `${done}. Not posted: ${refused.join(' ')}`;
 }
 

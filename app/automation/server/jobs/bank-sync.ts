@@ -1,5 +1,6 @@
 // Fetches what is new at all banks that the company has linked, for its review.
 import { syncLinkedAccounts } from '../../../banking/server/sync-accounts.ts';
+import { countOf } from '../../../frame/common/words.ts';
 import type { JobResult } from '../../common/jobs.ts';
 
 const noAccounts = 'No connected bank accounts to sync (connect banks in Bank Import → Bank Feeds)';
@@ -8,8 +9,8 @@ export async function executeBankSyncJob(companyId: number, userId: number | nul
   const { accountCount, newLineCount, failures } = await syncLinkedAccounts(companyId, userId);
   if (accountCount === 0) return { success: true, message: noAccounts, details: { accounts_synced: 0 } };
   const accounts_synced = accountCount - failures.length;
-  const lines = `${newLineCount} new transaction${newLineCount === 1 ? '' : 's'}`;
-  const synced = `Bank sync: ${accounts_synced} account${accounts_synced === 1 ? '' : 's'} synced, ${lines}`;
+  const lines = countOf(newLineCount, 'new transaction');
+  const synced = `Bank sync: ${countOf(accounts_synced, 'account')} synced, ${lines}`;
   return {
     success: failures.length === 0,
     message: [synced, ...failures].join('. '),

@@ -2,6 +2,7 @@
 // the first open day after it.
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
+import { countOf } from '../../../frame/common/words.ts';
 import type { Author } from '../../../frame/server/audit.ts';
 import { query, type Runner, type Transaction } from '../../../frame/server/database.ts';
 import type { Job } from '../../../frame/server/jobs.ts';
@@ -207,18 +208,18 @@ function summarize(outcomes: readonly Outcome[]): PostedRevenue {
   const failed = [...reasons].map(([contract_name, reason]) => ({ contract_name, reason }));
   const waiting = failed.map(({ contract_name, reason }) => `${contract_name}: ${reason}`).slice(0, 3);
   const waits =
-    failed.length === 0 ? '' : `${countOf(outcomes.length - posted.length)} could not be posted. ${waiting.join('. ')}`;
+    failed.length === 0
+      ? ''
+      : `${countOf(outcomes.length - posted.length, 'entry')} could not be posted. ${waiting.join('. ')}`;
   if (posted.length === 0 && waits) throw badRequest(waits, { failed });
   const total = formatMoney(posted.reduce((sum, { cents }) => sum + cents, 0));
   const sentences = [
-    posted.length === 0 ? 'No revenue is due' : `${countOf(posted.length)} posted, ${total} in all`,
-    moved > 0 && `${countOf(moved)} went to the first open day, since their own is locked or in a closed year`,
+    posted.length === 0 ? 'No revenue is due' : `${countOf(posted.length, 'entry')} posted, ${total} in all`,
+    moved > 0 && `${countOf(moved, 'entry')} went to the first open day, since their own is locked or in a closed year`,
     waits,
   ];
   return { message: sentences.filter(Boolean).join('. '), posted: posted.length, moved, failed };
 }
-
-const countOf = (count: number): string => (count === 1 ? '1 entry' : `${count} entries`);
 
 export const revenueJob: Job = {
   name: 'Contract revenue that is due',

@@ -2,6 +2,7 @@
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { openBooks } from '../../../frame/browser/state.ts';
+import { countOf } from '../../../frame/common/words.ts';
 import { loadProviderScript } from '../../../receivables/browser/gateways/provider-script.ts';
 
 interface StripeSession {
@@ -75,7 +76,7 @@ export async function linkThroughPlaid(connectionId?: string): Promise<'linked' 
     return 'renewed';
   }
   const { institution, accounts = [] } = await request<PlaidLink>('POST', '/api/plaid/exchange', success);
-  const count = accounts.length === 1 ? '1 account' : `${accounts.length} accounts`;
+  const count = countOf(accounts.length, 'account');
   const next = 'Choose which ledger account each one belongs to.';
   showNotice(`Connected ${institution || 'your bank'} — ${count}. ${next}`, 'success');
   return 'linked';

@@ -16,6 +16,7 @@ import { readStored, writeStored } from '../../../frame/browser/storage.ts';
 import { currentView } from '../../../frame/browser/view.ts';
 import { isCalendarDate } from '../../../frame/common/dates.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
+import { countOf } from '../../../frame/common/words.ts';
 import type { StagingCounts } from '../../common/bank-lines.ts';
 import type { KnownLine, PdfResult, PdfStatement, PdfStatementLine } from '../../common/files/statements.ts';
 import { announceNewLines } from '../review-notice.ts';
@@ -370,7 +371,7 @@ function updateButton(): void {
   const count = pdfParserState.allTransactions.filter((row) => row.isTicked).length;
   const button = place('importPdfBtn') as HTMLButtonElement;
   button.disabled = count === 0;
-  draw(button, count === 0 ? 'Import' : `Import ${formatNumber(count, 0)} ${count === 1 ? 'line' : 'lines'}`);
+  draw(button, count === 0 ? 'Import' : `Import ${countOf(count, 'line')}`);
 }
 
 /** Wrong signs and misread amounts don't reach the books unseen. */
@@ -379,7 +380,7 @@ async function agreesToDoubts(rows: readonly PdfRow[]): Promise<boolean> {
   const unbalanced = [...new Set(rows.map(({ source }) => source))].filter((source) => missingCents(source) !== 0);
   const doubts = [
     guessed > 0 &&
-      `The statement doesn't say of ${formatNumber(guessed, 0)} ${guessed === 1 ? 'line' : 'lines'} whether the money came in or went out. They are marked “in or out?”: money out needs a minus.`,
+      `The statement doesn't say of ${countOf(guessed, 'line')} whether the money came in or went out. They are marked “in or out?”: money out needs a minus.`,
     ...unbalanced.map(
       (source) =>
         `The lines of ${source.filename} and its balances are $${grouped(Math.abs(missingCents(source)))} apart. An amount may be misread, or a line missing.`,

@@ -16,6 +16,7 @@ import { onCompanyChanged } from '../../../frame/browser/state.ts';
 import { mountView, nameRecord, registerView, showContent } from '../../../frame/browser/view.ts';
 import { isCalendarDate } from '../../../frame/common/dates.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
+import { countOf } from '../../../frame/common/words.ts';
 import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import type {
   ChosenLine,
@@ -276,7 +277,7 @@ async function agreesToSigns(chosen: readonly ReviewLine[]): Promise<boolean> {
   if (count === 0) return true;
   return confirmDialog({
     title: 'Check the signs first',
-    message: `The file doesn't say of ${formatNumber(count, 0)} ${count === 1 ? 'line' : 'lines'} whether the money came in or went out. Press “In or out?” at a line whose sign is wrong.`,
+    message: `The file doesn't say of ${countOf(count, 'line')} whether the money came in or went out. Press “In or out?” at a line whose sign is wrong.`,
     confirmText: 'Import as shown',
     cancelText: 'Go back',
   });
@@ -307,10 +308,7 @@ function drawSums(): void {
   ticks.indeterminate = chosen.length > 0 && !ticks.checked;
   const button = element<HTMLButtonElement>('importLinesBtn');
   button.disabled = chosen.length === 0 || !bankAccount.value || isSearching;
-  draw(
-    button,
-    html`${icon('done')}Import ${chosen.length === 1 ? '1 line' : `${formatNumber(chosen.length, 0)} lines`}`,
-  );
+  draw(button, html`${icon('done')}Import ${countOf(chosen.length, 'line')}`);
 }
 
 function pressImport({ currentTarget }: Event): Promise<void> {

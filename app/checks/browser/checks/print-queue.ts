@@ -13,6 +13,7 @@ import { newRequestKey, request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
 import { markup } from '../../../frame/common/markup.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
+import { countOf } from '../../../frame/common/words.ts';
 import { journalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import { nextCheckNumber, type UsedNumbers } from '../../common/check-numbers.ts';
 import { checkDocument } from '../../common/check-page.ts';
@@ -339,8 +340,4 @@ tr { break-inside: avoid; }</style></head>
 
 function listNumbers({ assignments }: Batch): string {
   return assignments.map(({ checkNumber }) => `  • ${checkNumber}`).join('\n');
-}
-
-function countOf(count: number, noun: string): string {
-  return `${count} ${noun}${count === 1 ? '' : 's'}`;
 }

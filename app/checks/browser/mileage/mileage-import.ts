@@ -7,6 +7,7 @@ import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { closeModal, markModalSaved, mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { countOf } from '../../../frame/common/words.ts';
 import { type ImportedTrip, tripCategories } from '../../common/mileage.ts';
 import { tripsChanged } from '../changes.ts';
 
@@ -70,7 +71,7 @@ function describeTrips(trips: readonly ImportedTrip[]): string {
   const fresh = freshTrips(trips);
   const [known, incomplete] = [trips.length - fresh.length, fresh.filter(isIncomplete).length];
   return [
-    `${formatNumber(trips.length, 0)} ${trips.length === 1 ? 'trip' : 'trips'}`,
+    countOf(trips.length, 'trip'),
     ...(known > 0 ? [`${formatNumber(known, 0)} already logged`] : []),
     ...(incomplete > 0 ? [`${formatNumber(incomplete, 0)} without date or distance`] : []),
   ].join(', ');
@@ -89,7 +90,7 @@ async function importTrips(requestKey: string): Promise<boolean> {
     const { imported, duplicates, errors } = await request<Imported>('POST', '/api/mileage/import/commit', body);
     if (errors.length > 0) console.warn('Mileage import errors:', errors);
     const parts = [
-      `Imported ${imported} ${imported === 1 ? 'trip' : 'trips'}`,
+      `Imported ${countOf(imported, 'trip')}`,
       ...(duplicates > 0 ? [`skipped ${duplicates} already logged`] : []),
       ...(errors.length > 0 ? [`${errors.length} failed (see console)`] : []),
     ];

@@ -7,6 +7,7 @@ import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { openPaper, printPage } from '../../../frame/browser/paper.ts';
 import { readPicture } from '../../../frame/browser/picture-file.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { capitalizeFirst } from '../../../frame/common/words.ts';
 import {
   type CheckField,
   type CheckPositions,
@@ -77,7 +78,7 @@ function renderCheckPrintSettingsUI(settings: LoadedSettings): void {
         'checkLayout',
         'Place of the check',
         settings.check_layout,
-        checkLayouts.map((layout) => [layout, layout[0]!.toUpperCase() + layout.slice(1)]),
+        checkLayouts.map((layout) => [layout, capitalizeFirst(layout)]),
       )}</div>`,
     html`<div id="checkMultiCheckSection">
       ${numberRow('checkTopMargin', 'Above the first check', settings.top_margin, 'in')}

@@ -8,6 +8,7 @@ import { icon } from '../../../frame/browser/icons.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { rowButton } from '../../../frame/browser/records/row-button.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { countOf } from '../../../frame/common/words.ts';
 import {
   type ConsolidationRun,
   type EliminationEntry,
@@ -43,7 +44,7 @@ export function renderEliminationsSection(
 
 function noEntries(pairCount: number): TemplateResult {
   if (pairCount === 0) return html`<p>Run the matcher first to create pairs, then generate eliminations from them.</p>`;
-  return html`<p>${pairCount} ${pairCount === 1 ? 'pair' : 'pairs'} ready to eliminate. Click <strong>Generate Eliminations</strong> to create the journal entries.</p>`;
+  return html`<p>${countOf(pairCount, 'pair')} ready to eliminate. Click <strong>Generate Eliminations</strong> to create the journal entries.</p>`;
 }
 
 function entriesTemplate(entries: readonly EliminationEntry[], isOpen: boolean): TemplateResult {
@@ -79,7 +80,7 @@ export async function generateEliminations(runId: number): Promise<void> {
   const result = await request<GenerationResult>('POST', path);
   const { pairs_processed: pairs, skipped_for_missing_data: skipped } = result;
   const entries = result.pl_entries_created + result.bs_entries_created;
-  const made = `Generated ${entries} elimination ${entries === 1 ? 'entry' : 'entries'} from ${pairs} ${pairs === 1 ? 'pair' : 'pairs'}.`;
+  const made = `Generated ${entries} elimination ${entries === 1 ? 'entry' : 'entries'} from ${countOf(pairs, 'pair')}.`;
   const left = skipped > 0 ? ` (${skipped} skipped — missing accounts/items.)` : '';
   showNotice(made + left, skipped > 0 ? 'warning' : 'success');
   await readRunAgain(runId);

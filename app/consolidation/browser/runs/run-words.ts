@@ -1,6 +1,7 @@
 // How runs are called on their screens.
 import { html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
+import { capitalizeFirst } from '../../../frame/common/words.ts';
 import type { ConsolidationRun, RunStatus } from '../../common/runs.ts';
 
 const looks: Record<RunStatus, string> = {
@@ -11,7 +12,7 @@ const looks: Record<RunStatus, string> = {
 };
 
 export function renderStatusBadge(status: RunStatus): TemplateResult {
-  return html`<span class="status ${looks[status] ?? ''}">${status ? status[0]!.toUpperCase() + status.slice(1) : 'Unknown'}</span>`;
+  return html`<span class="status ${looks[status] ?? ''}">${status ? capitalizeFirst(status) : 'Unknown'}</span>`;
 }
 
 export function periodOf({ period_start, period_end }: Pick<ConsolidationRun, 'period_start' | 'period_end'>): string {

@@ -1,4 +1,5 @@
 // The bar across the top: which company is open, what can be entered at once, and the user's own menu.
+import { capitalizeFirst } from '../../common/words.ts';
 import { branding } from '../branding.ts';
 import { draw, drawInto, html, nothing, type TemplateResult } from '../draw.ts';
 import { allQuickActions, findView } from '../entries.ts';
@@ -42,7 +43,7 @@ export function showRole(): void {
   const role = state.role ?? 'admin';
   if (!badge) return;
   badge.hidden = role === 'admin';
-  badge.textContent = role.charAt(0).toUpperCase() + role.slice(1);
+  badge.textContent = capitalizeFirst(role);
   badge.dataset.role = role;
   document.documentElement.classList.toggle('read-only', !mayWrite());
 }

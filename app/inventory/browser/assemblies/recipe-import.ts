@@ -10,8 +10,8 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { once } from '../../../frame/browser/records/table-rows.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { decodeText } from '../../../frame/common/text-file.ts';
+import { countOf } from '../../../frame/common/words.ts';
 import type { ImportedRecipe, RecipeImport, RecipeRow } from '../../common/assemblies.ts';
-import { productsChanged, recipesChanged } from '../changes.ts';
 import { guessColumns, type RecipeColumns, recipeRows } from './recipe-columns.ts';
 
 const modalId = 'assemblyBomImportModal';
@@ -130,7 +130,11 @@ export async function commitAssemblyBomImport(): Promise<void> {
   }
   show({ bomImportPreviewBtn: false });
   const { assemblies_ready: count } = answer.summary;
-  showNotice(`Imported ${count} ${count === 1 ? 'bill' : 'bills'} of materials.`, 'success');
+  showNotice(`Imported ${countOf(count, 'bill')} of materials.`, 'success');
+  const [{ recipesChanged }, { productsChanged }] = await Promise.all([
+    import('../product-form.ts'),
+    import('../products.ts'),
+  ]);
   await Promise.all([
     recipesChanged(answer.assemblies.filter(({ ready }) => ready).map(({ assembly_id: id }) => id!)),
     productsChanged(),
@@ -143,7 +147,7 @@ function renderPreview({ assemblies, summary }: RecipeImport, isCommitted: boole
   show({ bomImportCommitBtn: !isCommitted && ready > 0 });
   const sorted = assemblies.toSorted((a, b) => Number(a.ready) - Number(b.ready));
   const left = sorted.length - mostShown;
-  tell(html`<p><strong>${ready}</strong> of ${count} ${count === 1 ? 'recipe' : 'recipes'} ${isCommitted ? 'imported' : 'can be imported'}.
+  tell(html`<p><strong>${ready}</strong> of ${countOf(count, 'recipe')} ${isCommitted ? 'imported' : 'can be imported'}.
       ${ready < count ? 'The others stay as they are.' : nothing}</p>
     <div class="table-wrap"><table class="table"><thead><tr><th>Assembly</th><th class="amount">Components</th><th>Result</th></tr></thead>
       <tbody>${sorted.slice(0, mostShown).map((recipe) => recipeTemplate(recipe, isCommitted))}</tbody></table></div>

@@ -14,6 +14,7 @@ import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { parseFigure } from '../../../frame/common/money.ts';
 import { quantityText } from '../../../frame/common/quantities.ts';
+import { countOf } from '../../../frame/common/words.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { InventoryAdjustment, StockRow, StoredAdjustment } from '../../common/stock.ts';
@@ -225,7 +226,7 @@ async function save(requestKey: string): Promise<boolean> {
   });
   if (!posted) return false;
   const left = filled.length - counted.length;
-  const without = left > 0 ? ` ${left} ${left === 1 ? 'line' : 'lines'} without a new quantity left out.` : '';
+  const without = left > 0 ? ` ${countOf(left, 'line')} without a new quantity left out.` : '';
   showNotice(`Adjustment ${number} posted.${without}`, 'success');
   return true;
 }

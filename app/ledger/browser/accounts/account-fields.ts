@@ -6,6 +6,7 @@ import { SmartAutocomplete, type Suggestions } from '../../../frame/browser/inpu
 import { accountList } from '../../../frame/browser/lists.ts';
 import { reportingStandard } from '../../../frame/browser/reporting-standard.ts';
 import { type AccountType, accountTypes } from '../../../frame/common/account-types.ts';
+import { capitalizeFirst } from '../../../frame/common/words.ts';
 import { type AccountCandidate, filterAccountsForPicker } from './account-candidates.ts';
 import { accountCategories } from './account-categories.ts';
 import {
@@ -215,5 +216,5 @@ function optionsTemplate(choices: Choices): Content {
 
 /** 'accountName' in the form for new accounts is 'editAccountName' in the other one. */
 function elementId(kind: FormKind, name: string): string {
-  return kind === 'new' ? name : `edit${name[0]!.toUpperCase()}${name.slice(1)}`;
+  return kind === 'new' ? name : `edit${capitalizeFirst(name)}`;
 }

@@ -8,6 +8,7 @@ import { showNotice, showProgress } from '../../../frame/browser/notice.ts';
 import { RequestError } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
 import { readStored, writeStored } from '../../../frame/browser/storage.ts';
+import { countOf } from '../../../frame/common/words.ts';
 import type { UnclosedYear } from '../../common/fiscal-years.ts';
 import { changeYears, closeYear, readUnclosedYears } from './closing.ts';
 
@@ -137,7 +138,7 @@ function offerDays(): void {
 }
 
 function daysText(days: number): string {
-  return days === 1 ? '1 day' : `${days} days`;
+  return countOf(days, 'day');
 }
 
 function remindLater(): HTMLInputElement {

@@ -1,5 +1,6 @@
 // Closed fiscal years. Books stay correctable: a change of the income that a closing covers takes the closing back, since
 // its entry would no longer carry all of it. The year can be closed again afterwards.
+import { countOf } from '../../../frame/common/words.ts';
 import { type Actor, auditChange, currentActor } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { Question } from '../../../frame/server/refusal.ts';
@@ -131,7 +132,7 @@ async function rememberYears(client: Transaction, companyId: number, years: read
 const nobody: Actor = { id: 0, ip: '' };
 
 function nameEntries(ids: readonly number[]): string {
-  return ids.length === 1 ? `transaction #${ids[0]}` : `${ids.length} transactions`;
+  return ids.length === 1 ? `transaction #${ids[0]}` : countOf(ids.length, 'transaction');
 }
 
 function yearEndingOn(fiscalYearEnd: string): ReopenedYear {

@@ -8,6 +8,7 @@ import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { publish } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
+import { countOf } from '../../../frame/common/words.ts';
 import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import type { BillMatch, ConfirmAnswer, LineRefusal } from '../../common/bank-review.ts';
 import { loadPendingTransactions } from '../review-list.ts';
@@ -52,7 +53,7 @@ async function preview(): Promise<void> {
 
 function renderBulkBillMatches(): void {
   const count = matches.length;
-  part('Summary').textContent = count > 0 ? `${count} charge${count === 1 ? '' : 's'} would pay a bill in full.` : '';
+  part('Summary').textContent = count > 0 ? `${countOf(count, 'charge')} would pay a bill in full.` : '';
   draw(part('List'), count > 0 ? tableTemplate() : noneTemplate());
 }
 

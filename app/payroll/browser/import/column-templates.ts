@@ -3,13 +3,13 @@ import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts'
 import { field } from '../../../frame/browser/form.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { newRequestKey, request } from '../../../frame/browser/request.ts';
+import { capitalizeFirst } from '../../../frame/common/words.ts';
 import { type ColumnMapping, type ColumnTemplate, PAYROLL_FIELDS } from '../../common/payroll-import.ts';
 import { PAYROLL_PROVIDERS } from '../../common/payroll-providers.ts';
 
 /** By them other code finds the button of a provider. */
 const buttonIds: Record<string, string> = { quickbooks: 'providerQB', adp: 'providerADP' };
-const buttonId = (provider: string) =>
-  buttonIds[provider] ?? `provider${provider.slice(0, 1).toUpperCase()}${provider.slice(1)}`;
+const buttonId = (provider: string) => buttonIds[provider] ?? `provider${capitalizeFirst(provider)}`;
 
 let templates: readonly ColumnTemplate[] = [];
 let provider: string | null = null;

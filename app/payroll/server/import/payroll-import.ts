@@ -5,6 +5,7 @@ import { readCents, readDate, readText } from '../../../frame/common/body-column
 import { fieldsOf, isEmptyField, validateDate } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, centsToNumber, formatMoney } from '../../../frame/common/money.ts';
+import { countOf } from '../../../frame/common/words.ts';
 import type { Author } from '../../../frame/server/audit.ts';
 import { database, type Runner } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
@@ -97,7 +98,7 @@ export function confirmRegister(author: Author, body: unknown): Promise<Confirme
       },
       entry: { transaction_type: 'Payroll', description: describeRun(provider, fields) },
     });
-    const people = employees.length === 1 ? '1 employee' : `${employees.length} employees`;
+    const people = countOf(employees.length, 'employee');
     const gross = formatMoney(totalsOf(employees).gross);
     const message = `Payroll posted for ${people}, ${gross} gross`;
     return { success: true, message, id, transaction_id: transactionId, reopenedYears };

@@ -1,10 +1,10 @@
 // What a payroll leaves owing to tax offices, insurers and employees, and how it is paid: by a plain entry that takes it off
 // the accounts.
-
 import { readAmount, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, centsToNumber, toCents } from '../../../frame/common/money.ts';
+import { countOf } from '../../../frame/common/words.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Runner } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
@@ -90,7 +90,7 @@ export function payLiabilities({ companyId, userId, actor }: Author, body: unkno
       ],
     });
     auditChange(client, companyId, actor, 'transaction', id, 'create', label);
-    const accounts = lines.length === 1 ? '1 account' : `${lines.length} accounts`;
+    const accounts = countOf(lines.length, 'account');
     return {
       success: true,
       id,

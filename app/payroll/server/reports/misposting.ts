@@ -1,8 +1,8 @@
 // Older payrolls credited what was withheld from employees to sales tax, so that too much of that seems to be owed. One new
 // entry moves the amounts; the old ones stay as they were filed and reconciled. Each line is moved once.
-
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
+import { countOf } from '../../../frame/common/words.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Runner } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
@@ -41,7 +41,7 @@ export async function findMisposting(companyId: number): Promise<Misposting> {
     findTarget(database, companyId),
   ]);
   const cents = sumCredits(entries);
-  const count = entries.length === 1 ? '1 payroll entry' : `${entries.length} payroll entries`;
+  const count = countOf(entries.length, 'payroll entry');
   return {
     affected: entries.length,
     total_misposted: centsToNumber(cents),

@@ -6,6 +6,7 @@ import { icon } from '../../../frame/browser/icons.ts';
 import { readAmountField } from '../../../frame/browser/inputs/amount-field.ts';
 import { formatDateDisplay, todayLocal } from '../../../frame/browser/local-dates.ts';
 import { centsToDecimal, multiplyCents, toCents } from '../../../frame/common/money.ts';
+import { countOf } from '../../../frame/common/words.ts';
 import type { PaymentApplication, UnpaidInvoice } from '../../common/payments.ts';
 
 /** An invoice that the payment can pay. */
@@ -93,7 +94,7 @@ export class OpenInvoices {
     this.search.value = '';
     this.search.parentElement!.classList.toggle('hidden', invoices.length < searchedFrom);
     document.getElementById('custPayInvoiceCount')!.textContent =
-      invoices.length > 0 ? `(${invoices.length} ${invoices.length === 1 ? 'invoice' : 'invoices'})` : '';
+      invoices.length > 0 ? `(${countOf(invoices.length, 'invoice')})` : '';
     this.draw();
   }
 

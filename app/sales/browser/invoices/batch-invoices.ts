@@ -10,6 +10,7 @@ import { requireCompanySelection } from '../../../frame/browser/main-app/company
 import { markModalSaved, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { formatMoney } from '../../../frame/common/money.ts';
+import { countOf } from '../../../frame/common/words.ts';
 import { saveByCtrlEnter } from '../../../ledger/browser/journal/journal-line-entry.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { BatchResult } from '../../common/invoices.ts';
@@ -170,13 +171,13 @@ function displayName({ customer_name: name, company_name: company }: Customer): 
 
 function updateBatchSummary(): void {
   const count = tickedIds.size;
-  const invoices = `${count} invoice${count === 1 ? '' : 's'}`;
+  const invoices = countOf(count, 'invoice');
   const each = formatMoney(totalCents);
   const show = (id: string, text: string) => (document.getElementById(id)!.textContent = text);
-  show('batchCustomerCount', `${count} customer${count === 1 ? '' : 's'} selected`);
+  show('batchCustomerCount', `${countOf(count, 'customer')} selected`);
   show('batchTotalPerInvoice', each);
   show('batchGrandTotal', formatMoney(totalCents * count));
-  show('batchSubmitBtn', count === 0 ? 'Create Invoices' : `Create ${count} Invoice${count === 1 ? '' : 's'}`);
+  show('batchSubmitBtn', count === 0 ? 'Create Invoices' : `Create ${countOf(count, 'Invoice')}`);
   const preview =
     totalCents === 0 ? `${invoices} will be created (add line items)` : `Will create ${invoices} at ${each} each`;
   show('batchPreviewText', count === 0 ? 'Select customers and add line items to preview' : preview);
@@ -197,7 +198,7 @@ async function save(requestKey: string): Promise<boolean> {
   if (!result) return false;
   rememberTerms(terms.terms.value);
   const { created, failed } = result;
-  if (created.length > 0) showNotice(`${created.length} invoice${created.length === 1 ? '' : 's'} created`, 'success');
+  if (created.length > 0) showNotice(`${countOf(created.length, 'invoice')} created`, 'success');
   if (failed.length === 0) return true;
   keepFailed(failed);
   return false;

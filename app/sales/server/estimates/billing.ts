@@ -9,6 +9,7 @@ import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, formatMoney, sumPercentages, toCents } from '../../../frame/common/money.ts';
 import { toTenThousandths } from '../../../frame/common/quantities.ts';
+import { countOf } from '../../../frame/common/words.ts';
 import type { Author } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
@@ -91,7 +92,7 @@ export function billDraws(
       invoice.id,
       draws.map((draw) => draw.id),
     ]);
-    const count = draws.length === 1 ? '1 draw' : `${draws.length} draws`;
+    const count = countOf(draws.length, 'draw');
     return {
       ...invoice,
       draws_invoiced: draws.length,

@@ -1,4 +1,5 @@
 // The back office: staff sign in, see what is new and urgent, and take all reports along for an analysis.
+import { capitalizeFirst } from '../../../frame/common/words.ts';
 import './back-office.css';
 import { copyText } from '../../../frame/browser/clipboard.ts';
 import { messageDialog } from '../../../frame/browser/dialogs.ts';
@@ -116,7 +117,7 @@ function panelTemplate(): TemplateResult {
           <option value="all">All Status</option></select>
         <select class="form-select" id="severityFilter" aria-label="Severity" @change=${() => loadReports()}>
           <option value="all">All Severity</option>
-          ${reportSeverities.map((name) => html`<option value=${name}>${name[0]!.toUpperCase() + name.slice(1)}</option>`)}
+          ${reportSeverities.map((name) => html`<option value=${name}>${capitalizeFirst(name)}</option>`)}
         </select>
       </div>
       <div class="table-wrap"><table class="table" id="bugReportsTable">

@@ -6,6 +6,7 @@ import { icon } from '../../../frame/browser/icons.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { showContent } from '../../../frame/browser/view.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
+import { countOf } from '../../../frame/common/words.ts';
 import type { BalanceCheck, ReturnWorksheet, TaxTrialBalance } from '../../common/returns/tax-year.ts';
 import { downloadReturnWorksheetCsv, downloadTaxTrialBalance, exportTXF, openReturnWorksheet } from './return-files.ts';
 import { shown, shownForm, shownYear } from './tax-year.ts';
@@ -85,7 +86,7 @@ function describeTrialBalance({ formName, rows, basis, totals, unconnected, form
   const count = rows.length;
   const left = unconnected.reduce((sum, account) => sum + toCents(account.amount)!, 0) / 100;
   const place = form === 'f990' ? 'Part X' : 'Schedule L';
-  return html`<p>Return: ${formName} · ${count} ${count === 1 ? 'account' : 'accounts'} with a balance · ${basis} basis</p>
+  return html`<p>Return: ${formName} · ${countOf(count, 'account')} with a balance · ${basis} basis</p>
     <p>${checkLine(
       totals.balanced,
       html`Debits ${amount(totals.debits)} · Credits ${amount(totals.credits)} ${
@@ -97,8 +98,8 @@ function describeTrialBalance({ formName, rows, basis, totals, unconnected, form
         ? checkLine(true, 'Every account that belongs on this return is connected to a tax line.')
         : checkLine(
             false,
-            html`<span class="text-danger">${unconnected.length} ${unconnected.length === 1 ? 'account' : 'accounts'} not connected to a tax line</span> (${amount(left)}).
-              They export as "NOT CONNECTED". <button type="button" class="btn-link" @click=${() => showContent('tax-center', 'categories')}>Connect them in Tax Categories →</button>`,
+            html`<span class="text-danger">${countOf(unconnected.length, 'account')} not connected to a tax line</span> (${amount(left)}).
+              They export as "NOT CONNECTED". <button type="button" class="btn-link" @click=${() => showTaxTab('categories')}>Connect them in Tax Categories →</button>`,
           )
     }</p>
     <p class="tax-note">${

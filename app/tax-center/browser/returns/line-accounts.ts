@@ -1,6 +1,7 @@
 // The accounts that belong on the chosen return, with their lines, and how connections are saved.
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { countOf } from '../../../frame/common/words.ts';
 import { type LineSuggestion, suggestLines } from '../../common/returns/line-matching.ts';
 import { belongsOnReturn, lineOnReturn, taxLineCatalogue } from '../../common/returns/tax-lines.ts';
 import type { TaxCategory } from '../../common/returns/tax-year.ts';
@@ -126,5 +127,5 @@ export async function applySuggestions(): Promise<void> {
     return repaint();
   }
   repaint();
-  showNotice(`${applied.length} ${applied.length === 1 ? 'account' : 'accounts'} connected`, 'success');
+  showNotice(`${countOf(applied.length, 'account')} connected`, 'success');
 }

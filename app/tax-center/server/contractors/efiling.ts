@@ -5,6 +5,7 @@ import { randomUUID } from 'node:crypto';
 import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
+import { countOf } from '../../../frame/common/words.ts';
 import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import { database, transaction } from '../../../frame/server/database.ts';
 import { encrypt } from '../../../frame/server/encryption.ts';
@@ -124,7 +125,7 @@ async function takeReply(reply: Reply, claimed: readonly ClaimedForm[], unsent: 
 }
 
 function submitted(formsSubmitted: number, unsent: readonly string[]) {
-  const forms = `${formsSubmitted} form${formsSubmitted === 1 ? '' : 's'} submitted to TaxBandits.`;
+  const forms = `${countOf(formsSubmitted, 'form')} submitted to TaxBandits.`;
   const message = [forms, ...(unsent.length > 0 ? ['Not submitted:', ...unsent] : [])].join(' ');
   return { success: true, message, formsSubmitted, unsent };
 }

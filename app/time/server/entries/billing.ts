@@ -1,5 +1,6 @@
 // From hours to invoices. Each entry is a line of its own, and stands on one invoice only, however many people bill at once.
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { countOf } from '../../../frame/common/words.ts';
 import type { Author } from '../../../frame/server/audit.ts';
 import type { Runner } from '../../../frame/server/database.ts';
 import { transaction } from '../../../frame/server/database.ts';
@@ -30,7 +31,7 @@ export async function billEntries(author: Author, body: unknown): Promise<Billed
     return { id, invoice_number, count: entries.length };
   });
   const { id, invoice_number, count } = saved;
-  const hours = count === 1 ? '1 time entry' : `${count} time entries`;
+  const hours = countOf(count, 'time entry');
   return { message: `Invoice ${invoice_number} created from ${hours}`, invoice_id: id, invoice_number };
 }
 
