@@ -2,8 +2,9 @@
 import { complainAbout } from '../../frame/browser/form.ts';
 import { accountPicker } from '../../frame/browser/picker.ts';
 
-export function bankAccountPicker(select: HTMLSelectElement): void {
+export function bankAccountPicker(select: HTMLSelectElement, remembers: string): void {
   accountPicker(select, {
+    remembers,
     placeholder: 'Select Bank Account...',
     where: ({ account_type: type }) => type === 'Bank',
   });

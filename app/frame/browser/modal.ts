@@ -125,11 +125,11 @@ export function dropModals(modals: readonly HTMLElement[] = openDialogs()): void
   for (const modal of modals.toReversed()) dropModal(modal);
 }
 
-/** Saves the modal's form as its save button does. True when it was saved and closed. */
-export async function saveModal(id: string): Promise<boolean> {
+/** Saves the modal's form as its save button does. True when it was saved and, unless it stays open for the next record, closed. */
+export async function saveModal(id: string, closes = true): Promise<boolean> {
   if (!(await saveOnce(id))) return false;
   markModalSaved(id);
-  return closeModal(id);
+  return !closes || closeModal(id);
 }
 
 /** For a screen that has saved or deleted its record by itself: closing then asks nothing. */

@@ -4,12 +4,11 @@ import { addStyles, draw, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { checkAmounts, readAmountField } from '../../../frame/browser/inputs/amount-field.ts';
-import { chooseUsualAccount, LastUsedAccounts } from '../../../frame/browser/inputs/last-used-accounts.ts';
 import type { Party } from '../../../frame/browser/inputs/party-field.ts';
 import { accountList, customerList, vendorList } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
-import { markModalSaved, mountModal, saveModal } from '../../../frame/browser/modal.ts';
+import { mountModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { chooseStored, optionsOf } from '../../../frame/browser/picker.ts';
 import { publish, publishValue } from '../../../frame/browser/publish.ts';
@@ -70,7 +69,6 @@ addStyles(styles);
 
 const modalId = 'writeCheckModal';
 /** Under this name the bank account of the last check is remembered. */
-const rememberedAs = 'writeCheck';
 
 const modal = mountModal({
   id: modalId,
@@ -130,15 +128,12 @@ const lines = new CheckLines(followLines);
 let edited: StoredEntry | null = null;
 /** Keeps the template that is being changed in the form, if it is one. */
 let keeper: TemplateKeeper | null = null;
-/** The form stays open after the save, for the next check. */
-let staysOpen = false;
-let wasSaved = false;
 
 /** A check that somebody else has prepared, in the shape of a stored entry. The next opening takes it. */
 type CheckDraft = Partial<StoredEntry> & { _stagedItemId?: number | string };
 let draft: CheckDraft | null = null;
 
-bankAccountPicker(bankAccount);
+bankAccountPicker(bankAccount, 'writeCheck');
 watchCheckPayee(takeUsualAccount);
 watchCheckAmount(lines);
 saveByCtrlEnter(modal);
@@ -185,15 +180,7 @@ export function toggleCheckAccountFilter(): void {
 }
 
 /** True when the check was saved. The form closes then, unless the caller goes on with it. */
-export async function saveCheck(closes = true): Promise<boolean> {
-  staysOpen = !closes;
-  wasSaved = false;
-  try {
-    return (await saveModal(modalId)) || wasSaved;
-  } finally {
-    staysOpen = false;
-  }
-}
+export const saveCheck = (closes = true): Promise<boolean> => saveModal(modalId, closes);
 
 /** Goes on with an empty form and the same date. */
 export async function saveCheckAndNew(): Promise<void> {
@@ -263,7 +250,6 @@ function begin(): void {
   resetCheckAmount();
   lines.fill();
   bankAccount.value = '';
-  chooseUsualAccount(bankAccount, rememberedAs);
 }
 
 function fillContent(check: CheckDraft): void {
@@ -383,13 +369,10 @@ async function save(requestKey: string): Promise<boolean> {
   };
   const saved = await saveEntry(check, requestKey);
   if (!saved) return false;
-  LastUsedAccounts.remember(rememberedAs, bankAccount.value);
   showNotice(isLater ? 'Check saved. It waits to be printed.' : 'Check saved', 'success');
   await settleStagedItem();
   await advanceTemplate(modal, { id: saved.id, date: check.transactionDate });
-  wasSaved = true;
-  if (staysOpen) markModalSaved(modalId);
-  return !staysOpen;
+  return true;
 }
 
 async function saveTemplate({ save: keep }: TemplateKeeper): Promise<boolean> {

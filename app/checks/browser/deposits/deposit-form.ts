@@ -3,11 +3,10 @@
 import { addStyles, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
-import { chooseUsualAccount, LastUsedAccounts } from '../../../frame/browser/inputs/last-used-accounts.ts';
 import { accountList, customerList, vendorList } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
-import { markModalSaved, mountModal, saveModal } from '../../../frame/browser/modal.ts';
+import { mountModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { chooseStored } from '../../../frame/browser/picker.ts';
 import { centsToDecimal, centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
@@ -47,7 +46,6 @@ addStyles(styles);
 
 const modalId = 'makeDepositModal';
 /** Under this name the bank account of the last deposit is remembered. */
-const rememberedAs = 'makeDeposit';
 /** Stands for the memo of a deposit that has none. */
 const unnamed = 'Deposit';
 
@@ -93,11 +91,8 @@ let source: StoredEntry | null = null;
 let keeper: TemplateKeeper | null = null;
 /** What the texts of stored lines came to when the form opened: a text that says the same still stays as it is stored. */
 const openedTexts = new Map<number, string>();
-/** The form stays open after the save, for the next deposit. */
-let staysOpen = false;
-let wasSaved = false;
 
-bankAccountPicker(bankAccount);
+bankAccountPicker(bankAccount, 'makeDeposit');
 saveByCtrlEnter(modal);
 
 /**
@@ -122,15 +117,7 @@ export function updateDepositTotal(): void {
 }
 
 /** True when the deposit was saved. The form closes then, unless the caller goes on with it. */
-export async function saveDeposit(closes = true): Promise<boolean> {
-  staysOpen = !closes;
-  wasSaved = false;
-  try {
-    return (await saveModal(modalId)) || wasSaved;
-  } finally {
-    staysOpen = false;
-  }
-}
+export const saveDeposit = (closes = true): Promise<boolean> => saveModal(modalId, closes);
 
 /** Goes on with an empty form and the same date. */
 export async function saveDepositAndNew(): Promise<void> {
@@ -197,7 +184,6 @@ function begin(): void {
   field('depositTicketDate').value = todayLocal();
   lines.fill();
   chooseStored(bankAccount, null);
-  chooseUsualAccount(bankAccount, rememberedAs);
 }
 
 function fillStored(deposit: StoredEntry): void {
@@ -272,12 +258,9 @@ async function save(requestKey: string): Promise<boolean> {
   };
   const saved = await saveEntry(deposit, requestKey);
   if (!saved) return false;
-  LastUsedAccounts.remember(rememberedAs, bankAccount.value);
   showNotice('Deposit saved', 'success');
   await advanceTemplate(modal, { id: saved.id, date: deposit.transactionDate });
-  wasSaved = true;
-  if (staysOpen) markModalSaved(modalId);
-  return !staysOpen;
+  return true;
 }
 
 async function saveTemplate({ save: keep }: TemplateKeeper): Promise<boolean> {

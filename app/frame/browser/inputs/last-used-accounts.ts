@@ -28,25 +28,24 @@ function applyToSelect(selectId: string, formKey: string): boolean {
   return true;
 }
 
-/** For a new record: the account of the last time, else the only one that there is. */
-export function chooseUsualAccount(select: HTMLSelectElement, formKey: string): void {
-  if (applyToSelect(select.id, formKey)) return;
-  const [only, another] = optionsOf(select).filter(({ special }) => !special);
-  if (!only || another) return;
-  select.value = only.value;
-  select.dispatchEvent(new Event('change', { bubbles: true }));
-}
-
-/** Fills the fields of a modal that remember their account and were left empty. */
+/** Fills those that are still empty: with the account of the last time, else with the only one that there is. */
 export async function offerUsualAccounts(modal: Element): Promise<void> {
   const empty = remembering(modal).filter(({ value }) => value === '');
   if (empty.length === 0) return;
   await accountList.load().catch(() => {});
-  for (const select of empty) chooseUsualAccount(select, select.dataset.remembers!);
+  for (const select of empty)
+    if (!applyToSelect(select.id, select.dataset.remembers!)) chooseOnlyAccount(select);
 }
 
 export function rememberAccounts(modal: Element): void {
   for (const { dataset, value } of remembering(modal)) remember(dataset.remembers!, value);
+}
+
+function chooseOnlyAccount(select: HTMLSelectElement): void {
+  const [only, another] = optionsOf(select).filter(({ special }) => !special);
+  if (!only || another) return;
+  select.value = only.value;
+  select.dispatchEvent(new Event('change', { bubbles: true }));
 }
 
 const remembering = (modal: Element) => [...modal.querySelectorAll<HTMLSelectElement>('select[data-remembers]')];
