@@ -33,8 +33,7 @@ export async function offerUsualAccounts(modal: Element): Promise<void> {
   const empty = remembering(modal).filter(({ value }) => value === '');
   if (empty.length === 0) return;
   await accountList.load().catch(() => {});
-  for (const select of empty)
-    if (!applyToSelect(select.id, select.dataset.remembers!)) chooseOnlyAccount(select);
+  for (const select of empty) if (!applyToSelect(select.id, select.dataset.remembers!)) chooseOnlyAccount(select);
 }
 
 export function rememberAccounts(modal: Element): void {
