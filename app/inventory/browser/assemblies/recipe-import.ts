@@ -12,6 +12,7 @@ import { request } from '../../../frame/browser/request.ts';
 import { decodeText } from '../../../frame/common/text-file.ts';
 import { countOf } from '../../../frame/common/words.ts';
 import type { ImportedRecipe, RecipeImport, RecipeRow } from '../../common/assemblies.ts';
+import { productsChanged, recipesChanged } from '../changes.ts';
 import { guessColumns, type RecipeColumns, recipeRows } from './recipe-columns.ts';
 
 const modalId = 'assemblyBomImportModal';
@@ -131,10 +132,6 @@ export async function commitAssemblyBomImport(): Promise<void> {
   show({ bomImportPreviewBtn: false });
   const { assemblies_ready: count } = answer.summary;
   showNotice(`Imported ${countOf(count, 'bill')} of materials.`, 'success');
-  const [{ recipesChanged }, { productsChanged }] = await Promise.all([
-    import('../product-form.ts'),
-    import('../products.ts'),
-  ]);
   await Promise.all([
     recipesChanged(answer.assemblies.filter(({ ready }) => ready).map(({ assembly_id: id }) => id!)),
     productsChanged(),
