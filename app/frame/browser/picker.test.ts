@@ -308,6 +308,7 @@ test('a form begins with the account of its last record, and keeps a stored one 
   await page.getByRole('combobox', { name: 'Paid from' }).click();
   assert.equal((await listed()).includes('Old bank'), true);
   await page.keyboard.press('Escape');
+  await save();
   assert.deepEqual(await open({ account_id: 1, account_name: 'Checking' }), ['1', '1000 - Checking']);
   assert.equal(await payer.locator('option', { hasText: 'Old bank' }).count(), 0);
 });
