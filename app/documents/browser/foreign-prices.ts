@@ -1,8 +1,15 @@
 // Lines in another currency show each price twice: in US dollars, as products have it, and in the document's currency,
 // which counts. The one that was typed stays as it is; the other one follows the rate.
 import { figureOf } from '../../frame/browser/inputs/figure-field.ts';
+import type { LineTable } from '../../frame/browser/line-table.ts';
 import { centsToDecimal, parseAmount, priceLine } from '../../frame/common/money.ts';
 import { dollarCents } from '../common/totals.ts';
+import type { LineFields } from './line-fields.ts';
+
+/** The lines of a document, as far as prices go. */
+interface PricedLines extends Pick<LineTable<never>, 'container' | 'lines' | 'lineOf' | 'changed'> {
+  fieldsOf(line: Element): LineFields;
+}
 
 export class ForeignPrices {
   private code = 'USD';

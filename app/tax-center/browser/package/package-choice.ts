@@ -1,6 +1,8 @@
 // What the user has chosen for the package, and the package as the server makes it of that.
+
 import { requestFile } from '../../../frame/browser/request.ts';
 import { eventSocket } from '../../../frame/browser/requests/event-socket.ts';
+import { capitalizeFirst } from '../../../frame/common/words.ts';
 import {
   type PackageFormat,
   type PackageProgress,
@@ -13,7 +15,7 @@ import { shown } from '../returns/tax-year.ts';
 
 /** The id of the box that a report is ticked with. */
 export const boxId = (report: PackageReport): string =>
-  `taxPkg${report === 'arApAging' ? 'ARAPAging' : report[0]!.toUpperCase() + report.slice(1)}`;
+  `taxPkg${report === 'arApAging' ? 'ARAPAging' : capitalizeFirst(report)}`;
 
 /** Which reports are ticked. */
 export function getTaxPackageSelection(): Record<PackageReport, boolean> {

@@ -4,15 +4,11 @@ import { saveFile } from '../../../frame/browser/downloads.ts';
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { capitalizeFirst } from '../../../frame/common/words.ts';
-import { type PackageReport, packageReports, TAX_PACKAGE_REPORT_LABELS } from '../../common/package/package-reports.ts';
+import { packageReports, TAX_PACKAGE_REPORT_LABELS } from '../../common/package/package-reports.ts';
 import { shown } from '../returns/tax-year.ts';
-import { fetchTaxPackage, getTaxPackageSelection } from './package-choice.ts';
+import { boxId, fetchTaxPackage, getTaxPackageSelection } from './package-choice.ts';
 import { loadTaxPackageSendHistory } from './send-history.ts';
 import { openTaxPackageSendModal } from './send-package.ts';
-
-const boxId = (report: PackageReport): string =>
-  `taxPkg${report === 'arApAging' ? 'ARAPAging' : capitalizeFirst(report)}`;
 
 export async function showPackageTab(container: HTMLElement): Promise<void> {
   draw(

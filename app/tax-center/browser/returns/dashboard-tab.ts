@@ -99,7 +99,7 @@ function describeTrialBalance({ formName, rows, basis, totals, unconnected, form
         : checkLine(
             false,
             html`<span class="text-danger">${countOf(unconnected.length, 'account')} not connected to a tax line</span> (${amount(left)}).
-              They export as "NOT CONNECTED". <button type="button" class="btn-link" @click=${() => showTaxTab('categories')}>Connect them in Tax Categories →</button>`,
+              They export as "NOT CONNECTED". <button type="button" class="btn-link" @click=${() => showContent('tax-center', 'categories')}>Connect them in Tax Categories →</button>`,
           )
     }</p>
     <p class="tax-note">${

@@ -212,7 +212,3 @@ function optionOf(
 function addButton(label: string, run: () => unknown): TemplateResult {
   return html`<button type="button" class="row-button" title=${label} aria-label=${label} @click=${run}>${icon('add')}</button>`;
 }
-
-async function _showHours(): Promise<void> {
-  if (currentView() === 'time-tracking') await (await import('./time-tracking.ts')).applyTimeTrackingFilters();
-}
