@@ -1,10 +1,10 @@
 // Starts the API server from the settings in its environment.
 import { join } from 'node:path';
 import { areas } from './areas.ts';
-import { waitForDatabase } from './frame/server/database-wait.ts';
 import { handleCrashes } from './frame/server/health/crash.ts';
 import { reportStartProblem } from './frame/server/health/start-problems.ts';
-import { startServer } from './frame/server/server.ts';
+import { waitForDatabase } from './frame/server/internal/database-wait.ts';
+import { startServer } from './frame/server/internal/server.ts';
 
 const port = process.env.PORT || '3000';
 const securePort = Number(process.env.HTTPS_PORT || '3443');

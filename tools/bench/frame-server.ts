@@ -3,8 +3,8 @@ import fastify from 'fastify';
 import pg from 'pg';
 import { areas } from '../../app/areas.ts';
 import { query } from '../../app/frame/server/database.ts';
+import { startServer } from '../../app/frame/server/internal/server.ts';
 import type { Route } from '../../app/frame/server/routes.ts';
-import { startServer } from '../../app/frame/server/server.ts';
 
 const twentyAccounts = `
   SELECT id, account_number, account_name, account_type, balance, is_active

@@ -1,6 +1,6 @@
 // The whole server on a test database.
 import { areas } from '../../app/areas.ts';
-import { startServer } from '../../app/frame/server/server.ts';
+import { startServer } from '../../app/frame/server/internal/server.ts';
 import { useTestDatabase } from './database.ts';
 import { releaseAfterTests } from './release.ts';
 import { register, type Session } from './session.ts';

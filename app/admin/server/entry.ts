@@ -1,4 +1,4 @@
-import type { Area } from '../../frame/server/server.ts';
+import type { Area } from '../../frame/server/area.ts';
 import { companyRoutes } from './company-routes.ts';
 import { connectionProfileRoutes } from './connection-profile-routes.ts';
 import { installationRoutes } from './installation-routes.ts';

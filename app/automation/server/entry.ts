@@ -1,4 +1,4 @@
-import type { Area } from '../../frame/server/server.ts';
+import type { Area } from '../../frame/server/area.ts';
 import { addInsights } from '../../reports/server/dashboard/insights.ts';
 import { accrualRoutes } from './accruals/accrual-routes.ts';
 import { approvalRoutes } from './approvals/approval-routes.ts';

@@ -10,7 +10,7 @@ import { releaseAfterTests } from '../../../tools/testing/release.ts';
 import { type Answer, type CompanySession, register } from '../../../tools/testing/session.ts';
 import { areas } from '../../areas.ts';
 import { query } from '../../frame/server/database.ts';
-import { startServer } from '../../frame/server/server.ts';
+import { startServer } from '../../frame/server/internal/server.ts';
 import type { LoanDetail } from '../common/loans.ts';
 import { dayOfPeriod, type Frequency } from '../common/periods.ts';
 

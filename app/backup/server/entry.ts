@@ -1,4 +1,4 @@
-import type { Area } from '../../frame/server/server.ts';
+import type { Area } from '../../frame/server/area.ts';
 import { companyFileRoutes } from './company/company-file-routes.ts';
 import { fileCopyRoutes } from './file-copies/file-copies.ts';
 import { backupRoutes } from './full/backup-routes.ts';

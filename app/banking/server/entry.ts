@@ -1,4 +1,4 @@
-import type { Area } from '../../frame/server/server.ts';
+import type { Area } from '../../frame/server/area.ts';
 import { feedRoutes } from './feeds/feed-routes.ts';
 import { revocationJob } from './feeds/revocations.ts';
 import { fileRoutes } from './files/file-routes.ts';

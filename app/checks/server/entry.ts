@@ -1,4 +1,4 @@
-import type { Area } from '../../frame/server/server.ts';
+import type { Area } from '../../frame/server/area.ts';
 import { checkRoutes } from './checks/check-routes.ts';
 import { mileageRoutes } from './mileage/mileage-routes.ts';
 import { printingRoutes } from './printing/printing-routes.ts';

@@ -1,7 +1,8 @@
 // Which routes outside programs reach with an API key, and what each of them asks of the key. The first rule that
 // fits decides; whatever no rule names is closed to keys, their own management first of all.
+
+import { comparablePath } from '../../frame/server/access/path-rules.ts';
 import { branding } from '../../frame/server/branding.ts';
-import { comparablePath } from '../../frame/server/path-rules.ts';
 
 type Scope = 'read' | 'write';
 

@@ -1,4 +1,4 @@
-import type { Area } from '../../frame/server/server.ts';
+import type { Area } from '../../frame/server/area.ts';
 import { apiKeyRoutes } from './api-key-routes.ts';
 import { apiKeyRules } from './api-keys.ts';
 import { schema } from './schema.ts';

@@ -1,4 +1,4 @@
-import type { Area } from '../../frame/server/server.ts';
+import type { Area } from '../../frame/server/area.ts';
 import { companyRoutes } from './groups/company-routes.ts';
 import { groupRoutes } from './groups/group-routes.ts';
 import { reportRoutes } from './reports/report-routes.ts';

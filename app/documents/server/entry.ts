@@ -1,4 +1,4 @@
-import type { Area } from '../../frame/server/server.ts';
+import type { Area } from '../../frame/server/area.ts';
 import { emailTemplateRoutes } from './mail/email-template-routes.ts';
 import { brandingRoutes } from './paper/branding-routes.ts';
 import { schema } from './schema.ts';

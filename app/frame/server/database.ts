@@ -1,11 +1,11 @@
 // The server's only road to PostgreSQL: single statements, transactions and read-only snapshots.
 import pg from 'pg';
-import { attemptFailover, currentPool, isConnectionError } from './connection.ts';
+import { attemptFailover, currentPool, isConnectionError } from './internal/connection.ts';
+import { OpenTransaction, type Result, type Runner, type Statement, type Transaction } from './internal/transaction.ts';
 import { numberSetting } from './settings.ts';
-import { OpenTransaction, type Result, type Runner, type Statement, type Transaction } from './transaction.ts';
 
-export { closeDatabase, isConnectionError } from './connection.ts';
-export type { EndStep, Result, Runner, Statement, Transaction } from './transaction.ts';
+export { closeDatabase, isConnectionError } from './internal/connection.ts';
+export type { EndStep, Result, Runner, Statement, Transaction } from './internal/transaction.ts';
 
 /** Runs one statement on a connection of its own. */
 export async function query<Row = any>(

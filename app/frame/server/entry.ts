@@ -1,14 +1,14 @@
-import { auditRoutes } from './audit-routes.ts';
+import type { Area } from './area.ts';
 import { brandingRoutes } from './branding.ts';
 import { installationSchema } from './cloud.ts';
-import { editionRoutes } from './editions.ts';
 import { healthRoutes } from './health/health-routes.ts';
 import { memoryRoutes } from './health/memory-monitor.ts';
+import { auditRoutes } from './internal/audit-routes.ts';
+import { editionRoutes } from './internal/editions.ts';
+import { tenancySchema } from './internal/tenancy-schema.ts';
 import { languageModelRoutes, languageModelSchema } from './language-model.ts';
 import { requestKeyJob, requestKeySchema } from './request-keys.ts';
 import { secureAddressRoutes } from './secure/own-address.ts';
-import type { Area } from './server.ts';
-import { tenancySchema } from './tenancy-schema.ts';
 
 export const area: Area = {
   name: 'frame',

@@ -3,8 +3,8 @@
 import { fileURLToPath } from 'node:url';
 import { inflateSync } from 'node:zlib';
 import PDFDocument from 'pdfkit';
+import { isWorker } from './internal/worker-flag.ts';
 import { badRequest } from './refusal.ts';
-import { isWorker } from './worker-flag.ts';
 
 export interface TextStyle {
   size?: number;

@@ -5,8 +5,8 @@ import { once } from 'node:events';
 import { availableParallelism } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { currentActor } from './audit.ts';
+import { workerFlag } from './internal/worker-flag.ts';
 import { badRequest, Refusal } from './refusal.ts';
-import { workerFlag } from './worker-flag.ts';
 
 export interface WorkLimits {
   /** Of the work itself; waiting for a free worker isn't counted. */
@@ -121,7 +121,7 @@ function takeWorker(): ChildProcess {
     rested.channel?.ref();
     return rested;
   }
-  const worker = fork(built(join(import.meta.dirname, 'task-worker.ts')), [workerFlag], {
+  const worker = fork(built(join(import.meta.dirname, 'internal/task-worker.ts')), [workerFlag], {
     serialization: 'advanced',
     execArgv: [`--max-old-space-size=${memoryMb}`],
   });

@@ -1,4 +1,4 @@
-import type { Area } from '../../frame/server/server.ts';
+import type { Area } from '../../frame/server/area.ts';
 import { beforeEntriesGo } from '../../ledger/server/journal/entries-that-go.ts';
 import { assemblyRoutes } from './assemblies/assembly-routes.ts';
 import { returnGoodsOfEntries } from './costing/document-goods.ts';

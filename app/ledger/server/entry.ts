@@ -1,4 +1,4 @@
-import type { Area } from '../../frame/server/server.ts';
+import type { Area } from '../../frame/server/area.ts';
 import { accountRoutes } from './accounts/account-routes.ts';
 import { openNewBooks } from './accounts/company-start.ts';
 import { currencyRoutes } from './currencies/currency-routes.ts';

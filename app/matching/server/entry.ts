@@ -1,4 +1,4 @@
-import type { Area } from '../../frame/server/server.ts';
+import type { Area } from '../../frame/server/area.ts';
 import { acceptRoutes } from './accepting/accept-routes.ts';
 import { categorizingRoutes } from './categorizing/categorizing-routes.ts';
 import { documentRoutes } from './documents/document-routes.ts';

@@ -1,4 +1,4 @@
-import type { Area } from '../../frame/server/server.ts';
+import type { Area } from '../../frame/server/area.ts';
 import { partyRoutes } from './party-routes.ts';
 import { salesRepRoutes } from './sales-rep-routes.ts';
 import { schema } from './schema.ts';

@@ -1,4 +1,4 @@
-import type { Area } from '../../frame/server/server.ts';
+import type { Area } from '../../frame/server/area.ts';
 import { employeeRoutes } from './employees/employee-routes.ts';
 import { queuePaychecks } from './paychecks/paystubs.ts';
 import { payrollRoutes } from './payroll-routes.ts';

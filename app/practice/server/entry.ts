@@ -1,4 +1,4 @@
-import type { Area } from '../../frame/server/server.ts';
+import type { Area } from '../../frame/server/area.ts';
 import { remoteCallerRules } from './remote-callers.ts';
 import { schema } from './schema.ts';
 

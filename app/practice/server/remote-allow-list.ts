@@ -1,7 +1,7 @@
 // What a remote accountant may reach on this installation, by the kind of the grant. Whatever is not listed is
 // closed: sign-in, users, connections to banks and services, backups and the installation's own settings stay with
 // the people who work here.
-import { comparablePath, isWithinOneOf } from '../../frame/server/path-rules.ts';
+import { comparablePath, isWithinOneOf } from '../../frame/server/access/path-rules.ts';
 
 const api = (names: string) => names.split(/\s+/).map((name) => `/api/${name}`);
 

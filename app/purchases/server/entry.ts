@@ -1,4 +1,4 @@
-import type { Area } from '../../frame/server/server.ts';
+import type { Area } from '../../frame/server/area.ts';
 import { billRoutes } from './bills/bill-routes.ts';
 import { creditRoutes } from './credits/credit-routes.ts';
 import { orderRoutes } from './orders/order-routes.ts';

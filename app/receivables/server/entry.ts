@@ -1,4 +1,4 @@
-import type { Area } from '../../frame/server/server.ts';
+import type { Area } from '../../frame/server/area.ts';
 import { accountRoutes } from './account-routes.ts';
 import { creditRoutes } from './credits/credit-routes.ts';
 import { depositRoutes } from './deposits/deposit-routes.ts';

@@ -1,4 +1,4 @@
-import type { Area } from '../../frame/server/server.ts';
+import type { Area } from '../../frame/server/area.ts';
 import { routes } from './routes.ts';
 import { schema } from './schema.ts';
 

@@ -1,4 +1,4 @@
-import type { Area } from '../../frame/server/server.ts';
+import type { Area } from '../../frame/server/area.ts';
 import { balanceRebuild } from './balance-rebuild.ts';
 import { ledgerRoutes } from './ledger/ledger-routes.ts';
 import { reviewRoutes } from './review/review-routes.ts';

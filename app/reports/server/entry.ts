@@ -1,4 +1,4 @@
-import type { Area } from '../../frame/server/server.ts';
+import type { Area } from '../../frame/server/area.ts';
 import { boardRoutes } from './board/board-routes.ts';
 import { exportRoutes } from './exports/export-routes.ts';
 import { ledgerFileRoutes } from './exports/ledger-files.ts';

@@ -1,4 +1,4 @@
-import type { Area } from '../../frame/server/server.ts';
+import type { Area } from '../../frame/server/area.ts';
 import { acceptanceRoutes } from './estimates/acceptance-routes.ts';
 import { estimateRoutes } from './estimates/estimate-routes.ts';
 import { attachmentRoutes } from './invoices/attachment-routes.ts';

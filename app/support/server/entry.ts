@@ -1,4 +1,4 @@
-import type { Area } from '../../frame/server/server.ts';
+import type { Area } from '../../frame/server/area.ts';
 import { discordRoutes } from './community/discord-routes.ts';
 import { integrityJob } from './health/data-integrity.ts';
 import { healthRoutes } from './health/health-routes.ts';

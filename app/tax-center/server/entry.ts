@@ -1,4 +1,4 @@
-import type { Area } from '../../frame/server/server.ts';
+import type { Area } from '../../frame/server/area.ts';
 import { contractorRoutes } from './contractors/contractor-routes.ts';
 import { packageRoutes } from './package/package-routes.ts';
 import { returnRoutes } from './returns/return-routes.ts';

@@ -1,4 +1,4 @@
-import type { Area } from '../../frame/server/server.ts';
+import type { Area } from '../../frame/server/area.ts';
 import { billingDetailRoutes } from './billing-detail.ts';
 import { clockRoutes } from './clock/clock-routes.ts';
 import { cloudPunchJob } from './clock/cloud-punches.ts';

@@ -10,7 +10,7 @@ import { releaseAfterTests } from '../../../../tools/testing/release.ts';
 import { type Answer, type CompanySession, register } from '../../../../tools/testing/session.ts';
 import { areas } from '../../../areas.ts';
 import { query } from '../../../frame/server/database.ts';
-import { startServer } from '../../../frame/server/server.ts';
+import { startServer } from '../../../frame/server/internal/server.ts';
 import { type ContractDetail, obligationMethods } from '../../common/revenue/contracts.ts';
 import { modificationTypes, treatments } from '../../common/revenue/modifications.ts';
 import { revenueJob } from './posting.ts';

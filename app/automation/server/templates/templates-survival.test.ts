@@ -12,7 +12,7 @@ import { areas } from '../../../areas.ts';
 import { addDays } from '../../../frame/common/dates.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { isConnectionError, query } from '../../../frame/server/database.ts';
-import { startServer } from '../../../frame/server/server.ts';
+import { startServer } from '../../../frame/server/internal/server.ts';
 import type { ListedTemplate } from '../../common/templates.ts';
 import { processMemorizedTransactions } from './processing.ts';
 

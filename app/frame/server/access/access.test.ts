@@ -8,10 +8,10 @@ import { releaseAfterTests } from '../../../../tools/testing/release.ts';
 import { type Answer, type CompanySession, register, untilSeenAtWork } from '../../../../tools/testing/session.ts';
 import { areas } from '../../../areas.ts';
 import { query } from '../database.ts';
+import { startServer } from '../internal/server.ts';
 import { Refusal } from '../refusal.ts';
 import type { CallerRules } from '../routes.ts';
 import { behind, type Route } from '../routes.ts';
-import { startServer } from '../server.ts';
 import { signToken } from './token-secret.ts';
 
 /** Where uploads lie while they are handled. */

@@ -1,13 +1,13 @@
 // A request's way to its handler: who calls, for which company, with which role, and may they write.
 import { findCompany, findOwnCompany } from '../companies.ts';
 import { query } from '../database.ts';
-import { isWithinOneOf } from '../path-rules.ts';
 import { badRequest, forbidden, Refusal } from '../refusal.ts';
 import type { CallerRules } from '../routes.ts';
 import { type Call, type CompanyCall, type CompanyRules, type Route, readId, type SignedInCall } from '../routes.ts';
 import { isDemoMode } from '../settings.ts';
 import type { CallCompany, OutsideCaller } from './callers.ts';
 import { isAdminOfCompany, isInstallationAdminRequest } from './guards.ts';
+import { isWithinOneOf } from './path-rules.ts';
 import { findSession } from './session-lookup.ts';
 import { verifyToken } from './token-secret.ts';
 

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import { useOwnPostgres } from '../../../../tools/testing/own-postgres.ts';
 import { closeDatabase, query } from '../database.ts';
-import { waitForDatabase } from '../database-wait.ts';
+import { waitForDatabase } from '../internal/database-wait.ts';
 import { describeStartProblem } from './start-problems.ts';
 
 const postgres = await useOwnPostgres();

@@ -7,7 +7,7 @@ import { test } from 'node:test';
 import { useTestDatabase } from '../../../../tools/testing/database.ts';
 import { releaseAfterTests } from '../../../../tools/testing/release.ts';
 import { areas } from '../../../areas.ts';
-import { startServer } from '../server.ts';
+import { startServer } from '../internal/server.ts';
 import { findCertificate } from './certificate.ts';
 
 await useTestDatabase();

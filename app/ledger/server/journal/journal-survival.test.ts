@@ -9,7 +9,7 @@ import { releaseAfterTests } from '../../../../tools/testing/release.ts';
 import { type Answer, type CompanySession, register } from '../../../../tools/testing/session.ts';
 import { areas } from '../../../areas.ts';
 import { query } from '../../../frame/server/database.ts';
-import { startServer } from '../../../frame/server/server.ts';
+import { startServer } from '../../../frame/server/internal/server.ts';
 
 const seed = 20_250_304;
 const rounds = Number(process.env.SURVIVAL_ROUNDS ?? 1);

@@ -3,8 +3,8 @@
 // address when one is lost, and back to the primary when it answers again.
 import { availableParallelism } from 'node:os';
 import pg from 'pg';
-import { validatePort } from '../common/ports.ts';
-import { numberSetting } from './settings.ts';
+import { validatePort } from '../../common/ports.ts';
+import { numberSetting } from '../settings.ts';
 
 type Side = 'primary' | 'fallback';
 

@@ -1,6 +1,6 @@
 import { setTimeout } from 'node:timers/promises';
-import { databaseWaitMark } from '../common/start-problems.ts';
-import { isConnectionError, query } from './database.ts';
+import { databaseWaitMark } from '../../common/start-problems.ts';
+import { isConnectionError, query } from '../database.ts';
 
 const pauseMs = 2000;
 

@@ -2,9 +2,9 @@
 import { extname, relative } from 'node:path';
 import fastifyStatic from '@fastify/static';
 import type { FastifyInstance, FastifyReply } from 'fastify';
-import { supportServiceUrl } from './branding.ts';
-import { paymentOrigins } from './payment-services.ts';
-import { badRequest } from './refusal.ts';
+import { supportServiceUrl } from '../branding.ts';
+import { paymentOrigins } from '../payment-services.ts';
+import { badRequest } from '../refusal.ts';
 
 /** Most addresses carry no version, so browsers ask each time whether theirs is still the newest. */
 const revalidated = new Set(['.html', '.js', '.css']);

@@ -1,6 +1,6 @@
 // The audit log as its readers get it: searched page by page, or the history of one record.
-import { query } from './database.ts';
-import { type CompanyCall, type Route, readId } from './routes.ts';
+import { query } from '../database.ts';
+import { type CompanyCall, type Route, readId } from '../routes.ts';
 
 const failure = 'Failed to fetch audit log';
 const usualPage = 100;

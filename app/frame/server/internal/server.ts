@@ -1,45 +1,32 @@
 // Puts the server together: database, routes of all areas, pages, event socket, background work.
+
 import { finished } from 'node:stream/promises';
 import multipart from '@fastify/multipart';
 import fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest } from 'fastify';
-import { admit } from './access/access.ts';
-import { guardOrigins } from './access/origins.ts';
-import { initJwtSecret } from './access/token-secret.ts';
-import { plainAddress } from './addresses.ts';
-import { sendFailure, sendResult } from './answers.ts';
-import { actAs, actorOf } from './audit.ts';
-import { closeDatabase, query } from './database.ts';
-import { type AreaEdition, registerEditions } from './editions.ts';
-import { initEncryptionKey, renewEncryptionKey } from './encryption.ts';
-import { attachEvents, notifyDataReplaced } from './events.ts';
-import { captureConsole } from './health/console-capture.ts';
-import { startMemoryMonitor } from './health/memory-monitor.ts';
-import { type Job, startJobs } from './jobs.ts';
-import { configureMail } from './mail.ts';
-import { duringOpening, joinPauses } from './pause.ts';
-import { removeAbandonedFolders } from './private-folders.ts';
-import { badRequest } from './refusal.ts';
-import type { Call, CallerRules, Route, SignedInCall } from './routes.ts';
-import { registeredSchema, registerSchema, runMigrations, type SchemaSection } from './schema.ts';
-import { listenSecurely } from './secure/secure-listener.ts';
+import { admit } from '../access/access.ts';
+import { guardOrigins } from '../access/origins.ts';
+import { initJwtSecret } from '../access/token-secret.ts';
+import { plainAddress } from '../addresses.ts';
+import { sendFailure, sendResult } from '../answers.ts';
+import type { Area } from '../area.ts';
+import { actAs, actorOf } from '../audit.ts';
+import { closeDatabase, query } from '../database.ts';
+import { initEncryptionKey, renewEncryptionKey } from '../encryption.ts';
+import { attachEvents, notifyDataReplaced } from '../events.ts';
+import { captureConsole } from '../health/console-capture.ts';
+import { startMemoryMonitor } from '../health/memory-monitor.ts';
+import { startJobs } from '../jobs.ts';
+import { configureMail } from '../mail.ts';
+import { duringOpening, joinPauses } from '../pause.ts';
+import { removeAbandonedFolders } from '../private-folders.ts';
+import { badRequest } from '../refusal.ts';
+import type { Call, CallerRules, Route, SignedInCall } from '../routes.ts';
+import { registeredSchema, registerSchema, runMigrations } from '../schema.ts';
+import { listenSecurely } from '../secure/secure-listener.ts';
+import { type ReceivedForm, receiveForm } from '../uploads.ts';
+import { listenToWebhooks } from '../webhooks.ts';
+import { registerEditions } from './editions.ts';
 import { serveStaticFiles } from './static-files.ts';
-import { type ReceivedForm, receiveForm } from './uploads.ts';
-import { listenToWebhooks, type WebhookListener } from './webhooks.ts';
-
-/** What an area gives the server. */
-export interface Area {
-  name: string;
-  schema?: readonly SchemaSection[];
-  routes?: readonly Route[];
-  jobs?: readonly Job[];
-  callers?: CallerRules;
-  /** For an area that one trade uses. */
-  edition?: AreaEdition;
-  /** Takes the events that other programs may hear of; one area does. */
-  webhooks?: WebhookListener;
-  /** Tells areas that this one builds on what they are to call here. */
-  connect?(): void;
-}
 
 export interface RunningServer {
   url: string;

@@ -1,6 +1,6 @@
 // The records that every request touches. All of these tables belong to the installation, not to a company's books;
 // only the audit log carries a company.
-import type { SchemaSection } from './schema.ts';
+import type { SchemaSection } from '../schema.ts';
 
 export const tenancySchema: SchemaSection[] = [
   {

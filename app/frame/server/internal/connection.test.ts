@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
 import { test } from 'node:test';
-import { useTestDatabase } from '../../../tools/testing/database.ts';
-import { closeDatabase, query } from './database.ts';
+import { useTestDatabase } from '../../../../tools/testing/database.ts';
+import { closeDatabase, query } from '../database.ts';
 
 await useTestDatabase();
 

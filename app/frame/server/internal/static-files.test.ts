@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { gzipSync } from 'node:zlib';
 import fastify from 'fastify';
-import { releaseAfterTests } from '../../../tools/testing/release.ts';
+import { releaseAfterTests } from '../../../../tools/testing/release.ts';
 import { serveStaticFiles } from './static-files.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'pages-'));

@@ -1,8 +1,8 @@
 // What runs in each process of `workers.ts`: it does one task after the other.
 import { pathToFileURL } from 'node:url';
 import { Worker } from 'node:worker_threads';
-import type { Refusal } from './refusal.ts';
-import type { Outcome, Task } from './workers.ts';
+import type { Refusal } from '../refusal.ts';
+import type { Outcome, Task } from '../workers.ts';
 
 const answer = (outcome: Outcome) => process.send!(outcome);
 

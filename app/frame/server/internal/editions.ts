@@ -1,7 +1,7 @@
 // Which editions a company uses: those whose records it keeps, and those that its industry names.
-import { type Edition, editions } from '../common/editions.ts';
-import { query } from './database.ts';
-import type { Route } from './routes.ts';
+import { type Edition, editions } from '../../common/editions.ts';
+import { query } from '../database.ts';
+import type { Route } from '../routes.ts';
 
 /** The trade that an area is for. Whoever has a row in one of the tables, by its `company_id`, uses the edition. */
 export interface AreaEdition {

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { startTestServer } from '../../../tools/testing/server.ts';
-import { type Edition, editions } from '../common/editions.ts';
-import { query } from './database.ts';
+import { startTestServer } from '../../../../tools/testing/server.ts';
+import { type Edition, editions } from '../../common/editions.ts';
+import { query } from '../database.ts';
 
 const server = await startTestServer();
 const owner = await server.register();

@@ -4,9 +4,9 @@ import { connect, type Socket } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
-import { useTestDatabase } from '../../../tools/testing/database.ts';
-import { releaseAfterTests } from '../../../tools/testing/release.ts';
-import type { Route } from './routes.ts';
+import { useTestDatabase } from '../../../../tools/testing/database.ts';
+import { releaseAfterTests } from '../../../../tools/testing/release.ts';
+import type { Route } from '../routes.ts';
 import { startServer } from './server.ts';
 
 const patienceMs = 3000;
