@@ -41,10 +41,10 @@ test('a refused creation leaves nothing behind', async () => {
     { companyName: ' ' },
     { companyName: 'A', fiscal_year_end: '02-30' },
     { companyName: 'x'.repeat(300) },
-    { companyName: 'A', default_income_account_id: 1 },
-  ]) {
+  ])
     assert.equal((await owner.post('/api/companies/create', body)).status, 400);
-  }
+  const foreign = { companyName: 'A', default_income_account_id: 1 };
+  assert.equal((await owner.post('/api/companies/create', foreign)).status, 404);
   assert.equal((await query('SELECT 1 FROM companies')).rowCount, before);
 });
 
@@ -115,7 +115,7 @@ test("the company's record is changed by its managers and never shows the mail p
   const change = { name: 'Post', reporting_standard: 'ifrs', phone: '', is_active: false, smtp_password: 'x' };
   assert.equal((await accountant.put(path, change)).status, 403);
   assert.equal((await manager.put(path, change)).status, 200);
-  assert.equal((await manager.put(path, { default_income_account_id: 2_000_000 })).status, 400);
+  assert.equal((await manager.put(path, { default_income_account_id: 2_000_000 })).status, 404);
   const { body: record } = await accountant.get(`${path}/info`);
   assert.deepEqual(
     [record.name, record.reporting_standard, record.is_active, record.smtp_secure, 'smtp_password' in record],

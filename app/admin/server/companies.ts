@@ -3,8 +3,9 @@
 import type { CompanyRow } from '../../frame/server/access/callers.ts';
 import { type Actor, auditChange } from '../../frame/server/audit.ts';
 import { query, type Runner, transaction } from '../../frame/server/database.ts';
-import { badRequest, notFound, Refusal } from '../../frame/server/refusal.ts';
+import { notFound, Refusal } from '../../frame/server/refusal.ts';
 import { keepRequestKey, type RequestKey, requestKeyLock } from '../../frame/server/request-keys.ts';
+import { requireOwn } from '../../frame/server/rows.ts';
 import type { CompanyDetails } from '../common/company-details.ts';
 
 /** Whether the company wants the default accounts is its creator's choice. */
@@ -149,13 +150,7 @@ async function setActive(client: Runner, companyId: number, isActive: boolean): 
 
 /** Reports that were computed under the old settings are no longer shown: the data version moves on. */
 async function storeDetails(client: Runner, companyId: number, details: CompanyDetails): Promise<CompanyRow> {
-  if (details.default_income_account_id) {
-    const account = await client.query('SELECT 1 FROM accounts WHERE id = $1 AND company_id = $2', [
-      details.default_income_account_id,
-      companyId,
-    ]);
-    if (account.rowCount === 0) throw badRequest('The default income account is not one of this company');
-  }
+  await requireOwn(client, companyId, { accounts: [details.default_income_account_id] });
   // The names come from the list of editable fields, never from the request.
   const assignments = Object.keys(details).map((column, index) => `${column} = $${index + 2}`);
   const { rows } = await client.query<CompanyRow>(

@@ -6,7 +6,7 @@ import { todayLocal } from '../../frame/common/local-dates.ts';
 import type { Runner } from '../../frame/server/database.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
 import { readId } from '../../frame/server/routes.ts';
-import type { Columns } from '../../frame/server/rows.ts';
+import { type Columns, requireOwn } from '../../frame/server/rows.ts';
 import { deriveIcPartnerId } from '../../parties/server/intercompany-partner.ts';
 import { getTaxCodeTotalRate } from '../../tax/server/tax-split.ts';
 import type { DocumentKind, DocumentRow } from './document-kind.ts';
@@ -33,7 +33,7 @@ export async function readHeader(
       throw badRequest(`Please choose a ${kind.party.type}`);
   }
   const references = { ...kind.references, [kind.party.column]: kind.party.table };
-  await requireOwn(client, companyId, [header], references);
+  await requireOwn(client, companyId, namedRecords([header], references));
   const partyId = header[kind.party.column] as number | null | undefined;
   if (kind.party.mayBePartner && partyId && partyId !== stored?.[kind.party.column])
     header.intercompany_partner_company_id = await deriveIcPartnerId(
@@ -45,22 +45,12 @@ export async function readHeader(
   return header;
 }
 
-/** Refuses ids of records that the company doesn't have, and keeps the others from being deleted meanwhile. */
-export async function requireOwn(
-  client: Runner,
-  companyId: number,
-  rows: readonly Columns[],
-  references: Record<string, string>,
-): Promise<void> {
-  for (const [column, table] of Object.entries(references)) {
-    const ids = new Set(rows.map((row) => row[column]).filter((id) => typeof id === 'number'));
-    if (ids.size === 0) continue;
-    const { rowCount } = await client.query(
-      `SELECT FROM ${table} WHERE company_id = $1 AND id = ANY ($2) ORDER BY id FOR KEY SHARE`,
-      [companyId, [...ids]],
-    );
-    if (rowCount < ids.size) throw badRequest(`This company does not have the ${nameOf(column)} that was chosen`);
-  }
+/** What rows name in these columns, by the table that each column refers to. */
+export function namedRecords(rows: readonly Columns[], references: Record<string, string>): Record<string, unknown[]> {
+  const named: Record<string, unknown[]> = {};
+  for (const [column, table] of Object.entries(references))
+    named[table] = [...(named[table] ?? []), ...rows.map((row) => row[column])];
+  return named;
 }
 
 function readDay(value: unknown, { dateColumn }: DocumentKind): string {

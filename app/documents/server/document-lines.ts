@@ -7,9 +7,10 @@ import { centsToDecimal } from '../../frame/common/money.ts';
 import type { Runner, Transaction } from '../../frame/server/database.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
 import { readId } from '../../frame/server/routes.ts';
+import { requireOwn } from '../../frame/server/rows.ts';
 import { isTextLine, lineTypeOf } from '../common/line-types.ts';
 import type { DocumentTotals } from '../common/totals.ts';
-import { requireOwn } from './document-header.ts';
+import { namedRecords } from './document-header.ts';
 import type { DocumentKind, DocumentLine } from './document-kind.ts';
 
 /** What a line of any kind of document has. */
@@ -86,7 +87,8 @@ export async function completeLines(
   kind: DocumentKind,
   lines: DocumentLine[],
 ): Promise<void> {
-  await requireOwn(client, companyId, lines, { account_id: 'accounts', product_id: 'products', ...kind.references });
+  const references = { account_id: 'accounts', product_id: 'products', ...kind.references };
+  await requireOwn(client, companyId, namedRecords(lines, references));
   const unclear = lines.filter((line) => line.product_id && (line.description === null || line.tax_rate === null));
   if (unclear.length === 0) return;
   const { rows } = await client.query<{ id: number; name: string; is_taxable: boolean }>(

@@ -161,6 +161,11 @@ export function readId(value: unknown): number | null {
   return Number.isInteger(id) && id > 0 && id <= 2_147_483_647 ? id : null;
 }
 
+/** The id of a record that a body names: null for an empty field, and 0 for what can be nobody's, so that it isn't found. */
+export function readReference(value: unknown): number | null {
+  return isEmptyField(value) ? null : (readId(value) ?? 0);
+}
+
 /** Reads a decimal for its column, empty as null, and refuses what is no number or has more digits than the column. */
 export function decimalColumn(name: string, column: DecimalColumn): (value: unknown) => string | null {
   return (value) => {

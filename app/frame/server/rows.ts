@@ -38,6 +38,36 @@ export async function holdRecord<Row extends { updated_at: Date | null }>(
   throw new Refusal(409, 'Somebody else has changed this since you opened it.', { changedMeanwhile: true });
 }
 
+/**
+ * Refuses ids of records that the company doesn't have: another company's record is as good as none. Keeps the others from
+ * being deleted until the transaction ends. Null passes; whoever needs a record sends 0, which is nobody's id.
+ */
+export async function requireOwn(
+  client: Runner,
+  companyId: number,
+  named: Readonly<Record<string, readonly unknown[]>>,
+): Promise<void> {
+  for (const [table, given] of Object.entries(named)) {
+    const ids = new Set(given.filter((id) => id !== null && id !== undefined));
+    if (ids.size === 0) continue;
+    const { rowCount } = await client.query(
+      `SELECT FROM ${table} WHERE company_id = $1 AND id = ANY ($2) ORDER BY id FOR KEY SHARE`,
+      [companyId, [...ids]],
+    );
+    if (rowCount < ids.size) throw notFound(`${wordOf(table)} not found`);
+  }
+}
+
+/** 'Tax code' for 'tax_codes'. What a list belongs to is not said: people know only a "Location". */
+function wordOf(table: string): string {
+  const word = table
+    .replace(/^(inventory|product|tracking)_/, '')
+    .replace(/ies$/, 'y')
+    .replace(/(?<=ss)es$|s$/, '')
+    .replaceAll('_', ' ');
+  return word.charAt(0).toUpperCase() + word.slice(1);
+}
+
 /** Answers null when the company has no such record. */
 export async function updateRow<Row>(
   client: Runner,

@@ -8,6 +8,7 @@ import type { Author } from '../../frame/server/audit.ts';
 import type { Transaction } from '../../frame/server/database.ts';
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { readId } from '../../frame/server/routes.ts';
+import { requireOwn } from '../../frame/server/rows.ts';
 import { postEntry } from '../../ledger/server/journal/journal.ts';
 import type { PostedEntry } from '../../ledger/server/journal/posting.ts';
 import { type AdjustmentType, adjustmentTypes } from '../common/adjustment-types.ts';
@@ -22,11 +23,7 @@ export async function postAdjustment(
   const session = await holdOpenSession(client, companyId, sessionId);
   if (!session || session.account_id !== accountId)
     throw notFound('This account has no open reconciliation session with that number.');
-  const { rowCount } = await client.query('SELECT FROM accounts WHERE id = $1 AND company_id = $2', [
-    offsetId,
-    companyId,
-  ]);
-  if (rowCount === 0) throw notFound('Account not found');
+  await requireOwn(client, companyId, { accounts: [offsetId] });
   const amount = centsToDecimal(cents);
   const [debited, credited] = type.isMoneyIn ? [accountId, offsetId] : [offsetId, accountId];
   const posted = await postEntry(client, {

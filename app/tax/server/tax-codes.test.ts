@@ -57,19 +57,15 @@ test('a refused code leaves nothing behind', async () => {
       { components: [{ name: 'A', rate }] },
       rateRefusal,
     ]),
-    [
-      {
-        components: [
-          { name: 'New', rate: 5 },
-          { name: 'A', rate: 5, liability_account_id: foreign[0].id },
-        ],
-      },
-      'A tax component names an account that this company does not have',
-    ],
   ];
   const before = await listCodes();
   for (const [fields, error] of cases)
     await expectRefusal(books.post('/api/tax-codes', { code: 'X', name: 'X', ...fields }), 400, error);
+  const components = [
+    { name: 'New', rate: 5 },
+    { name: 'A', rate: 5, liability_account_id: foreign[0].id },
+  ];
+  await expectRefusal(books.post('/api/tax-codes', { code: 'X', name: 'X', components }), 404, 'Account not found');
   assert.deepEqual(await listCodes(), before);
   assert.equal((await query("SELECT FROM accounts WHERE account_name = 'New Payable'")).rowCount, 0);
 });

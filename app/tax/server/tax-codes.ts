@@ -7,6 +7,7 @@ import { type Runner, type Transaction, transaction } from '../../frame/server/d
 import { badRequest, notFound } from '../../frame/server/refusal.ts';
 import { saveOnce } from '../../frame/server/request-keys.ts';
 import { readId } from '../../frame/server/routes.ts';
+import { requireOwn } from '../../frame/server/rows.ts';
 import type { TaxCode } from '../common/tax-codes.ts';
 import { getOrCreateItcAccount, getOrCreateTaxPayableAccount } from './tax-accounts.ts';
 
@@ -198,9 +199,7 @@ async function findAccounts(client: Transaction, companyId: number, component: C
 }
 
 async function checkAccount(client: Runner, companyId: number, value: unknown): Promise<number> {
-  const id = readId(value);
-  const { rowCount } = await client.query('SELECT FROM accounts WHERE id = $1 AND company_id = $2', [id, companyId]);
-  if (id === null || rowCount === 0)
-    throw badRequest('A tax component names an account that this company does not have');
+  const id = readId(value) ?? 0;
+  await requireOwn(client, companyId, { accounts: [id] });
   return id;
 }

@@ -151,10 +151,11 @@ test('what makes no schedule is refused', async () => {
     [{ total_amount: 0.01 }, /at least a cent/],
     [{ schedule_type: 'other' }, /schedule_type must be/],
     [{ frequency: 'hourly' }, /frequency must be/],
-    [{ source_account_id: others.accounts.Card }, /does not have the/],
   ] as [object, RegExp][]) {
     const { status, body } = await books.post('/api/accrual-schedules', bodyOf(more));
     assert.equal(status, 400);
     assert.match(body.error, sentence);
   }
+  const foreign = bodyOf({ source_account_id: others.accounts.Card });
+  assert.equal((await books.post('/api/accrual-schedules', foreign)).status, 404);
 });

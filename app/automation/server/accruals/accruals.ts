@@ -1,6 +1,5 @@
 // Amounts that are spread evenly over periods: insurance that was paid ahead, revenue that is earned later. A period is
 // posted when a user asks for it, as an ordinary entry.
-import { requireOwn } from '../../../documents/server/document-header.ts';
 import { readCents, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, centsToNumber, shareCents, toCents } from '../../../frame/common/money.ts';
@@ -9,7 +8,7 @@ import { database, type Runner } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import { insertRow } from '../../../frame/server/rows.ts';
+import { insertRow, requireOwn } from '../../../frame/server/rows.ts';
 import {
   type AccrualPosting,
   type AccrualPreview,
@@ -85,7 +84,7 @@ export function createSchedule(author: Author, body: unknown): Promise<StoredAcc
   const { companyId, userId, actor } = author;
   const columns = readSchedule(body);
   return saveOnce(companyId, body, async (client) => {
-    await requireOwn(client, companyId, [columns], { source_account_id: 'accounts', target_account_id: 'accounts' });
+    await requireOwn(client, companyId, { accounts: [columns.source_account_id, columns.target_account_id] });
     const schedule = await insertRow<AccrualSchedule>(client, 'accrual_schedules', companyId, {
       ...columns,
       created_by: userId,

@@ -1,5 +1,4 @@
 // Loans with the schedules by which they are paid back.
-import { requireOwn } from '../../../documents/server/document-header.ts';
 import { readAmount, readColumns, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
@@ -8,7 +7,7 @@ import { readSnapshot, type Transaction, transaction } from '../../../frame/serv
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { decimalColumn, readId } from '../../../frame/server/routes.ts';
-import { type Columns, holdRecord, insertRow, updateRow } from '../../../frame/server/rows.ts';
+import { type Columns, holdRecord, insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
 import {
   type ListedLoan,
   type Loan,
@@ -25,12 +24,6 @@ export const missingLoan = 'Loan not found';
 export type LoanRow = Omit<Loan, 'updated_at'> & { updated_at: Date };
 
 const longestTerm = 1200;
-
-const accountColumns = {
-  liability_account_id: 'accounts',
-  interest_expense_account_id: 'accounts',
-  payment_account_id: 'accounts',
-};
 
 const loanSql = `
   SELECT loan.*, liability.account_name AS liability_account_name,
@@ -66,7 +59,7 @@ export function createLoan(author: Author, body: unknown): Promise<LoanRow> {
   const columns: Columns = { ...terms, ...readColumns(fieldsOf(body), changeableColumns) };
   if (!columns.loan_name) throw badRequest('A loan name is required');
   return saveOnce(companyId, body, async (client) => {
-    await requireOwn(client, companyId, [columns], accountColumns);
+    await requireOwn(client, companyId, accountsOf(columns));
     const loan = await insertRow<LoanRow>(client, 'loans', companyId, {
       ...columns,
       current_balance: terms.original_amount,
@@ -88,6 +81,10 @@ const changeableColumns = {
   interest_expense_account_id: [readId],
   payment_account_id: [readId],
 } satisfies Parameters<typeof readColumns>[1];
+
+const accountsOf = (columns: Columns) => ({
+  accounts: [columns.liability_account_id, columns.interest_expense_account_id, columns.payment_account_id],
+});
 
 function readTerms(fields: Record<string, unknown>) {
   const cents = readAmount(fields.original_amount);
@@ -121,7 +118,7 @@ export function changeLoan({ companyId, actor }: Author, id: number, body: unkno
     throw badRequest(`status must be one of: ${loanStatuses.join(', ')}`);
   return saveOnce(companyId, { ...fields, id }, async (client) => {
     await holdRecord<LoanRow>(client, 'loans', companyId, id, fields.updated_at, missingLoan);
-    await requireOwn(client, companyId, [columns], accountColumns);
+    await requireOwn(client, companyId, accountsOf(columns));
     const loan = await updateRow<LoanRow>(client, 'loans', companyId, id, { ...columns, updated_at: new Date() });
     auditChange(client, companyId, actor, 'loan', id, 'update', `Loan "${loan!.loan_name}" changed`);
     return loan!;

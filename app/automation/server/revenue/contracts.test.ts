@@ -136,10 +136,11 @@ test('milestones and reported progress are due when they are reached', async () 
       /Two/,
     ],
     [{ ...terms, start_date: '2026-02-01', end_date: '2026-01-01' }, /before the start/],
-    [{ ...terms, ...dates, customer_id: 999_999 }, /customer/],
     [{ ...terms, ...dates, contract_value: 0 }, /above zero/],
   ] as const)
     await expectRefusal(books.post(`${root}/contracts`, body), 400, sentence);
+  const forNobody = { ...terms, ...dates, customer_id: 999_999 };
+  await expectRefusal(books.post(`${root}/contracts`, forNobody), 404, 'Customer not found');
 });
 
 test('a milestone that was completed by mistake gives its revenue back and can be completed again', async () => {

@@ -1,6 +1,5 @@
 // Revenue contracts: what customers have agreed to pay for, and the schedule by which it becomes revenue.
 
-import { requireOwn } from '../../../documents/server/document-header.ts';
 import { readAmount, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField, validateDate } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
@@ -9,8 +8,8 @@ import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
-import { readId } from '../../../frame/server/routes.ts';
-import { insertRow } from '../../../frame/server/rows.ts';
+import { readReference } from '../../../frame/server/routes.ts';
+import { insertRow, requireOwn } from '../../../frame/server/rows.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import {
   type ContractDetail,
@@ -97,10 +96,9 @@ export function createContract(author: Author, body: unknown): Promise<ContractR
   const { companyId, actor } = author;
   return saveOnce(companyId, body, async (client) => {
     const { columns, milestones } = readNewContract(fieldsOf(body));
-    await requireOwn(client, companyId, [{ ...columns }], {
-      customer_id: 'customers',
-      deferred_revenue_account_id: 'accounts',
-      revenue_account_id: 'accounts',
+    await requireOwn(client, companyId, {
+      customers: [columns.customer_id],
+      accounts: [columns.deferred_revenue_account_id, columns.revenue_account_id],
     });
     const contract = await insertContract(
       client,
@@ -193,25 +191,17 @@ function readNewContract(fields: Record<string, unknown>): { columns: NewContrac
     columns: {
       contract_name: name,
       description: readText(fields.description),
-      customer_id: readReference(fields.customer_id, 'customer'),
+      customer_id: readReference(fields.customer_id),
       contract_value: centsToDecimal(valueCents),
       recognition_method: method,
       frequency: frequencies.find((each) => each === fields.frequency) ?? 'monthly',
       start_date: start,
       end_date: end,
-      deferred_revenue_account_id: readReference(fields.deferred_revenue_account_id, 'deferred revenue account'),
-      revenue_account_id: readReference(fields.revenue_account_id, 'revenue account'),
+      deferred_revenue_account_id: readReference(fields.deferred_revenue_account_id),
+      revenue_account_id: readReference(fields.revenue_account_id),
     },
     milestones: method === 'milestone' ? readMilestones(fields.milestones, valueCents) : [],
   };
-}
-
-/** An id in a body, or null for an empty field. */
-export function readReference(value: unknown, what: string): number | null {
-  if (isEmptyField(value)) return null;
-  const id = readId(value);
-  if (id === null) throw badRequest(`This company does not have the ${what} that was chosen`);
-  return id;
 }
 
 /** Each is compared with all others, while everybody else waits. */

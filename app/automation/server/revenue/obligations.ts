@@ -1,6 +1,5 @@
 // What a contract promises: distinct goods and services, each with its part of the price and a plan of its own.
 
-import { requireOwn } from '../../../documents/server/document-header.ts';
 import { type BodyColumns, readCents, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
@@ -9,8 +8,8 @@ import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
-import { readId } from '../../../frame/server/routes.ts';
-import { type Columns, holdRecord, insertRow, updateRow } from '../../../frame/server/rows.ts';
+import { readId, readReference } from '../../../frame/server/routes.ts';
+import { type Columns, holdRecord, insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
 import {
   type ListedObligation,
   measuredMethods,
@@ -19,7 +18,6 @@ import {
   type RecognitionEntry,
 } from '../../common/revenue/contracts.ts';
 import { spreadCents } from '../../common/revenue/schedule.ts';
-import { readReference } from './contracts.ts';
 import {
   type ContractRow,
   checkTerm,
@@ -90,15 +88,15 @@ const amountColumn = (name: string) => (value: unknown) => {
 const obligationColumns: BodyColumns = {
   name: [readText],
   description: [readText],
-  item_id: [(value) => readReference(value, 'product')],
+  item_id: [readReference],
   ssp_amount: [amountColumn('ssp_amount')],
   allocated_amount: [amountColumn('allocated_amount')],
   recognition_method: [readText],
   start_date: [dateColumn('start_date')],
   end_date: [dateColumn('end_date')],
   delivery_date: [dateColumn('delivery_date')],
-  deferred_revenue_account_id: [(value) => readReference(value, 'deferred revenue account')],
-  revenue_account_id: [(value) => readReference(value, 'revenue account')],
+  deferred_revenue_account_id: [readReference],
+  revenue_account_id: [readReference],
   display_order: [readOrder],
   status: [readText],
 };
@@ -135,10 +133,9 @@ async function checkObligation(
   if (columns.recognition_method !== undefined && !obligationMethods.includes(columns.recognition_method))
     throw badRequest(`recognition_method must be one of: ${obligationMethods.join(', ')}`);
   checkTerm(columns.start_date ?? null, columns.end_date ?? null);
-  await requireOwn(client, companyId, [{ ...columns }], {
-    item_id: 'products',
-    deferred_revenue_account_id: 'accounts',
-    revenue_account_id: 'accounts',
+  await requireOwn(client, companyId, {
+    products: [columns.item_id],
+    accounts: [columns.deferred_revenue_account_id, columns.revenue_account_id],
   });
 }
 

@@ -280,8 +280,8 @@ test('a template names only what the company has, and keeps its place in the lis
   const others = await owner.createCompany();
   const foreign: number = (await others.get('/api/accounts')).body[0].id;
   const entries = [{ account_id: foreign, debit: 1, credit: 0 }];
-  assert.equal((await books.post(path, rent({ template_data: { entries } }))).status, 400);
-  assert.equal((await others.post(path, retainer())).status, 400);
+  assert.equal((await books.post(path, rent({ template_data: { entries } }))).status, 404);
+  assert.equal((await others.post(path, retainer())).status, 404);
   for (const body of [
     { frequency: 'biweekly' },
     { template_name: ' ' },

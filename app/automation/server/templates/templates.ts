@@ -1,7 +1,7 @@
 // Memorized transactions as people keep them: listed, written, put into order and deleted.
 import { isDeepStrictEqual } from 'node:util';
 import { parseTemplateData } from '../../../documents/common/template-totals.ts';
-import { requireOwn } from '../../../documents/server/document-header.ts';
+import { namedRecords } from '../../../documents/server/document-header.ts';
 import { readDate, readText } from '../../../frame/common/body-columns.ts';
 import { addDays } from '../../../frame/common/dates.ts';
 import { fieldsOf, isEmptyField, validateDate } from '../../../frame/common/field-rules.ts';
@@ -11,8 +11,8 @@ import { database, query, type Runner, type Transaction, transaction } from '../
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import { type Columns, holdRecord, insertRow, updateRow } from '../../../frame/server/rows.ts';
-import { holdRecords, recordsNamedBy } from '../../../ledger/server/transactions/named-records.ts';
+import { type Columns, holdRecord, insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
+import { recordsNamedBy } from '../../../ledger/server/transactions/named-records.ts';
 import {
   calculateMemorizedTransactionDates,
   findMissed,
@@ -241,8 +241,7 @@ async function readTemplateFields(
   const party = partyOf[kind];
   if (fields.entity_id !== undefined && party !== 'none') {
     columns.entity_id = readId(fields.entity_id) ?? 0;
-    if (columns.entity_id)
-      await requireOwn(client, companyId, [{ [`${party}_id`]: columns.entity_id }], { [`${party}_id`]: `${party}s` });
+    if (columns.entity_id) await requireOwn(client, companyId, { [`${party}s`]: [columns.entity_id] });
   }
   if (fields.template_data !== undefined) {
     const data = await withoutDeletedTags(client, companyId, withoutOrigin(parseTemplateData(fields.template_data)));
@@ -306,13 +305,13 @@ async function requireOwnRecords(client: Transaction, companyId: number, data: T
   const named = [data, ...lines].map((place) =>
     Object.fromEntries(Object.keys(recordsOfLines).map((name) => [name, readId(place[name])])),
   );
-  await requireOwn(client, companyId, named, recordsOfLines);
+  await requireOwn(client, companyId, namedRecords(named, recordsOfLines));
   const parties = [fieldsOf(data.party), ...lines].map((place) => ({
     account_id: 0,
     entity_type: readText(place.entity_type),
     entity_id: readId(place.entity_id),
   }));
-  await holdRecords(client, companyId, recordsNamedBy({ header: { transaction_date: '' }, lines: parties }));
+  await requireOwn(client, companyId, recordsNamedBy({ header: { transaction_date: '' }, lines: parties }));
 }
 
 function readName(value: unknown): string {

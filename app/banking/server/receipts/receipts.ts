@@ -1,7 +1,6 @@
 // Receipts and vendor invoices that people have filed: each may belong to a vendor, and document one bill or one entry.
 import { readFile } from 'node:fs/promises';
 import { fileTypeFromBuffer } from 'file-type';
-import { requireOwn } from '../../../documents/server/document-header.ts';
 import { type BodyColumns, readColumns, readDate, readDecimal, readText } from '../../../frame/common/body-columns.ts';
 import { isCalendarDate } from '../../../frame/common/dates.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
@@ -12,7 +11,7 @@ import type { ServedFile } from '../../../frame/server/downloads.ts';
 import { paginationOf } from '../../../frame/server/paging.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { decimalColumn, readId } from '../../../frame/server/routes.ts';
-import { holdRecord, insertRow, updateRow } from '../../../frame/server/rows.ts';
+import { holdRecord, insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
 import type { UploadedFile } from '../../../frame/server/uploads.ts';
 import type { Receipt, UnlinkedReceipt, UploadedReceipt, VendorReceipt } from '../../common/receipts/receipts.ts';
 import { extractReceiptData, pictureOfHeic, type ReceiptFile } from './receipt-reader.ts';
@@ -33,7 +32,7 @@ export async function fileReceipt(
   const file = await openUpload(upload);
   const id = await transaction(async (client) => {
     const assigned_vendor_id = readId(fields.vendor_id);
-    await requireOwn(client, companyId, [{ assigned_vendor_id }], { assigned_vendor_id: 'vendors' });
+    await requireOwn(client, companyId, { vendors: [assigned_vendor_id] });
     const receipt = await insertRow<Receipt>(client, 'receipts', companyId, {
       original_filename: readText(upload.filename),
       file_type: file.type,
@@ -149,11 +148,6 @@ const corrections: BodyColumns = {
   assigned_account_id: [readId],
   linked_transaction_id: [readId],
 };
-const references = {
-  assigned_vendor_id: 'vendors',
-  assigned_account_id: 'accounts',
-  linked_transaction_id: 'transactions',
-};
 
 /** What people correct counts as reviewed. */
 export function correctReceipt(companyId: number, actor: Actor, id: number, body: unknown): Promise<Receipt> {
@@ -161,7 +155,11 @@ export function correctReceipt(companyId: number, actor: Actor, id: number, body
   const columns = readColumns(fields, corrections);
   return transaction(async (client) => {
     await holdRecord<Receipt & { updated_at: Date }>(client, 'receipts', companyId, id, fields.updated_at, missing);
-    await requireOwn(client, companyId, [columns], references);
+    await requireOwn(client, companyId, {
+      vendors: [columns.assigned_vendor_id],
+      accounts: [columns.assigned_account_id],
+      transactions: [columns.linked_transaction_id],
+    });
     const changed = { ...columns, status: 'reviewed', updated_at: new Date() };
     auditChange(client, companyId, actor, 'filed receipt', id, 'update', 'Receipt reviewed');
     return (await updateRow<Receipt>(client, 'receipts', companyId, id, changed))!;
@@ -171,13 +169,7 @@ export function correctReceipt(companyId: number, actor: Actor, id: number, body
 /** A receipt documents one bill: linked again, it moves there. */
 export async function linkReceipt(companyId: number, actor: Actor, id: number, billId: number | null): Promise<void> {
   await transaction(async (client) => {
-    if (billId !== null) {
-      const { rowCount } = await client.query('SELECT FROM bills WHERE id = $1 AND company_id = $2 FOR KEY SHARE', [
-        billId,
-        companyId,
-      ]);
-      if (rowCount === 0) throw notFound('Bill not found');
-    }
+    await requireOwn(client, companyId, { bills: [billId] });
     const columns = { linked_bill_id: billId, updated_at: new Date() };
     if (!(await updateRow(client, 'receipts', companyId, id, columns))) throw notFound(missing);
     const summary = billId === null ? 'Receipt removed from its bill' : 'Receipt attached to a bill';

@@ -5,12 +5,12 @@ import { fieldsOf, isEmptyField, validateDate } from '../../../frame/common/fiel
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
 import { type Actor, type Author, auditChange } from '../../../frame/server/audit.ts';
-import { database, type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
+import { database, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { paginationOf, readPaging } from '../../../frame/server/paging.ts';
-import { badRequest, notFound } from '../../../frame/server/refusal.ts';
+import { badRequest } from '../../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
-import { readId } from '../../../frame/server/routes.ts';
-import { type Columns, holdRecord, insertRow, updateRow } from '../../../frame/server/rows.ts';
+import { readReference } from '../../../frame/server/routes.ts';
+import { type Columns, holdRecord, insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
 import {
   type MileageList,
   type MileageTotals,
@@ -29,7 +29,7 @@ export const missingTrip = 'Mileage log not found';
 
 /** The trips that match, newest first: all of them, or the page that the query names. */
 export async function readMileage(companyId: number, query: Record<string, string | undefined>): Promise<MileageList> {
-  const customer = isEmptyField(query.customer_id) ? null : (readId(query.customer_id) ?? 0);
+  const customer = readReference(query.customer_id);
   const filters = [companyId, readDate(query.start_date), readDate(query.end_date), query.category || null, customer];
   const {
     rows: [totals],
@@ -93,7 +93,7 @@ export function createTrip({ companyId, userId, actor }: Author, body: unknown):
   const columns = valueTrip(fields, readDay(fields.trip_date));
   return transaction((client) =>
     answerOnce(client, keyedRequest(companyId, body), async () => {
-      await requireCustomer(client, companyId, columns);
+      await requireOwn(client, companyId, { customers: [columns.customer_id] });
       const trip = await insertRow<TripRow>(client, 'mileage_logs', companyId, { ...columns, created_by: userId });
       auditTrip(client, companyId, actor, trip, 'create');
       return trip;
@@ -108,7 +108,7 @@ export function changeTrip({ companyId, actor }: Author, id: number, body: unkno
     const stored = await holdRecord<TripRow>(client, 'mileage_logs', companyId, id, fields.updated_at, missingTrip);
     const day = isEmptyField(fields.trip_date) ? stored.trip_date : readDay(fields.trip_date);
     const columns = valueTrip(fields, day);
-    await requireCustomer(client, companyId, columns);
+    await requireOwn(client, companyId, { customers: [columns.customer_id] });
     const changed = { ...columns, updated_at: new Date() };
     const trip = (await updateRow<TripRow>(client, 'mileage_logs', companyId, id, changed))!;
     auditTrip(client, companyId, actor, trip, 'update');
@@ -156,7 +156,7 @@ function valueTrip(fields: Record<string, unknown>, day: string): Columns {
     category: category ?? 'business',
     irs_rate: mileageRateOn(day),
     deductible_amount: centsToDecimal(tripDeduction(distance, day)),
-    customer_id: isEmptyField(fields.customer_id) ? null : (readId(fields.customer_id) ?? 0),
+    customer_id: readReference(fields.customer_id),
     is_round_trip: isRoundTrip,
   };
 }
@@ -164,13 +164,4 @@ function valueTrip(fields: Record<string, unknown>, day: string): Columns {
 function readDay(value: unknown): string {
   if (!validateDate(value, todayLocal())) throw badRequest('A valid trip date is required');
   return String(value).slice(0, 10);
-}
-
-async function requireCustomer(client: Runner, companyId: number, { customer_id: id }: Columns): Promise<void> {
-  if (id === null) return;
-  const { rowCount } = await client.query('SELECT FROM customers WHERE id = $1 AND company_id = $2 FOR KEY SHARE', [
-    id,
-    companyId,
-  ]);
-  if (rowCount === 0) throw notFound('Customer not found');
 }

@@ -72,9 +72,9 @@ test('a recipe holds goods only, and never the assembly itself', async () => {
     [[[advice, 1]], /"Advice" is neither/],
     [[[coffee, 0]], /quantity above zero/],
     [[[coffee, 1, 0.5]], /from 1 to 100/],
-    [[[999_999, 1]], /Product not found/],
   ] as [Parameters<typeof setRecipe>, RegExp][])
     await expectRefusal(setRecipe(...lines), 400, sentence);
+  await expectRefusal(setRecipe([999_999, 1]), 404, 'Product not found');
   assert.deepEqual((await session.get(`${path}/assembly-components`)).body, recipe, 'refused recipes change nothing');
 
   // Item and recipe are saved together or not at all.
@@ -84,8 +84,8 @@ test('a recipe holds goods only, and never the assembly itself', async () => {
     product_type: 'inventory_assembly',
     components: [{ quantity_per_unit: 1 }],
   };
-  await expectRefusal(session.post('/api/products', sets), 400, 'Product not found');
-  await expectRefusal(session.put(path, { name: 'Renamed', components: sets.components }), 400, 'Product not found');
+  await expectRefusal(session.post('/api/products', sets), 404, 'Product not found');
+  await expectRefusal(session.put(path, { name: 'Renamed', components: sets.components }), 404, 'Product not found');
   const { body: products } = await session.get('/api/products');
   assert.deepEqual(
     products.map((product: any) => product.name),

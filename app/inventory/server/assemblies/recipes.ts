@@ -5,9 +5,9 @@ import { quantityText, toTenThousandths } from '../../../frame/common/quantities
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
+import { requireOwn } from '../../../frame/server/rows.ts';
 import { lockHierarchies } from '../../../ledger/server/hierarchy.ts';
 import type { AssemblyComponent, AssemblyComponents } from '../../common/assemblies.ts';
-import { requireRecords } from '../products/references.ts';
 
 /** Only goods are built from, and only these types are goods. */
 export const componentTypes = ['inventory', 'inventory_assembly'];
@@ -93,7 +93,7 @@ async function admitComponents(
   lines: readonly RecipeLine[],
 ): Promise<void> {
   const componentIds = lines.map((line) => line.componentId);
-  await requireRecords(client, companyId, { products: componentIds });
+  await requireOwn(client, companyId, { products: componentIds });
   const { rows } = await client.query<{ name: string; contains_assembly: boolean }>(
     `WITH RECURSIVE inside AS (
        SELECT id AS component_id, id FROM products WHERE id = ANY ($2)

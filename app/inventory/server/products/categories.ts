@@ -3,10 +3,9 @@ import { fieldsOf, isEmptyField, textOrNull } from '../../../frame/common/field-
 import { refuseDuplicate } from '../../../frame/server/conflicts.ts';
 import { database, type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
-import { readId } from '../../../frame/server/routes.ts';
-import { type Columns, insertRow, updateRow } from '../../../frame/server/rows.ts';
+import { readReference } from '../../../frame/server/routes.ts';
+import { type Columns, insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
 import type { ListedCategory, ProductCategory } from '../../common/products.ts';
-import { requireRecords } from './references.ts';
 
 const nameIsTaken = badRequest('A category with that name already exists');
 
@@ -69,14 +68,13 @@ export function deleteCategory(companyId: number, id: number): Promise<number> {
 }
 
 async function readDefaults(companyId: number, fields: Record<string, unknown>): Promise<Columns> {
-  const idOf = (value: unknown) => (isEmptyField(value) ? null : (readId(value) ?? 0));
   const columns = {
     description: textOrNull(fields.description),
-    default_income_account_id: idOf(fields.default_income_account_id),
-    default_expense_account_id: idOf(fields.default_expense_account_id),
-    default_class_id: idOf(fields.default_class_id),
+    default_income_account_id: readReference(fields.default_income_account_id),
+    default_expense_account_id: readReference(fields.default_expense_account_id),
+    default_class_id: readReference(fields.default_class_id),
   };
-  await requireRecords(database, companyId, {
+  await requireOwn(database, companyId, {
     accounts: [columns.default_income_account_id, columns.default_expense_account_id],
     classes: [columns.default_class_id],
   });

@@ -4,9 +4,9 @@ import { quantityText, toTenThousandths } from '../../../frame/common/quantities
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
+import { requireOwn } from '../../../frame/server/rows.ts';
 import { readSwitch } from '../../../frame/server/switches.ts';
 import { lockHierarchies } from '../../../ledger/server/hierarchy.ts';
-import { requireRecords } from './references.ts';
 
 export interface GroupComponents {
   group_id: number;
@@ -99,7 +99,7 @@ function readMembers(components: unknown): Member[] {
 
 async function admitMembers(client: Runner, companyId: number, id: number, members: Member[]): Promise<void> {
   const memberIds = members.map((member) => member.member_product_id);
-  await requireRecords(client, companyId, { products: memberIds });
+  await requireOwn(client, companyId, { products: memberIds });
   const { rows } = await client.query<{ name: string; contains_group: boolean }>(
     `WITH RECURSIVE inside AS (
        SELECT id AS member_id, id FROM products WHERE id = ANY ($2)

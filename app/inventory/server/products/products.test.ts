@@ -67,9 +67,9 @@ test('ids of other companies are refused', async () => {
   const { body: foreign } = await elsewhere.post('/api/products', { name: 'Foreign', unit_price: 1 });
   const { rows } = await query('SELECT min(id) AS id FROM accounts WHERE company_id = $1', [elsewhere.companyId]);
   const product = { name: 'Mug', unit_price: 1 };
-  await expectRefusal(session.post('/api/products', { ...product, parent_id: foreign.id }), 400, 'Product not found');
+  await expectRefusal(session.post('/api/products', { ...product, parent_id: foreign.id }), 404, 'Product not found');
   for (const column of ['income_account_id', 'expense_account_id', 'asset_account_id'])
-    await expectRefusal(session.post('/api/products', { ...product, [column]: rows[0].id }), 400, 'Account not found');
+    await expectRefusal(session.post('/api/products', { ...product, [column]: rows[0].id }), 404, 'Account not found');
 });
 
 test('sub-items go down to the third level and never in a circle', async () => {

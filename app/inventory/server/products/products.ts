@@ -8,13 +8,12 @@ import { refuseDuplicate, refuseInUse } from '../../../frame/server/conflicts.ts
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
-import { readId } from '../../../frame/server/routes.ts';
-import { type Columns, holdRecord, insertRow, updateRow } from '../../../frame/server/rows.ts';
+import { readId, readReference } from '../../../frame/server/routes.ts';
+import { type Columns, holdRecord, insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
 import { isWithin, lockHierarchies } from '../../../ledger/server/hierarchy.ts';
 import { invalidateReportCache } from '../../../ledger/server/journal/balances.ts';
 import { deepestLevel, type ListedProduct, type Product, productTypes } from '../../common/products.ts';
 import { saveComponents } from './components.ts';
-import { requireRecords } from './references.ts';
 
 export interface ProductFilter {
   type?: string;
@@ -197,10 +196,6 @@ function readMoney(value: unknown): string | null {
   return cents === null ? refuse('Prices and costs must be numbers') : centsToDecimal(cents);
 }
 
-function readReference(value: unknown): number | null {
-  return isEmptyField(value) ? null : (readId(value) ?? 0);
-}
-
 function readFlag(usual: boolean | null): (value: unknown) => boolean | null {
   return (value) => (typeof value === 'boolean' ? value : usual);
 }
@@ -212,7 +207,7 @@ function readDuration(value: unknown): number {
 
 function requireNamedRecords(client: Runner, companyId: number, columns: Columns): Promise<void> {
   const { income_account_id, expense_account_id, cogs_account_id, asset_account_id } = columns;
-  return requireRecords(client, companyId, {
+  return requireOwn(client, companyId, {
     accounts: [income_account_id, expense_account_id, cogs_account_id, asset_account_id],
     products: [columns.parent_id],
     product_categories: [columns.category_id],

@@ -106,7 +106,7 @@ test('settings are for managers, and hold what the company may use', async () =>
     ['LIFO', shelf, false],
   );
 
-  await expectRefusal(elsewhere.put(path, { default_location_id: shelf }), 400, 'Location not found');
+  await expectRefusal(elsewhere.put(path, { default_location_id: shelf }), 404, 'Location not found');
   await expectRefusal(session.put(path, { costing_method: 'lifo' }), 400, /must be one of FIFO, LIFO, AVERAGE/);
   await query("UPDATE companies SET reporting_standard = 'ifrs' WHERE id = $1", [elsewhere.companyId]);
   await expectRefusal(elsewhere.put(path, { costing_method: 'LIFO' }), 400, /LIFO is not permitted under IFRS/);
@@ -207,11 +207,11 @@ test('receipts with nothing sensible in them are refused whole', async () => {
     [[[[mug, shelf, '1.00001', 1]]], /at most four decimals/],
     [[[[mug, shelf, 1, -1]]], /unit cost must be a number/],
     [[[[advice, shelf, 1, 1]]], /Product not found or does not track inventory/],
-    [[[[mug, 999, 1, 1]]], /Location not found/],
     [[[[mug, shelf, 1, 1]], { receipt_date: '2025-02-30' }], /valid receipt date/],
-    [[[[mug, shelf, 1, 1]], { vendor_id: 999 }], /Vendor not found/],
   ];
   for (const [parameters, sentence] of cases) await expectRefusal(receive(...parameters), 400, sentence);
+  await expectRefusal(receive([[mug, 999, 1, 1]]), 404, 'Location not found');
+  await expectRefusal(receive([[mug, shelf, 1, 1]], { vendor_id: 999 }), 404, 'Vendor not found');
   assert.deepEqual([await stock(), (await session.get('/api/inventory/receipts')).body], [{}, []]);
 });
 

@@ -1,13 +1,13 @@
 // Goods that come in without a bill: they are on the shelf and in the books at once.
 
 import { readText } from '../../../frame/common/body-columns.ts';
-import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
+import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
 import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
-import { readId } from '../../../frame/server/routes.ts';
-import { insertRow } from '../../../frame/server/rows.ts';
+import { readId, readReference } from '../../../frame/server/routes.ts';
+import { insertRow, requireOwn } from '../../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
 import { journalTransaction, postOnce } from '../../../ledger/server/journal/balances.ts';
@@ -18,7 +18,6 @@ import type { InventoryReceipt, ListedReceipt, StoredReceipt } from '../../commo
 import { moveGoods } from '../costing/moves.ts';
 import { readMovements } from '../costing/shelf-store.ts';
 import type { StockDocument } from '../costing/stock-document.ts';
-import { requireRecords } from '../products/references.ts';
 import { takeNextNumber } from './numbers.ts';
 import { lineRecords, readStockDate, readStockLines, type StockLine } from './stock-lines.ts';
 
@@ -36,7 +35,7 @@ interface ReceivedLine extends StockLine {
 
 async function receive(client: Transaction, companyId: number, body: unknown, actor: Actor) {
   const fields = fieldsOf(body);
-  const number = await readReference(client, companyId, fields.reference_number);
+  const number = await readNumber(client, companyId, fields.reference_number);
   const lines = await readReceivedLines(client, companyId, fields.items);
   const receipt = await insertReceipt(client, companyId, number, fields, lines, actor);
   const creditAccountId = await findCreditAccount(client, companyId, receipt);
@@ -50,7 +49,7 @@ async function receive(client: Transaction, companyId: number, body: unknown, ac
 }
 
 /** Asked for first of all, since a new number keeps others waiting. */
-async function readReference(client: Transaction, companyId: number, value: unknown): Promise<string> {
+async function readNumber(client: Transaction, companyId: number, value: unknown): Promise<string> {
   const typed = readText(value);
   if (typed && typed.length > 100) throw badRequest('A reference can have at most 100 characters');
   return (
@@ -65,7 +64,7 @@ async function readReceivedLines(client: Transaction, companyId: number, items: 
     locationId: readId(fields.location_id) ?? 0,
   }));
   if (lines.some((line) => line.quantity < 0)) throw badRequest('Every quantity must be above zero');
-  await requireRecords(client, companyId, { inventory_locations: lines.map((line) => line.locationId) });
+  await requireOwn(client, companyId, { inventory_locations: lines.map((line) => line.locationId) });
   return lines;
 }
 
@@ -79,8 +78,8 @@ async function insertReceipt(
 ): Promise<InventoryReceipt> {
   const receiptDate = readStockDate(fields.receipt_date, 'receipt');
   await assertPeriodOpenForDate(companyId, receiptDate, client);
-  const vendorId = isEmptyField(fields.vendor_id) ? null : (readId(fields.vendor_id) ?? 0);
-  await requireRecords(client, companyId, { vendors: [vendorId] });
+  const vendorId = readReference(fields.vendor_id);
+  await requireOwn(client, companyId, { vendors: [vendorId] });
   const receipt = await insertRow<InventoryReceipt>(client, 'inventory_receipts', companyId, {
     vendor_id: vendorId,
     receipt_date: receiptDate,

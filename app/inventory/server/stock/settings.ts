@@ -1,13 +1,13 @@
 // How a company keeps its stock: the accounts that carry it, the usual location and the costing method.
 import { type BodyColumns, readColumns } from '../../../frame/common/body-columns.ts';
-import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
+import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { type Actor, auditChange } from '../../../frame/server/audit.ts';
 import { type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
-import { readId } from '../../../frame/server/routes.ts';
+import { readReference } from '../../../frame/server/routes.ts';
+import { requireOwn } from '../../../frame/server/rows.ts';
 import { type CostingMethod, costingMethods } from '../../common/products.ts';
 import type { InventorySettings } from '../../common/stock.ts';
-import { requireRecords } from '../products/references.ts';
 
 /** They exist from the first time on that somebody reads them. */
 export async function readSettings(client: Runner, companyId: number): Promise<InventorySettings> {
@@ -22,7 +22,7 @@ export async function readSettings(client: Runner, companyId: number): Promise<I
 export function saveSettings(companyId: number, body: unknown, actor: Actor): Promise<InventorySettings> {
   const columns = readColumns(fieldsOf(body), settingsColumns);
   return transaction(async (client) => {
-    await requireRecords(client, companyId, {
+    await requireOwn(client, companyId, {
       accounts: accountColumns.map((column) => columns[column]),
       inventory_locations: [columns.default_location_id],
     });
@@ -55,8 +55,6 @@ const accountColumns = [
   'inventory_adjustment_account_id',
   'inventory_shrinkage_account_id',
 ];
-
-const readReference = (value: unknown) => (isEmptyField(value) ? null : (readId(value) ?? 0));
 
 const settingsColumns: BodyColumns = {
   ...Object.fromEntries(accountColumns.map((column) => [column, [readReference]])),

@@ -217,7 +217,7 @@ test('a document keeps the tags that its form says nothing of', async () => {
     ['Shop', 'Coast'],
   );
   const foreign = (await elsewhere.post('/api/classes', { name: 'Theirs' })).body;
-  await assert.rejects(save({ class_id: foreign.id }, 'edit'), { message: 'This company has no such class' });
+  await assert.rejects(save({ class_id: foreign.id }, 'edit'), { status: 404, message: 'Class not found' });
 });
 
 test('lists that were filled without the dimensions are completed at the next start', async () => {

@@ -3,7 +3,7 @@
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import type { Runner } from '../../../frame/server/database.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import { holdRecords, namedRecords } from '../transactions/named-records.ts';
+import { requireOwn } from '../../../frame/server/rows.ts';
 import {
   buildFullAssignmentList,
   fetchTrackingAssignments,
@@ -41,11 +41,7 @@ export async function saveTags(
   const stored = change === 'create' ? untagged : await readTags(client, companyId, type, id);
   const classId = givenClass === undefined ? stored.class_id : readId(givenClass);
   const locationId = givenLocation === undefined ? stored.location_id : readId(givenLocation);
-  const lists = namedRecords([
-    { word: 'class', table: 'classes', ids: [classId] },
-    { word: 'location', table: 'tracking_locations', ids: [locationId] },
-  ]);
-  await holdRecords(client, companyId, lists);
+  await requireOwn(client, companyId, { classes: [classId], tracking_locations: [locationId] });
   const pairs = givenPairs ?? stored.tracking_assignments.filter(isCustom);
   const assignments = await buildFullAssignmentList(companyId, classId, locationId, pairs, client);
   if (change === 'create' || givenPairs !== undefined) await validateRequiredDimensions(companyId, assignments, client);

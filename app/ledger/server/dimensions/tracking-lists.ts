@@ -4,6 +4,7 @@ import { sanitizeString } from '../../../frame/common/field-rules.ts';
 import { refuseDuplicate, refuseInUse } from '../../../frame/server/conflicts.ts';
 import { type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
+import { requireOwn } from '../../../frame/server/rows.ts';
 import { isWithin, lockHierarchies } from '../hierarchy.ts';
 import { invalidateReportCache } from '../journal/balances.ts';
 
@@ -55,7 +56,7 @@ export function createEntry(
   parentId: number | null,
 ): Promise<TrackingEntry> {
   return refuseDuplicate(nameIsTaken(list), async () => {
-    await findParent(client, list, companyId, parentId);
+    await requireOwn(client, companyId, { [list.table]: [parentId] });
     const { rows } = await client.query<TrackingEntry>(
       `INSERT INTO ${list.table} (company_id, name, parent_id) VALUES ($1, $2, $3) RETURNING *`,
       [companyId, requireName(list, name), parentId],
@@ -76,7 +77,7 @@ export function updateEntry(
   return refuseDuplicate(nameIsTaken(list), async () => {
     if (parentId) {
       await lockHierarchies(client, companyId);
-      await findParent(client, list, companyId, parentId);
+      await requireOwn(client, companyId, { [list.table]: [parentId] });
       if (await isWithin(client, list.table, parentId, id))
         throw badRequest(`A ${list.kind} cannot be placed under itself or under one of its own sub-entries.`);
     }
@@ -156,20 +157,6 @@ async function mirrorEntries(client: Runner, { kind, table }: TrackingList, ids:
      WHERE v.legacy_id = l.id AND v.legacy_kind = $1 AND l.id = ANY($2)`,
     [kind, ids],
   );
-}
-
-async function findParent(
-  client: Runner,
-  list: TrackingList,
-  companyId: number,
-  parentId: number | null,
-): Promise<void> {
-  if (parentId === null) return;
-  const parent = await client.query(`SELECT 1 FROM ${list.table} WHERE id = $1 AND company_id = $2`, [
-    parentId,
-    companyId,
-  ]);
-  if (parent.rowCount === 0) throw notFound(`${list.word} not found`);
 }
 
 function requireName(list: TrackingList, name: unknown): string {

@@ -5,7 +5,7 @@ import type { Actor } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
-import { holdRecord } from '../../../frame/server/rows.ts';
+import { holdRecord, requireOwn } from '../../../frame/server/rows.ts';
 import { saveTags } from '../dimensions/tags.ts';
 import { journalTransaction, postOnce } from '../journal/balances.ts';
 import { postJointly } from '../journal/joint-posting.ts';
@@ -16,7 +16,7 @@ import { auditPostings } from '../journal/posting-audit.ts';
 import type { StoredEntry } from '../journal/stored-entries.ts';
 import { submitForApproval } from './entry-approval.ts';
 import { type EntryBody, readEntryBody } from './entry-body.ts';
-import { holdRecords, recordsNamedBy } from './named-records.ts';
+import { recordsNamedBy } from './named-records.ts';
 
 interface Submitter {
   userId: number | null;
@@ -43,7 +43,7 @@ export async function saveTransaction(
         return posted;
       }),
     );
-  const isPlain = recordsNamedBy(entry).length === 0 && !isTagged(entry) && !partnerId;
+  const isPlain = !namesRecords(entry) && !isTagged(entry) && !partnerId;
   return isPlain ? postJointly(posting, request, post) : post();
 }
 
@@ -55,7 +55,7 @@ export async function postTyped(
   entry: EntryBody,
 ): Promise<PostedEntry> {
   const { header, lines } = entry;
-  await holdRecords(client, companyId, recordsNamedBy(entry));
+  await requireOwn(client, companyId, recordsNamedBy(entry));
   const posted = await postEntry(client, { companyId, userId, header, lines });
   await saveTags(client, companyId, 'transaction', posted.id, tagsOf(entry), 'create');
   await submitForApproval(client, companyId, role, [posted.id]);
@@ -73,7 +73,7 @@ export async function changeTransaction(
   const entry = readEntryBody(body);
   return postOnce(companyId, { ...fieldsOf(body), id: transactionId }, async (client) => {
     const stored = await holdRecord<StoredEntry>(client, 'transactions', companyId, transactionId, entry.updatedAt);
-    await holdRecords(client, companyId, recordsNamedBy(entry));
+    await requireOwn(client, companyId, recordsNamedBy(entry));
     const header = { class_id: stored.class_id, location_id: stored.location_id, ...entry.header };
     const tags = tagsOf({ ...entry, header });
     Object.assign(header, await saveTags(client, companyId, 'transaction', transactionId, tags, 'edit'));
@@ -99,6 +99,8 @@ function tagsOf({ header, trackingAssignments }: Pick<EntryBody, 'header' | 'tra
   const { class_id, location_id } = header;
   return { class_id, location_id, tracking_assignments: trackingAssignments };
 }
+
+const namesRecords = (entry: EntryBody): boolean => Object.values(recordsNamedBy(entry)).flat().some(Boolean);
 
 function isTagged(entry: EntryBody): boolean {
   return Object.values(tagsOf(entry)).some((value) => value !== undefined);

@@ -2,8 +2,8 @@
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
-import { readId } from '../../../frame/server/routes.ts';
-import { readReference, requireOwned } from '../lines/assignments.ts';
+import { readId, readReference } from '../../../frame/server/routes.ts';
+import { requireOwn } from '../../../frame/server/rows.ts';
 
 /** The first words of a description, by which later lines of the same kind are known. */
 export const descriptionPattern = (description: string): string =>
@@ -18,16 +18,16 @@ export const descriptionPattern = (description: string): string =>
 /** Answers the pattern that was learned, or null when the description has no words. */
 export function learnFrom(companyId: number, body: unknown): Promise<string | null> {
   const fields = fieldsOf(body);
-  const accountId = readReference(fields.correct_account_id, 'account_id');
+  const accountId = readReference(fields.correct_account_id || null);
   if (!fields.transaction_id || accountId === null)
     throw badRequest('transaction_id and correct_account_id are required');
-  const vendorId = readReference(fields.correct_vendor_id, 'vendor_id');
-  const customerId = readReference(fields.correct_customer_id, 'customer_id');
+  const vendorId = readReference(fields.correct_vendor_id || null);
+  const customerId = readReference(fields.correct_customer_id || null);
   return transaction(async (client) => {
-    await requireOwned(client, companyId, {
-      account_id: [accountId],
-      vendor_id: [vendorId],
-      customer_id: [customerId],
+    await requireOwn(client, companyId, {
+      accounts: [accountId],
+      vendors: [vendorId],
+      customers: [customerId],
     });
     const { rows } = await client.query<{ source_description: string }>(
       'SELECT source_description FROM pending_transactions WHERE id = $1 AND company_id = $2',

@@ -3,8 +3,8 @@ import { pickField, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
-import { readId } from '../../../frame/server/routes.ts';
-import type { Columns } from '../../../frame/server/rows.ts';
+import { readId, readReference } from '../../../frame/server/routes.ts';
+import { type Columns, requireOwn } from '../../../frame/server/rows.ts';
 
 /** A field that is missing leaves its column alone. */
 export interface Assignment {
@@ -14,50 +14,16 @@ export interface Assignment {
   assigned_memo?: string | null;
 }
 
-const owners = {
-  account_id: { table: 'accounts', missing: 'Account not found' },
-  vendor_id: { table: 'vendors', missing: 'Vendor not found' },
-  customer_id: { table: 'customers', missing: 'Customer not found' },
-} as const;
-
-type Reference = keyof typeof owners;
-
-/** The id that a field names: null when it is empty. What can be nobody's id is refused like a stranger's. */
-export function readReference(value: unknown, reference: Reference): number | null {
-  if (isEmptyField(value) || value === 0 || value === false) return null;
-  const id = readId(value);
-  if (id === null) throw notFound(owners[reference].missing);
-  return id;
-}
-
-/** Refuses accounts and parties that the company doesn't have. */
-export async function requireOwned(
-  client: Runner,
-  companyId: number,
-  references: Partial<Record<Reference, readonly (number | null | undefined)[]>>,
-): Promise<void> {
-  for (const [reference, given] of Object.entries(references)) {
-    const { table, missing } = owners[reference as Reference];
-    const ids = new Set(given.filter((id) => id != null));
-    if (ids.size === 0) continue;
-    const { rowCount } = await client.query(
-      `SELECT FROM ${table} WHERE company_id = $1 AND id = ANY ($2) ORDER BY id FOR KEY SHARE`,
-      [companyId, [...ids]],
-    );
-    if (rowCount < ids.size) throw notFound(missing);
-  }
-}
-
 /** The body of `PATCH /api/transaction-matching/pending/:id`. */
 export function readAssignment(body: unknown): Assignment {
   const fields = fieldsOf(body);
   const assignment: Assignment = {};
   if (fields.assigned_account_id !== undefined)
-    assignment.assigned_account_id = readReference(fields.assigned_account_id, 'account_id');
+    assignment.assigned_account_id = readReference(fields.assigned_account_id || null);
   if (fields.assigned_vendor_id !== undefined)
-    assignment.assigned_vendor_id = readReference(fields.assigned_vendor_id, 'vendor_id');
+    assignment.assigned_vendor_id = readReference(fields.assigned_vendor_id || null);
   if (fields.assigned_customer_id !== undefined)
-    assignment.assigned_customer_id = readReference(fields.assigned_customer_id, 'customer_id');
+    assignment.assigned_customer_id = readReference(fields.assigned_customer_id || null);
   if (fields.assigned_memo !== undefined) assignment.assigned_memo = readText(fields.assigned_memo || null);
   if (Object.keys(assignment).length === 0) throw badRequest('No fields to update');
   return assignment;
@@ -66,7 +32,7 @@ export function readAssignment(body: unknown): Assignment {
 /** What a row's pickers say when its existing match is confirmed: an account, and a customer, vendor or employee. */
 export async function readCorrection(client: Runner, companyId: number, body: unknown): Promise<Assignment> {
   const fields = fieldsOf(body);
-  const accountId = readReference(pickField(fields, ['update_account_id']), 'account_id');
+  const accountId = readReference(pickField(fields, ['update_account_id']) || null);
   const correction: Assignment = accountId ? { assigned_account_id: accountId } : {};
   if (isEmptyField(fields.update_entity_id)) return correction;
   if (fields.update_entity_type === 'employee')
@@ -74,8 +40,8 @@ export async function readCorrection(client: Runner, companyId: number, body: un
   const isCustomer = fields.update_entity_type === 'customer';
   return {
     ...correction,
-    assigned_vendor_id: isCustomer ? null : readReference(fields.update_entity_id, 'vendor_id'),
-    assigned_customer_id: isCustomer ? readReference(fields.update_entity_id, 'customer_id') : null,
+    assigned_vendor_id: isCustomer ? null : readReference(fields.update_entity_id || null),
+    assigned_customer_id: isCustomer ? readReference(fields.update_entity_id || null) : null,
   };
 }
 
@@ -96,10 +62,10 @@ export async function assignLines(
   assignment: Assignment,
 ): Promise<void> {
   const { assigned_account_id, assigned_vendor_id, assigned_customer_id } = assignment;
-  await requireOwned(client, companyId, {
-    account_id: [assigned_account_id],
-    vendor_id: [assigned_vendor_id],
-    customer_id: [assigned_customer_id],
+  await requireOwn(client, companyId, {
+    accounts: [assigned_account_id],
+    vendors: [assigned_vendor_id],
+    customers: [assigned_customer_id],
   });
   const columns: Columns = { ...assignment, is_assigned_by_hand: true, updated_at: new Date() };
   // The chosen account takes the place of what a rule has split the line into.

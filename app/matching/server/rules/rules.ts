@@ -3,8 +3,8 @@ import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { database, type Runner, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
-import { readId } from '../../../frame/server/routes.ts';
-import { type Columns, insertRow, updateRow } from '../../../frame/server/rows.ts';
+import { readId, readReference } from '../../../frame/server/routes.ts';
+import { type Columns, insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
 import type { SplitAllocation } from '../../common/bank-review.ts';
 import {
   compileExpression,
@@ -15,7 +15,6 @@ import {
   type RuleTest,
   type TestedLine,
 } from '../../common/matching-rules.ts';
-import { readReference, requireOwned } from '../lines/assignments.ts';
 import { matchLines } from './match-lines.ts';
 
 export async function listRules(companyId: number): Promise<ListedRule[]> {
@@ -83,8 +82,8 @@ export async function changeRule(companyId: number, id: number, body: unknown): 
     const columns: Columns = readKept({ ...fields, rule_group: undefined, stop_on_match: undefined });
     if (fields.conditions !== undefined)
       columns.conditions = readConditions(fields.conditions, stored.bank_account_filter_id);
-    if (fields.account_id !== undefined) columns.account_id = readReference(fields.account_id, 'account_id');
-    await requireOwned(client, companyId, { account_id: [columns.account_id as number | null] });
+    if (fields.account_id !== undefined) columns.account_id = readReference(fields.account_id || null);
+    await requireOwn(client, companyId, { accounts: [columns.account_id] });
     return updateRow<MatchingRule>(client, 'transaction_matching_rules', companyId, id, {
       ...columns,
       updated_at: new Date(),
@@ -139,18 +138,18 @@ async function requireRule(client: Runner, companyId: number, id: number): Promi
 async function readRule(client: Transaction, companyId: number, body: unknown): Promise<Columns> {
   const fields = fieldsOf(body);
   const splits = readSplits(fields.split_allocations);
-  const filterId = readReference(fields.bank_account_filter_id, 'account_id');
+  const filterId = readReference(fields.bank_account_filter_id || null);
   const actions: RuleActions = {
-    account_id: readReference(fields.account_id, 'account_id') ?? splits[0]?.account_id ?? null,
-    customer_id: readReference(fields.customer_id, 'customer_id'),
-    vendor_id: readReference(fields.vendor_id, 'vendor_id'),
+    account_id: readReference(fields.account_id || null) ?? splits[0]?.account_id ?? null,
+    customer_id: readReference(fields.customer_id || null),
+    vendor_id: readReference(fields.vendor_id || null),
     memo_template: readText(fields.memo_template),
     ...(splits.length > 0 && { split_allocations: splits }),
   };
-  await requireOwned(client, companyId, {
-    account_id: [actions.account_id, filterId, ...splits.map((split) => split.account_id)],
-    customer_id: [actions.customer_id],
-    vendor_id: [actions.vendor_id],
+  await requireOwn(client, companyId, {
+    accounts: [actions.account_id, filterId, ...splits.map((split) => split.account_id)],
+    customers: [actions.customer_id],
+    vendors: [actions.vendor_id],
   });
   if (filterId && splits.some((split) => split.account_id === filterId))
     throw badRequest('A split cannot go to the bank account itself');

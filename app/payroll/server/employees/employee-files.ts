@@ -8,6 +8,7 @@ import { database, type Transaction, transaction } from '../../../frame/server/d
 import type { ServedFile } from '../../../frame/server/downloads.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
+import { requireOwn } from '../../../frame/server/rows.ts';
 import { readMediaType, type UploadedFile } from '../../../frame/server/uploads.ts';
 import type { EmergencyContact, EmployeeDocument } from '../../common/employees.ts';
 import { auditEmployee, holdEmployee, missingEmployee, readPayRate, readPayType } from './employees.ts';
@@ -137,7 +138,7 @@ export async function addDocument(
 }
 
 export async function readDocumentFile(companyId: number, id: number, documentId: number): Promise<ServedFile> {
-  await requireEmployee(companyId, id);
+  await requireOwn(database, companyId, { employees: [id] });
   const { rows } = await database.query<{ file_name: string; file_type: string | null; file_data: Buffer }>(
     'SELECT file_name, file_type, file_data FROM employee_documents WHERE id = $1 AND employee_id = $2',
     [documentId, id],
@@ -157,9 +158,4 @@ export function removeDocument({ companyId, actor }: Author, id: number, documen
     if (rowCount === 0) throw notFound(missingDocument);
     auditEmployee(client, companyId, actor, employee, 'update', 'changed: document removed');
   });
-}
-
-async function requireEmployee(companyId: number, id: number): Promise<void> {
-  const { rowCount } = await database.query('SELECT FROM employees WHERE id = $1 AND company_id = $2', [id, companyId]);
-  if (rowCount === 0) throw notFound(missingEmployee);
 }

@@ -17,7 +17,7 @@ import { encrypt } from '../../../frame/server/encryption.ts';
 import { maskOf } from '../../../frame/server/identity-numbers.ts';
 import { badRequest, forbidden, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
-import { readId } from '../../../frame/server/routes.ts';
+import { readReference } from '../../../frame/server/routes.ts';
 import { type Columns, holdRecord, insertRow, updateRow } from '../../../frame/server/rows.ts';
 import {
   type Employee,
@@ -201,7 +201,7 @@ const employeeColumns: BodyColumns = {
   hire_date: [readDay],
   termination_date: [readDay],
   date_of_birth: [readDay],
-  user_id: [(value) => (isEmptyField(value) ? null : (readId(value) ?? 0))],
+  user_id: [readReference],
 };
 
 function oneOf(allowed: readonly string[], what: string) {

@@ -7,7 +7,7 @@ import { centsToDecimal } from '../../../frame/common/money.ts';
 import type { Author } from '../../../frame/server/audit.ts';
 import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
-import { readId } from '../../../frame/server/routes.ts';
+import { readId, readReference } from '../../../frame/server/routes.ts';
 import { postOnce } from '../../../ledger/server/journal/balances.ts';
 import type { SavedPaycheck } from '../../common/paychecks.ts';
 import { missingEmployee } from '../employees/employees.ts';
@@ -77,7 +77,7 @@ function readPaycheck(body: unknown): Paycheck {
   const amounts: PayAmount[] = [{ key: 'gross', cents: gross }, ...lines.filter(({ cents }) => cents !== 0)];
   const netCents = netOf(amounts);
   if (netCents < 0) throw badRequest('More is withheld than the gross pay');
-  const bank = readAccountId(fields.bank_account_id);
+  const bank = readReference(fields.bank_account_id);
   if (netCents > 0 && bank === null) throw badRequest('Choose the bank account that the paycheck is drawn on');
   const printLater = fields.print_later === true;
   return {
@@ -85,8 +85,8 @@ function readPaycheck(body: unknown): Paycheck {
     payDate: String(fields.pay_date).slice(0, 10),
     amounts,
     netCents,
-    wages: readAccountId(fields.wage_account_id),
-    taxes: readAccountId(fields.tax_expense_account_id),
+    wages: readReference(fields.wage_account_id),
+    taxes: readReference(fields.tax_expense_account_id),
     bank,
     checkNumber: printLater ? null : readText(fields.check_number),
     printLater,
@@ -100,12 +100,7 @@ function readLine(line: unknown): PayAmount {
   const label = key === 'other' ? (readText(givenLabel) ?? payLines.other.label) : payLines[key].label;
   const cents = isEmptyField(amount) ? 0 : readCents(amount);
   if (cents === null || cents < 0) throw badRequest(`${label} must be an amount of 0 or more`);
-  return { key: key satisfies PayKey, cents, label, accountId: readAccountId(account_id) };
-}
-
-/** An id that can be nobody's is looked up too, and so refused. */
-function readAccountId(value: unknown): number | null {
-  return isEmptyField(value) ? null : (readId(value) ?? 0);
+  return { key: key satisfies PayKey, cents, label, accountId: readReference(account_id) };
 }
 
 async function readName(client: Runner, companyId: number, employeeId: number): Promise<string> {

@@ -1,6 +1,5 @@
 // Vendor credits: recorded with the goods that went back, listed, and deleted with all that they have paid. The ledger sees a
 // credit when it is used; only returned goods leave stock at once.
-import { requireOwn } from '../../../documents/server/document-header.ts';
 import { readAmount, readDate, readDecimal, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, priceLine, sumPercentages, toCents } from '../../../frame/common/money.ts';
@@ -8,7 +7,7 @@ import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { query, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import { insertRow } from '../../../frame/server/rows.ts';
+import { insertRow, requireOwn } from '../../../frame/server/rows.ts';
 import { type MovedGoods, moveDocumentGoods } from '../../../inventory/server/costing/document-goods.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { getTaxCodeTotalRate } from '../../../tax/server/tax-split.ts';
@@ -44,16 +43,18 @@ export async function createVendorCredit(
   if (netCents === null || netCents <= 0) throw badRequest('The credit must come to more than 0');
   const credit_date = readDate(fields.credit_date);
   if (!credit_date) throw badRequest('A valid credit date is required');
-  const references = { vendor_id: 'vendors', account_id: 'accounts', tax_code_id: 'tax_codes' };
-  const named = Object.fromEntries(Object.keys(references).map((column) => [column, readId(fields[column])]));
+  const named = {
+    vendor_id: readId(fields.vendor_id),
+    account_id: readId(fields.account_id),
+    tax_code_id: readId(fields.tax_code_id),
+  };
   if (named.vendor_id === null) throw badRequest('Please choose a vendor');
-  await requireOwn(client, companyId, [named], references);
-  await requireOwn(
-    client,
-    companyId,
-    items.map((item) => ({ ...item })),
-    { product_id: 'products' },
-  );
+  await requireOwn(client, companyId, {
+    vendors: [named.vendor_id],
+    accounts: [named.account_id],
+    tax_codes: [named.tax_code_id],
+    products: items.map((item) => item.product_id),
+  });
 
   const percent = await getTaxCodeTotalRate(client, companyId, named.tax_code_id!);
   const taxCents = sumPercentages([{ cents: netCents, percent }]);

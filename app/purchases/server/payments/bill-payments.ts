@@ -1,7 +1,6 @@
 // Paying bills, on the caller's client: forms, bank lines, transfers and payment requests all come through here. A payment is
 // a journal entry and its allocations to bills, and those come and go: what pays no bill waits as the vendor's. Locks are
 // taken in the order of the whole house: credits, the payment's entry, bills by id, then the journal's end.
-import { requireOwn } from '../../../documents/server/document-header.ts';
 import { readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
@@ -9,6 +8,7 @@ import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
+import { requireOwn } from '../../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts';
 import { auditPostings } from '../../../ledger/server/journal/posting-audit.ts';
@@ -171,9 +171,7 @@ export async function changeBillPayment(
 ): Promise<ReopenedYear[]> {
   const payment = await holdPayment(client, author.companyId, part);
   const { entry, allocations, bills } = payment;
-  await requireOwn(client, author.companyId, [{ payment_account_id: change.payment_account_id }], {
-    payment_account_id: 'accounts',
-  });
+  await requireOwn(client, author.companyId, { accounts: [change.payment_account_id] });
   if (change.amounts.keys().some((id) => !allocations.some((each) => each.id === id)))
     throw notFound('Payment not found');
   const changed = allocations.filter((each) => (change.amounts.get(each.id) ?? centsOf(each)) !== centsOf(each));

@@ -4,8 +4,9 @@ import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { Author } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
-import { badRequest, notFound } from '../../../frame/server/refusal.ts';
+import { badRequest } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
+import { requireOwn } from '../../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { SavedBillPayment } from '../../common/bill-payments.ts';
 import { applyVendorCreditToBill, holdCredits, readCreditApplications } from '../credits/credit-uses.ts';
@@ -14,7 +15,8 @@ import { paidFrom, payBills, readPaymentHeader } from './bill-payments.ts';
 
 export async function recordBillPayment(client: Transaction, author: Author, body: unknown): Promise<SavedBillPayment> {
   const fields = fieldsOf(body);
-  const vendorId = await requireVendor(client, author.companyId, readId(fields.vendor_id));
+  const vendorId = readId(fields.vendor_id) ?? 0;
+  await requireOwn(client, author.companyId, { vendors: [vendorId] });
   const allocations = readAllocations(fields.allocations);
   const credits = readCreditApplications(fields.credit_applications);
   const allocated = allocations.reduce((sum, each) => sum + each.cents, 0);
@@ -59,15 +61,6 @@ export async function recordBillPayment(client: Transaction, author: Author, bod
     credits_applied,
     reopenedYears: [...reopenedYears, ...payment.reopenedYears],
   };
-}
-
-async function requireVendor(client: Transaction, companyId: number, id: number | null): Promise<number> {
-  const { rowCount } = await client.query('SELECT FROM vendors WHERE id = $1 AND company_id = $2 FOR KEY SHARE', [
-    id,
-    companyId,
-  ]);
-  if (rowCount === 0 || id === null) throw notFound('Vendor not found');
-  return id;
 }
 
 async function requireBillsOf(

@@ -9,7 +9,7 @@ import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import { holdRecord, insertRow } from '../../../frame/server/rows.ts';
+import { holdRecord, insertRow, requireOwn } from '../../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { receivableAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
 import { postEntry } from '../../../ledger/server/journal/journal.ts';
@@ -28,7 +28,6 @@ import {
   reverseApplications,
   storeApplications,
 } from '../payments/applications.ts';
-import { requireRecord } from '../payments/customer-payments.ts';
 
 interface CreditRow {
   id: number;
@@ -72,7 +71,7 @@ export async function createCredit(
   const fields = fieldsOf(body);
   const columns = readCredit(fields);
   const invoiceId = readId(fields.invoice_id);
-  await requireRecord(client, companyId, 'customers', customerId);
+  await requireOwn(client, companyId, { customers: [customerId] });
   const percent = await getTaxCodeTotalRate(client, companyId, columns.tax_code_id);
   const subtotal = toCents(columns.subtotal)!;
   const tax = sumPercentages([{ cents: subtotal, percent }]);

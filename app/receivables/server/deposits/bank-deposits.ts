@@ -8,13 +8,12 @@ import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import { holdRecord, insertRow, updateRow } from '../../../frame/server/rows.ts';
+import { holdRecord, insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
 import { postEntry } from '../../../ledger/server/journal/journal.ts';
 import { deleteTransaction } from '../../../ledger/server/journal/journal-delete.ts';
 import { editEntry } from '../../../ledger/server/journal/journal-edit.ts';
 import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts';
 import { auditPostings } from '../../../ledger/server/journal/posting-audit.ts';
-import { requireRecord } from '../payments/customer-payments.ts';
 import { type ChosenMoney, type DepositedMoney, holdMoney, putIntoDeposit, takeOutOfDeposit } from './waiting-money.ts';
 
 export interface DepositRow {
@@ -38,7 +37,7 @@ const ownerOf = (id: number) => ({ type: 'bank deposit', id });
 export async function createDeposit(client: Transaction, author: Author, body: unknown): Promise<DepositRow> {
   const { companyId, userId, actor } = author;
   const { chosen, ...columns } = readDeposit(body);
-  await requireRecord(client, companyId, 'accounts', columns.bank_account_id);
+  await requireOwn(client, companyId, { accounts: [columns.bank_account_id] });
   const deposit_number = await takeNumber(client, companyId, numbering, null);
   const { added } = await holdMoney(client, companyId, chosen);
   const total_amount = totalOf(added);
@@ -61,7 +60,7 @@ export async function changeDeposit(
 ): Promise<DepositRow> {
   const { companyId, actor } = author;
   const { chosen, ...columns } = readDeposit(body);
-  await requireRecord(client, companyId, 'accounts', columns.bank_account_id);
+  await requireOwn(client, companyId, { accounts: [columns.bank_account_id] });
   const stored = await holdRecord<DepositRow>(client, 'bank_deposits', companyId, id, fieldsOf(body).updated_at);
   const change = {
     type: 'bank deposit',

@@ -1,13 +1,13 @@
 // Payment pages at Stripe that anybody with the link can pay at. Their sales carry no stamp: they reach the books with the
 // other sales that are imported from Stripe.
 import { toDataURL } from 'qrcode';
-import { requireOwn } from '../../../documents/server/document-header.ts';
 import { readAmount, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
 import { database, query } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
+import { requireOwn } from '../../../frame/server/rows.ts';
 import type { CheckoutLink } from '../../common/gateways.ts';
 import { readChargeKey } from './charge-store.ts';
 import { toMinorUnits } from './minor-units.ts';
@@ -34,7 +34,7 @@ const longestLabel = 50;
 export async function createCheckoutLink(companyId: number, body: unknown): Promise<{ id: number; url: string }> {
   const fields = fieldsOf(body);
   const link = readLink(fields);
-  await requireOwn(database, companyId, [link], { customer_id: 'customers' });
+  await requireOwn(database, companyId, { customers: [link.customer_id] });
   const stripe = await getCompanyStripeGateway(companyId);
   if (!stripe) throw badRequest('Set up the Stripe gateway first');
   const page = await createPage(stripe, link, readChargeKey(fields.request_key)).catch((error: unknown) => {

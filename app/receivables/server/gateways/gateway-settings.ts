@@ -1,5 +1,4 @@
 // The company's own accounts at Stripe and PayPal: their keys, their rates, and where their money goes in the books.
-import { requireOwn } from '../../../documents/server/document-header.ts';
 import { type BodyColumns, readColumns, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { type Actor, auditChange } from '../../../frame/server/audit.ts';
@@ -8,7 +7,7 @@ import { encrypt } from '../../../frame/server/encryption.ts';
 import { paymentServices } from '../../../frame/server/payment-services.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { decimalColumn, readId } from '../../../frame/server/routes.ts';
-import { type Columns, insertRow, updateRow } from '../../../frame/server/rows.ts';
+import { type Columns, insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
 import type { ConnectionTest, GatewayProvider, PaymentGateway } from '../../common/gateways.ts';
 import { findUndepositedFunds } from '../deposits/undeposited-funds.ts';
 import type { GatewayRow } from './gateway-row.ts';
@@ -47,10 +46,7 @@ export function saveGateway(companyId: number, actor: Actor, id: number | null, 
   if (id === null && isEmptyField(secret)) throw badRequest('Enter the secret key');
   if (typeof secret === 'string' && secret.trim()) given.api_key_secret = encrypt(secret.trim());
   return transaction(async (client) => {
-    await requireOwn(client, companyId, [given], {
-      deposit_to_account_id: 'accounts',
-      fee_expense_account_id: 'accounts',
-    });
+    await requireOwn(client, companyId, { accounts: [given.deposit_to_account_id, given.fee_expense_account_id] });
     const row =
       id === null
         ? await addGateway(client, companyId, provider as GatewayProvider, given)

@@ -7,6 +7,7 @@ import type { Author } from '../../../frame/server/audit.ts';
 import { database } from '../../../frame/server/database.ts';
 import { badRequest, notFound, type Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
+import { requireOwn } from '../../../frame/server/rows.ts';
 import { currencyOf, type HeldInvoice, isOwed } from '../payments/applications.ts';
 import { type Booking, book, type ReceivedMoney, rehearse } from './bookings.ts';
 import { dropCharge, isAbandoned, type KeptCharge, keepCharge, settleCharge } from './charge-store.ts';
@@ -126,17 +127,12 @@ async function bookingOf(
   fields: Record<string, unknown>,
 ): Promise<Booking> {
   const chosen = readId(fields.deposit_to_account_id);
-  if (chosen !== null) await requireAccount(companyId, chosen);
+  await requireOwn(database, companyId, { accounts: [chosen] });
   const deposit_account_id = chosen ?? (await subscriptionDepositAccountId(database, companyId, gateway));
   if (deposit_account_id === null)
     throw refuse('Choose a deposit account for the PayPal gateway first: there is no Undeposited Funds account either');
   const body = { payment_date: readDate(fields.payment_date), deposit_account_id, memo: readText(fields.memo) };
   return { type: 'invoice', invoiceId, body };
-}
-
-async function requireAccount(companyId: number, id: number): Promise<void> {
-  const { rowCount } = await database.query('SELECT FROM accounts WHERE id = $1 AND company_id = $2', [id, companyId]);
-  if (rowCount === 0) throw notFound('Account not found');
 }
 
 function moneyOf(gateway: GatewayRow, order: OrderSummary): ReceivedMoney {

@@ -8,7 +8,7 @@ import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import { holdRecord, insertRow, updateRow } from '../../../frame/server/rows.ts';
+import { holdRecord, insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
 import { emitWebhook } from '../../../frame/server/webhooks.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { auditPostings } from '../../../ledger/server/journal/posting-audit.ts';
@@ -67,8 +67,7 @@ export async function receiveCustomerPayment(
   const money = readMoney(fields);
   const applications = readApplications(fields.applications);
   const { companyId } = author;
-  await requireRecord(client, companyId, 'customers', customerId);
-  await requireRecord(client, companyId, 'accounts', money.deposit_to_account_id);
+  await requireOwn(client, companyId, { customers: [customerId], accounts: [money.deposit_to_account_id] });
   const number = await takePaymentNumber(client, companyId);
   const invoices = await holdInvoices(
     client,
@@ -194,9 +193,8 @@ export async function changeCustomerPayment(
   const stored = await holdRecord<PaymentRow>(client, 'customer_payments', companyId, id, fields.updated_at);
   if (stored.voided_at) throw badRequest('This payment was deleted and cannot be changed');
   const money = readMoney({ ...stored, ...fields });
-  const customer_id = fields.customer_id === undefined ? stored.customer_id : readId(fields.customer_id);
-  if (customer_id !== stored.customer_id) await requireRecord(client, companyId, 'customers', customer_id);
-  await requireRecord(client, companyId, 'accounts', money.deposit_to_account_id);
+  const customer_id = fields.customer_id === undefined ? stored.customer_id : (readId(fields.customer_id) ?? 0);
+  await requireOwn(client, companyId, { customers: [customer_id], accounts: [money.deposit_to_account_id] });
   const summary = `Payment ${stored.payment_number} changed`;
   return auditPostings(client, companyId, author.actor, changeOf(id, 'update', summary), async () => {
     const { applications, invoices, dollars, state } = await reapply(client, stored, money, customer_id, fields);
@@ -368,18 +366,4 @@ function refuseIfFixed({ payment_number: number, gateway_provider, bank_deposit_
     throw badRequest(
       `Payment ${number} is part of a bank deposit. Take it out there first: until then only its memo and what it pays can change.`,
     );
-}
-
-/** Refuses a record that the company doesn't have, and keeps it from being deleted meanwhile. */
-export async function requireRecord(
-  client: Transaction,
-  companyId: number,
-  table: 'customers' | 'accounts',
-  id: number | null,
-): Promise<void> {
-  const { rowCount } = await client.query(`SELECT FROM ${table} WHERE id = $1 AND company_id = $2 FOR KEY SHARE`, [
-    id,
-    companyId,
-  ]);
-  if (rowCount === 0) throw notFound(table === 'customers' ? 'Customer not found' : 'Account not found');
 }

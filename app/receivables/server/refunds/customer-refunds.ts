@@ -8,14 +8,13 @@ import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import { holdRecord, insertRow } from '../../../frame/server/rows.ts';
+import { holdRecord, insertRow, requireOwn } from '../../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { receivableAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
 import { postEntry } from '../../../ledger/server/journal/journal.ts';
 import { deleteTransaction } from '../../../ledger/server/journal/journal-delete.ts';
 import { auditPostings } from '../../../ledger/server/journal/posting-audit.ts';
 import type { CustomerRefund } from '../../common/refunds.ts';
-import { requireRecord } from '../payments/customer-payments.ts';
 
 const numbering = { type: 'refund', table: 'customer_refunds', number: { column: 'refund_number', prefix: 'REF-' } };
 const ownerOf = (id: number) => ({ type: 'refund', id });
@@ -34,8 +33,7 @@ export async function createCustomerRefund(
   const { companyId, userId, actor } = author;
   const columns = readRefund(fieldsOf(body));
   const cents = toCents(columns.refund_amount)!;
-  await requireRecord(client, companyId, 'customers', customerId);
-  await requireRecord(client, companyId, 'accounts', columns.refund_from_account_id);
+  await requireOwn(client, companyId, { customers: [customerId], accounts: [columns.refund_from_account_id] });
   const refund_number = await takeNumber(client, companyId, numbering, null);
   const used = await useUp(client, companyId, customerId, cents, columns);
   const inserted = { ...columns, ...used, customer_id: customerId, refund_number, created_by: userId };

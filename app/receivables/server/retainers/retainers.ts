@@ -7,10 +7,9 @@ import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { query, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
-import { readId } from '../../../frame/server/routes.ts';
-import { insertRow } from '../../../frame/server/rows.ts';
+import { readId, readReference } from '../../../frame/server/routes.ts';
+import { insertRow, requireOwn } from '../../../frame/server/rows.ts';
 import type { Retainer, RetainerMove } from '../../common/retainers.ts';
-import { requireRecord } from '../payments/customer-payments.ts';
 
 export async function listRetainers(
   companyId: number,
@@ -34,7 +33,7 @@ export function createRetainer(companyId: number, userId: number | null, body: u
   if (!customer_id || !retainer_name || cents === null) throw badRequest('Customer, name, and amount are required');
   const start_date = readDate(fields.start_date) ?? todayLocal();
   return saveOnce(companyId, body, async (client) => {
-    await requireRecord(client, companyId, 'customers', customer_id);
+    await requireOwn(client, companyId, { customers: [customer_id] });
     return insertRow<Retainer>(client, 'client_retainers', companyId, {
       customer_id,
       retainer_name,
@@ -102,8 +101,9 @@ export function moveRetainer(
   if (cents === null) throw badRequest(refusal);
   const amount = centsToDecimal(cents);
   return saveOnce(companyId, { ...fields, id, type }, async (client) => {
+    const invoice_id = type === 'draw' ? readReference(fields.invoice_id) : null;
+    await requireOwn(client, companyId, { invoices: [invoice_id] });
     await changeBalance(client, companyId, id, type, cents);
-    const invoice_id = type === 'draw' ? await findInvoice(client, companyId, fields.invoice_id) : null;
     const description = readText(fields.description) ?? usual;
     const move = { retainer_id: id, transaction_type: type, amount, description, invoice_id, created_by: userId };
     await insertRow(client, 'retainer_transactions', companyId, move);
@@ -132,16 +132,6 @@ async function changeBalance(
        total_drawn = total_drawn + $3::numeric, updated_at = now() WHERE id = $1`,
     [id, centsToDecimal(paidIn), centsToDecimal(drawn)],
   );
-}
-
-async function findInvoice(client: Transaction, companyId: number, given: unknown): Promise<number | null> {
-  if (isEmptyField(given)) return null;
-  const { rows } = await client.query<{ id: number }>('SELECT id FROM invoices WHERE id = $1 AND company_id = $2', [
-    readId(given),
-    companyId,
-  ]);
-  if (!rows[0]) throw notFound('Invoice not found');
-  return rows[0].id;
 }
 
 export async function listRetainerMoves(companyId: number, id: number): Promise<RetainerMove[]> {

@@ -1,11 +1,10 @@
-import { requireOwn } from '../../../documents/server/document-header.ts';
 import { readCents, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal } from '../../../frame/common/money.ts';
 import { query, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import { type Columns, insertRow, updateRow } from '../../../frame/server/rows.ts';
+import { type Columns, insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
 import { billingIntervals, type SubscriptionPlan } from '../../common/subscriptions.ts';
 
 export async function listPlans(companyId: number): Promise<SubscriptionPlan[]> {
@@ -30,7 +29,7 @@ export function createPlan(companyId: number, body: unknown): Promise<Subscripti
   const columns = { ...plan, plan_name, trial_period_days, is_active: fields.is_active !== false };
   return transaction(async (client) => {
     await refuseTakenName(client, companyId, plan_name, 0);
-    await requireIncomeAccount(client, companyId, columns);
+    await requireOwn(client, companyId, { accounts: [plan.income_account_id] });
     return insertRow<SubscriptionPlan>(client, 'subscription_plans', companyId, columns);
   });
 }
@@ -45,7 +44,7 @@ export function changePlan(companyId: number, id: number, body: unknown): Promis
   if (typeof fields.is_active === 'boolean') given.is_active = fields.is_active;
   return transaction(async (client) => {
     if (typeof given.plan_name === 'string') await refuseTakenName(client, companyId, given.plan_name, id);
-    await requireIncomeAccount(client, companyId, given);
+    await requireOwn(client, companyId, { accounts: [given.income_account_id] });
     const changes = { ...given, updated_at: new Date() };
     const plan = await updateRow<SubscriptionPlan>(client, 'subscription_plans', companyId, id, changes);
     if (!plan) throw notFound('Subscription plan not found');
@@ -82,9 +81,6 @@ async function refuseTakenName(client: Transaction, companyId: number, name: str
   );
   if (rowCount > 0) throw badRequest('A plan with this name already exists');
 }
-
-const requireIncomeAccount = (client: Transaction, companyId: number, columns: Columns): Promise<void> =>
-  requireOwn(client, companyId, [columns], { income_account_id: 'accounts' });
 
 /** Subscriptions that are over or paused lose their plan, and are billed no more. */
 export function deletePlan(companyId: number, id: number): Promise<void> {

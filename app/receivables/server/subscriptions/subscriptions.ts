@@ -11,10 +11,9 @@ import { database, query } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import { type Columns, insertRow, updateRow } from '../../../frame/server/rows.ts';
+import { type Columns, insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
 import type { Subscription, SubscriptionPlan, SubscriptionStatus } from '../../common/subscriptions.ts';
 import { getCompanyStripeGateway, isStripeRefusal, stripeRefusal } from '../gateways/stripe-client.ts';
-import { requireRecord } from '../payments/customer-payments.ts';
 import { addBillingInterval } from './billing-periods.ts';
 
 /** A row of `customer_subscriptions`. */
@@ -54,8 +53,8 @@ export async function createSubscription(companyId: number, actor: Actor, body: 
   if (gateway_subscription_id)
     await askStripe(companyId, (client) => client.subscriptions.retrieve(gateway_subscription_id));
   return saveOnce(companyId, body, async (client) => {
-    const customer_id = readId(fields.customer_id);
-    await requireRecord(client, companyId, 'customers', customer_id);
+    const customer_id = readId(fields.customer_id) ?? 0;
+    await requireOwn(client, companyId, { customers: [customer_id] });
     const { rows } = await client.query<SubscriptionPlan>(
       'SELECT * FROM subscription_plans WHERE id = $1 AND company_id = $2 FOR KEY SHARE',
       [readId(fields.plan_id), companyId],

@@ -1,6 +1,5 @@
 // Writing, finalizing, correcting and deleting invoices.
 
-import { requireOwn } from '../../../documents/server/document-header.ts';
 import type { DocumentRow } from '../../../documents/server/document-kind.ts';
 import { savedAnswer } from '../../../documents/server/document-saves.ts';
 import {
@@ -14,7 +13,7 @@ import type { Author } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import { holdRecord } from '../../../frame/server/rows.ts';
+import { holdRecord, requireOwn } from '../../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { journalTransaction, postOnce } from '../../../ledger/server/journal/balances.ts';
 import type { BatchResult, SavedInvoice } from '../../common/invoices.ts';
@@ -68,7 +67,7 @@ export async function changeItemAccount(author: Author, itemId: number, accountI
     );
     if (!rows[0]) throw notFound('Invoice line not found');
     const invoice = await holdRecord<DocumentRow>(client, 'invoices', author.companyId, rows[0].invoice_id);
-    await requireOwn(client, author.companyId, [{ account_id }], { account_id: 'accounts' });
+    await requireOwn(client, author.companyId, { accounts: [account_id] });
     await client.query('UPDATE invoice_items SET account_id = $2 WHERE id = $1', [itemId, account_id]);
     return savedAnswer(invoiceKind, await repostDocument(client, invoiceKind, author, invoice));
   });

@@ -6,12 +6,13 @@ import { database, transaction } from '../../../frame/server/database.ts';
 import { decrypt, encrypt } from '../../../frame/server/encryption.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import type { Call } from '../../../frame/server/routes.ts';
+import { requireOwn } from '../../../frame/server/rows.ts';
 import type { LinkInfo, NewPunchLink, PinProof, PunchLink } from '../../common/time-clock.ts';
 import { punchRulesOf, readRules } from './clock-settings.ts';
 import { buildCloudPunchUrl, endLink, registerCloudPunchTokenForEmployee, syncLinksSoon } from './cloud-links.ts';
 import { refuseClosed } from './kiosks.ts';
 import { findOpenPunch } from './open-punches.ts';
-import { checkPin, type PinHolder, readPin, requireEmployee } from './pins.ts';
+import { checkPin, type PinHolder, readPin } from './pins.ts';
 
 export interface LinkHolder extends PinHolder {
   is_active: boolean;
@@ -70,7 +71,7 @@ export async function makeLink(
 ): Promise<NewPunchLink> {
   const token = randomBytes(24).toString('hex');
   await transaction(async (client) => {
-    await requireEmployee(client, companyId, employeeId);
+    await requireOwn(client, companyId, { employees: [employeeId] });
     await endLink(client, companyId, employeeId, 'rotated');
     const { rowCount } = await client.query(
       `UPDATE time_clock_pins SET self_punch_token = $3, self_punch_digest = $4, self_punch_token_created_at = now(),

@@ -3,9 +3,9 @@ import { randomInt } from 'node:crypto';
 import bcrypt from 'bcrypt';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { type Author, auditChange } from '../../../frame/server/audit.ts';
-import { database, type Runner, transaction } from '../../../frame/server/database.ts';
-import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
-import { missingEmployee } from '../../../payroll/server/employees/employees.ts';
+import { database, transaction } from '../../../frame/server/database.ts';
+import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
+import { requireOwn } from '../../../frame/server/rows.ts';
 import type { EmployeeClockStatus, PinProof } from '../../common/time-clock.ts';
 import { punchRulesOf, readRules } from './clock-settings.ts';
 import { endLink, syncLinksSoon } from './cloud-links.ts';
@@ -76,7 +76,7 @@ export async function setPin({ companyId, actor }: Author, employeeId: number, b
   const fields = fieldsOf(body);
   const pin = isEmptyField(fields.pin) ? String(randomInt(1000, 10_000)) : readPin(fields.pin);
   if (!pin) throw badRequest('PIN must be 4-8 digits');
-  await requireEmployee(database, companyId, employeeId);
+  await requireOwn(database, companyId, { employees: [employeeId] });
   const hash = await bcrypt.hash(pin, hashRounds);
   const ownRule = (value: unknown) => (typeof value === 'boolean' ? value : null);
   await transaction(async (client) => {
@@ -116,11 +116,6 @@ export async function removePin({ companyId, actor }: Author, employeeId: number
   });
   syncLinksSoon();
   return { employee_id: employeeId, pin_set: false };
-}
-
-export async function requireEmployee(client: Runner, companyId: number, id: number): Promise<void> {
-  const { rowCount } = await client.query('SELECT FROM employees WHERE id = $1 AND company_id = $2', [id, companyId]);
-  if (rowCount === 0) throw notFound(missingEmployee);
 }
 
 export async function listEmployeeStatus(companyId: number): Promise<EmployeeClockStatus[]> {

@@ -3,9 +3,9 @@ import { readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { database, type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
-import { readId } from '../../../frame/server/routes.ts';
+import { readReference } from '../../../frame/server/routes.ts';
+import { requireOwn } from '../../../frame/server/rows.ts';
 import type { PunchedIn, PunchedOut } from '../../common/time-clock.ts';
-import { missingProject, requireRecord } from '../projects/projects.ts';
 import { bookPunchHours, holdEmployees, isApproved, type PunchRow, punchColumns } from './approved-hours.ts';
 import { readRules } from './clock-settings.ts';
 import type { PunchContext } from './punch-context.ts';
@@ -21,8 +21,8 @@ export async function punchIn(context: PunchContext, body: unknown): Promise<Pun
   if (rules.require_geo && (position.latitude === null || position.longitude === null))
     throw badRequest('Location required at clock-in');
   if (rules.require_project && isEmptyField(fields.project_id)) throw badRequest('Project required at clock-in');
-  const project_id = isEmptyField(fields.project_id) ? null : (readId(fields.project_id) ?? 0);
-  if (project_id !== null) await requireRecord(database, 'projects', company_id, project_id, missingProject);
+  const project_id = readReference(fields.project_id);
+  await requireOwn(database, company_id, { projects: [project_id] });
   await refuseSecond(context);
   const photo = tcDecodePhoto(fields.photo);
   if (rules.require_photo && !photo) throw badRequest('Invalid or oversized photo (max 2MB)');

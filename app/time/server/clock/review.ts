@@ -7,9 +7,9 @@ import { type Author, auditChange } from '../../../frame/server/audit.ts';
 import { database, type Transaction, transaction } from '../../../frame/server/database.ts';
 import { paginationOf, readPaging } from '../../../frame/server/paging.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
-import { readId } from '../../../frame/server/routes.ts';
+import { readId, readReference } from '../../../frame/server/routes.ts';
+import { requireOwn } from '../../../frame/server/rows.ts';
 import type { Approval, BulkApproval, ListedPunch, PunchList } from '../../common/time-clock.ts';
-import { missingProject, requireRecord } from '../projects/projects.ts';
 import { bookPunchHours, holdPunches, type PunchRow, punchColumns } from './approved-hours.ts';
 
 export const missingPunch = 'Punch not found';
@@ -154,7 +154,7 @@ export function rejectPunch({ companyId, actor }: Author, userId: number | null,
 /** Corrects times, project and note. What the body leaves out or empty stays; approved hours follow. */
 export function changePunch({ companyId, actor }: Author, userId: number | null, id: number, body: unknown) {
   const fields = fieldsOf(body);
-  const project_id = isEmptyField(fields.project_id) ? null : (readId(fields.project_id) ?? 0);
+  const project_id = readReference(fields.project_id);
   return transaction(async (client) => {
     const stored = await holdPunch(client, companyId, id);
     if (stored.exported_to_payroll) throw new Refusal(409, 'Cannot edit: already exported to payroll');
@@ -166,7 +166,7 @@ export function changePunch({ companyId, actor }: Author, userId: number | null,
     if (to && to.getTime() - from.getTime() > longestPunchMs)
       throw badRequest('A punch can last a week at most. Please check its days.');
     await refuseOverlap(client, stored, from, to);
-    if (project_id !== null) await requireRecord(client, 'projects', companyId, project_id, missingProject);
+    await requireOwn(client, companyId, { projects: [project_id] });
     const { rows } = await client.query<PunchRow>(
       `UPDATE time_clock_punches punch SET punch_in_at = $2, punch_out_at = $3, duration_minutes = $4,
          project_id = COALESCE($5, project_id), manager_note = COALESCE($6, manager_note), edited_by = $7,

@@ -5,10 +5,9 @@ import { centsToDecimal, priceLine } from '../../../frame/common/money.ts';
 import { type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest, forbidden, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
-import { type CompanyCall, decimalColumn, readId } from '../../../frame/server/routes.ts';
-import { insertRow, updateRow } from '../../../frame/server/rows.ts';
+import { type CompanyCall, decimalColumn, readId, readReference } from '../../../frame/server/routes.ts';
+import { insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
 import type { TimeEntry } from '../../common/time-entries.ts';
-import { missingProject, requireRecord } from '../projects/projects.ts';
 
 const rateColumn = { digits: 15, decimals: 4 };
 export const readRate = decimalColumn('The hourly rate', rateColumn);
@@ -121,10 +120,8 @@ export function readBillable(value: unknown, otherwise = true): boolean {
 }
 
 export async function readReferences(client: Runner, companyId: number, fields: Record<string, unknown>) {
-  const idOf = (value: unknown) => (isEmptyField(value) ? null : (readId(value) ?? 0));
-  const [customer_id, project_id] = [idOf(fields.customer_id), idOf(fields.project_id)];
-  if (customer_id !== null) await requireRecord(client, 'customers', companyId, customer_id, 'Customer not found');
-  if (project_id !== null) await requireRecord(client, 'projects', companyId, project_id, missingProject);
+  const [customer_id, project_id] = [readReference(fields.customer_id), readReference(fields.project_id)];
+  await requireOwn(client, companyId, { customers: [customer_id], projects: [project_id] });
   return { customer_id, project_id };
 }
 

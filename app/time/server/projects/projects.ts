@@ -1,11 +1,11 @@
 // Projects that hours are recorded for. What was worked on them is summed up whenever they are read.
 import { type BodyColumns, readColumns, readDate, readDecimal, readText } from '../../../frame/common/body-columns.ts';
-import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
+import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { database, type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
-import { decimalColumn, readId } from '../../../frame/server/routes.ts';
-import { type Columns, insertRow, updateRow } from '../../../frame/server/rows.ts';
+import { decimalColumn, readId, readReference } from '../../../frame/server/routes.ts';
+import { type Columns, insertRow, requireOwn, updateRow } from '../../../frame/server/rows.ts';
 import type { Project, ProjectChoice, ProjectDetail } from '../../common/time-entries.ts';
 import { noteLinkChanges } from '../clock/cloud-state.ts';
 
@@ -70,8 +70,12 @@ export function createProject(companyId: number, userId: number | null, body: un
   const name = readText(fields.name);
   if (!name) throw badRequest('Project name is required');
   return saveOnce(companyId, body, async (client) => {
-    const columns = { ...readColumns(fields, projectColumns), name, status: readText(fields.status) ?? 'active' };
-    await requireCustomer(client, companyId, columns);
+    const columns: Columns = {
+      ...readColumns(fields, projectColumns),
+      name,
+      status: readText(fields.status) ?? 'active',
+    };
+    await requireOwn(client, companyId, { customers: [columns.customer_id] });
     await noteLinkChanges(client, companyId);
     return insertRow<ProjectRow>(client, 'projects', companyId, { ...columns, created_by: userId });
   });
@@ -84,7 +88,7 @@ export function changeProject(companyId: number, id: number, body: unknown): Pro
   const [name, status] = [readText(fields.name), readText(fields.status)];
   return transaction(async (client) => {
     const columns = { ...emptied, ...readColumns(fields, projectColumns) };
-    await requireCustomer(client, companyId, columns);
+    await requireOwn(client, companyId, { customers: [columns.customer_id] });
     const changed = { ...columns, ...(name && { name }), ...(status && { status }), updated_at: new Date() };
     return saveProject(client, companyId, id, changed);
   });
@@ -110,7 +114,7 @@ const positive =
     Number(readDecimal(value, column)) === 0 ? null : decimalColumn(name, column)(value);
 
 const projectColumns: BodyColumns = {
-  customer_id: [(value) => (isEmptyField(value) ? null : (readId(value) ?? 0))],
+  customer_id: [readReference],
   code: [readText],
   description: [readText],
   budget_hours: [positive('Budget hours')],
@@ -120,19 +124,3 @@ const projectColumns: BodyColumns = {
   end_date: [readDate],
   color: [readText],
 };
-
-async function requireCustomer(client: Runner, companyId: number, { customer_id: id }: Columns): Promise<void> {
-  if (id !== null && id !== undefined) await requireRecord(client, 'customers', companyId, id, 'Customer not found');
-}
-
-/** Ids of other companies look like missing ones. */
-export async function requireRecord(
-  client: Runner,
-  table: 'customers' | 'projects',
-  companyId: number,
-  id: unknown,
-  missing: string,
-): Promise<void> {
-  const { rowCount } = await client.query(`SELECT FROM ${table} WHERE id = $1 AND company_id = $2`, [id, companyId]);
-  if (rowCount === 0) throw notFound(missing);
-}
