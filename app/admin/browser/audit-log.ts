@@ -110,8 +110,8 @@ function displayAuditLog({ entries, total }: AuditPage, page: number): void {
 function entryTemplate(entry: AuditEntry): TemplateResult {
   const { created_at: time, username, entity_type: type, entity_id: id, action, changes } = entry;
   const text = formatAuditChanges(changes);
-  // A remote accountant is nobody's row among the users.
-  const name = username ?? (changes as { actor?: { label?: string } } | null)?.actor?.label ?? '—';
+  // Somebody from outside may work in the name of one of the users.
+  const name = (changes as { actor?: { label?: string } } | null)?.actor?.label ?? username ?? '—';
   return html`<tr>
     <td class="date">${formatMoment(time)}</td>
     <td class="clip" title=${[username, entry.user_email].filter(Boolean).join(', ')}>${name}</td>

@@ -2,8 +2,8 @@
 
 const partsShown = 3;
 const rawLengthShown = 100;
-/** They say the same in every entry. */
-const silentMembers = ['id', 'company_id'];
+/** They say the same in every entry, or what its user's column says. */
+const silentMembers = ['id', 'company_id', 'actor'];
 
 /** The empty text for an entry without changes. A text that isn't JSON is shown as it begins. */
 export function formatAuditChanges(changes: unknown): string {

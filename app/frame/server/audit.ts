@@ -10,6 +10,8 @@ export type AuditChanges = Record<string, unknown>;
 export interface Actor {
   id: number;
   ip: string;
+  /** Who it is, where the id doesn't tell: a remote accountant has no row among the users. */
+  label?: string;
   /**
    * What the user has agreed to, of the consequences that the page asks about: what else there is refuses the change, so
    * that it can ask. Absent from callers that ask nobody.
@@ -18,7 +20,12 @@ export interface Actor {
 }
 
 export function actorOf({ user, ip, query }: SignedInCall): Actor {
-  return { id: user.id, ip, ...(query.agreed !== undefined && { agreed: query.agreed.split(',') }) };
+  return {
+    id: user.id,
+    ip,
+    ...(user.label && { label: user.label }),
+    ...(query.agreed !== undefined && { agreed: query.agreed.split(',') }),
+  };
 }
 
 /** Who does something in a company: what operations that write are told of their caller. */
@@ -59,8 +66,8 @@ export function auditChange(
   summary: string | null,
   details: AuditChanges = {},
 ): void {
-  const changes = { ...(summary !== null && { summary }), ...details };
-  const { id, ip } = actor;
+  const { id, ip, label } = actor;
+  const changes = signed({ ...(summary !== null && { summary }), ...details }, label);
   client.atEnd(auditing).push(recordOf(companyId, id, entityType, entityId, action, changes, ip));
 }
 
@@ -70,10 +77,16 @@ export function auditChange(
  */
 export async function logAuditEvent(...event: Parameters<typeof recordOf>): Promise<void> {
   try {
-    await storeRecords(database, [recordOf(...event)]);
+    const record = recordOf(...event);
+    await storeRecords(database, [{ ...record, changes: signed(record.changes) }]);
   } catch (error) {
     console.error('Error logging audit event:', error);
   }
+}
+
+/** Within the request of somebody who is no user here, every change says whose it is. What an area says of them stays. */
+function signed(changes: AuditChanges | null, label = currentActor()?.label): AuditChanges | null {
+  return label ? { actor: { label }, ...changes } : changes;
 }
 
 interface AuditRecord {

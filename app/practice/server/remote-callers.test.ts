@@ -26,10 +26,11 @@ async function pair(credential: string, { kind = 'accountant', level = 'full', u
 }
 
 function callWith(credential: string) {
-  return async (method: string, path: string, companyId: number | null = books.companyId) => {
+  return async (method: string, path: string, companyId: number | null = books.companyId, sent?: object) => {
     const headers: Record<string, string> = { 'X-Remote-Access': 'true', 'X-Accountant-Credential': credential };
     if (companyId) headers['X-Remote-Company-Id'] = String(companyId);
-    const answer = await fetch(server.url + path, { method, headers });
+    if (sent) headers['Content-Type'] = 'application/json';
+    const answer = await fetch(server.url + path, { method, headers, body: JSON.stringify(sent) });
     return { status: answer.status, body: await answer.json() };
   };
 }
@@ -50,6 +51,27 @@ test('an invited accountant reads and writes the books of one company and nothin
     const writing = await reader.call('POST', path);
     assert.deepEqual([writing.status, writing.body.error], [403, 'Insufficient permissions for this action']);
   }
+});
+
+test('the audit log names whoever works from outside, also in the name of the owner', async () => {
+  const accountant = await pair('ada');
+  const operator = await pair('oscar', { kind: 'white-glove' });
+  for (const [{ call }, customer_name] of [
+    [accountant, 'Bakery'],
+    [operator, 'Butcher'],
+  ] as const)
+    assert.equal((await call('POST', '/api/customers', books.companyId, { customer_name })).status, 201);
+  assert.equal((await accountant.call('POST', '/api/tax-codes/seed-canadian')).status, 200);
+  const { entries } = (await books.get('/api/audit-log?action=create')).body;
+  const latest: any[] = entries.slice(0, 3);
+  assert.deepEqual(
+    latest.map((entry) => [entry.entity_type, entry.user_id, entry.changes.actor]),
+    [
+      ['tax_code', null, { label: 'anna@example.org' }],
+      ['customer', owner.userId, { label: 'anna@example.org' }],
+      ['customer', null, { label: 'anna@example.org' }],
+    ],
+  );
 });
 
 test('access ends when its window has passed, for good', async () => {

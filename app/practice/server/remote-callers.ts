@@ -107,6 +107,7 @@ function callerOf(grant: Grant, call: Call): OutsideCaller['user'] {
     id,
     userId: id,
     username: (owner && grant.owner_name) || grant.accountant_email || 'Remote accountant',
+    label: grant.accountant_email || 'Remote accountant',
     isPrimaryAdmin: false,
     isRemoteAccountant: true,
     grantKind: grant.grant_kind,

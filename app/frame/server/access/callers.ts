@@ -6,6 +6,8 @@ export interface Caller {
   /** The same id under the name that older handlers read. */
   userId: number;
   username: string;
+  /** What the audit log calls somebody who isn't the user with that id. */
+  label?: string;
   isPrimaryAdmin: boolean;
   isRemoteAccountant?: boolean;
   grantKind?: 'accountant' | 'white-glove';

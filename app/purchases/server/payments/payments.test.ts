@@ -119,7 +119,7 @@ test('a payment moves to the right bill without its check; whoever corrects it k
   const change = (allocations: object[], fields: object = {}) =>
     books.put(`/api/bill-payments/transaction/${entry}`, { ...header, ...fields, allocations });
   assert.match((await change([{ id: rows[0].id, amount: 100.01 }])).body.error, /has only 100.00 left/);
-  assert.match((await change([], { payment_account_id: 999_999 })).body.error, /does not have the payment account/);
+  assert.match((await change([], { payment_account_id: 999_999 })).body.error, /Account not found/);
   assert.equal((await change([{ id: rows[0].id, amount: 30 }], { payment_date: '2026-03-21' })).status, 200);
   assert.deepEqual(await balances(), { 'Accounts Payable': 60, Operating: -100, 'Printing Supplies': 160 });
 

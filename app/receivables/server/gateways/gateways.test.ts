@@ -61,7 +61,7 @@ test('keys are stored encrypted, never answered, and kept when a form sends none
   await expectRefusal(books.post('/api/payment-gateways', key), 400, /set up already/);
   await expectRefusal(books.put(path, { gateway_provider: 'paypal' }), 400, /Stripe account/);
   const stranger = await shop();
-  await expectRefusal(books.put(path, { deposit_to_account_id: stranger.bank }), 400, /does not have/);
+  await expectRefusal(books.put(path, { deposit_to_account_id: stranger.bank }), 404, 'Account not found');
   assert.equal((await stranger.books.delete(path)).body.success, true);
   assert.equal((await books.get('/api/payment-gateways')).body.length, 2);
   const clerk = await books.addMember('accountant');

@@ -54,7 +54,7 @@ export const reviewRoutes: Route[] = [
 ];
 
 function repairerOf(call: CompanyCall): RepairCaller {
-  const { username: label, grantKind: grant, accessLevel: access_level } = call.user;
+  const { username, label = username, grantKind: grant, accessLevel: access_level } = call.user;
   if (call.localUserId !== null) return { ...authorOf(call), name: null, who: { label } };
   return { ...authorOf(call), name: label, who: { label, connection: 'remote access', grant, access_level } };
 }
