@@ -3,7 +3,7 @@
 import { cpSync, existsSync, globSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import { build, type Plugin } from 'esbuild';
-import { buildPages } from '../tools/build.ts';
+import { buildPages, compressPages } from '../tools/build.ts';
 import { buildShellPages } from './build-pages.ts';
 
 const root = join(import.meta.dirname, '..');
@@ -41,6 +41,7 @@ function readPackageSettings(): Record<string, string> {
 export async function buildServer(folder: string): Promise<void> {
   rmSync(folder, { recursive: true, force: true });
   await buildPages();
+  await compressPages();
   const { metafile } = await build({
     entryPoints: [join(root, 'app/main.ts'), ...globSync(join(root, 'app/**/*-worker.ts'))],
     outdir: join(folder, 'app'),

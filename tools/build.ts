@@ -5,49 +5,39 @@ import { existsSync, globSync, mkdirSync, readFileSync, renameSync, rmSync, stat
 import { dirname, extname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { brotliCompress, constants, gzip } from 'node:zlib';
-import { build, type Plugin } from 'esbuild';
+import { type BuildOptions, type BuildResult, build, context, type Plugin } from 'esbuild';
+import { chunkFolder, type Files, type NamedFiles, nameChunks } from './chunk-names.ts';
 
 const root = join(import.meta.dirname, '..');
 const source = join(root, 'app');
 const staticSource = join(source, 'public');
-const chunkFolder = 'chunks/';
-/** What a browser keeps for when the server doesn't answer. */
-const copiedFilesName = 'offline-files.json';
+const target = join(root, 'dist', 'public');
 
 const compressible = new Set(['.html', '.js', '.css', '.json', '.svg', '.webmanifest', '.txt', '.mjs']);
 const smallestCompressedBytes = 1024;
+const bestOfBrotli = { params: { [constants.BROTLI_PARAM_QUALITY]: 9 } };
 
-/** The files of a build: path below its folder, and content. */
-type Files = Map<string, Uint8Array>;
-
-/** Builds into dist/public, or into another folder without the compressed copies that only real use needs. */
-export async function buildPages(folder?: string): Promise<void> {
-  const files = new Map([...readStaticFiles(), ...(await bundle())]);
-  if (files.size === 0) return;
-  files.set(copiedFilesName, listCopiedFiles(files));
-  const target = folder ?? join(root, 'dist', 'public');
-  const changed = [...files].filter(([path, content]) => writeIfChanged(join(target, path), content));
-  if (folder) return;
-  await Promise.all(changed.map(([path, content]) => writeCompressed(join(target, path), content)));
-  removeOutdated(target, files);
+/** Builds into dist/public, or into another folder. `compressPages` then adds what only real use needs. */
+export async function buildPages(folder = target): Promise<void> {
+  writePages(folder, await build(bundling()));
 }
 
-function listCopiedFiles(files: Files): Uint8Array {
-  const paths = [...files.keys()].filter((path) => /\.(js|css|svg)$/.test(path) && path !== 'service-worker.js');
-  return Buffer.from(JSON.stringify(paths.sort().map((path) => `/${path}`)));
+/** Builds as well, and answers a function that does it again, which takes less time. */
+export async function keepBuilding(): Promise<() => Promise<void>> {
+  const bundler = await context(bundling());
+  const rebuild = async () => writePages(target, await bundler.rebuild());
+  await rebuild();
+  return rebuild;
 }
 
-function readStaticFiles(): Files {
-  const paths = globSync('**/*', { cwd: staticSource }).filter((path) => statSync(join(staticSource, path)).isFile());
-  return new Map(paths.map((path) => [path.replaceAll('\\', '/'), readFileSync(join(staticSource, path))]));
-}
-
-async function bundle(): Promise<Files> {
-  const result = await build({
+function bundling() {
+  return {
     entryPoints: findEntryPoints(),
+    absWorkingDir: root,
     outbase: source,
     outdir: root,
     write: false,
+    metafile: true,
     bundle: true,
     splitting: true,
     format: 'esm',
@@ -59,10 +49,7 @@ async function bundle(): Promise<Files> {
     external: ['/icons/*'],
     plugins: [startInOnePiece],
     logLevel: 'warning',
-  });
-  return new Map(
-    result.outputFiles.map((file) => [file.path.slice(root.length + 1).replaceAll('\\', '/'), file.contents]),
-  );
+  } satisfies BuildOptions;
 }
 
 /**
@@ -73,13 +60,14 @@ const startInOnePiece: Plugin = {
   name: 'start-in-one-piece',
   setup({ onResolve, onLoad }) {
     onResolve({ filter: /^\.{1,2}\// }, ({ kind, path, resolveDir }) =>
-      kind === 'dynamic-import' ? { path: join(resolveDir, path), namespace: 'screen' } : null,
+      // Chunks get their names by this path, which is to be the same wherever the repository lies.
+      kind === 'dynamic-import' ? { path: pathBelow(root, join(resolveDir, path)), namespace: 'screen' } : null,
     );
     onLoad({ filter: /./, namespace: 'screen' }, ({ path }) => ({
-      contents: [join(source, 'page.ts'), path]
+      contents: ['./app/page.ts', `./${path}`]
         .map((needed, index) => `${index ? 'export * from' : 'import'} ${JSON.stringify(needed)};`)
         .join('\n'),
-      resolveDir: dirname(path),
+      resolveDir: root,
     }));
   },
 };
@@ -93,26 +81,53 @@ function findEntryPoints(): string[] {
   return [...new Set(sources)].filter((path) => existsSync(path));
 }
 
-/** Whoever reads the old file meanwhile reads it whole. */
-function writeIfChanged(path: string, content: Uint8Array): boolean {
-  if (existsSync(path) && readFileSync(path).equals(content)) return false;
+function writePages(folder: string, { outputFiles, metafile }: BuildResult<ReturnType<typeof bundling>>): void {
+  const built = new Map(outputFiles.map((file) => [pathBelow(root, file.path), file.contents]));
+  const scripts = nameChunks(built, metafile);
+  const files: Files = new Map([...readStaticFiles(), ...scripts.files]);
+  for (const [path, content] of files) {
+    const complete = extname(path) === '.html' ? addAddresses(content, scripts) : content;
+    files.set(path, complete);
+    writeIfChanged(join(folder, path), complete);
+  }
+  removeOutdated(folder, files);
+}
+
+function readStaticFiles(): Files {
+  const paths = globSync('**/*', { cwd: staticSource }).filter((path) => statSync(join(staticSource, path)).isFile());
+  return new Map(paths.map((path) => [path.replaceAll('\\', '/'), readFileSync(join(staticSource, path))]));
+}
+
+/** Tells the page where the chunks of its scripts are. Browsers want to know that ahead of the first module. */
+function addAddresses(content: Uint8Array, { addressesFor }: NamedFiles): Uint8Array {
+  const page = Buffer.from(content).toString();
+  const modules = [...page.matchAll(/<script type="module" src="\/([^"]+)"/g)];
+  const imports = Object.assign({}, ...modules.map(([, script]) => addressesFor(script!)));
+  if (Object.keys(imports).length === 0) return content;
+  const { index } = modules[0]!;
+  const map = `<script type="importmap">${JSON.stringify({ imports })}</script>`;
+  return Buffer.from(`${page.slice(0, index)}${map}\n    ${page.slice(index)}`);
+}
+
+const pathBelow = (folder: string, path: string) => path.slice(folder.length + 1).replaceAll('\\', '/');
+
+/** Whoever reads the old file meanwhile reads it whole, and never its compressed copy beside the new one. */
+function writeIfChanged(path: string, content: Uint8Array): void {
+  if (existsSync(path) && readFileSync(path).equals(content)) return;
   mkdirSync(dirname(path), { recursive: true });
+  for (const kind of ['.br', '.gz']) rmSync(path + kind, { force: true });
+  write(path, content);
+}
+
+function write(path: string, content: Uint8Array): void {
   const unfinished = `${path}.${process.pid}`;
   writeFileSync(unfinished, content);
   renameSync(unfinished, path);
-  return true;
-}
-
-async function writeCompressed(path: string, content: Uint8Array): Promise<void> {
-  if (!compressible.has(extname(path)) || content.length < smallestCompressedBytes) return;
-  const quality = { params: { [constants.BROTLI_PARAM_QUALITY]: 9 } };
-  writeIfChanged(`${path}.br`, await promisify(brotliCompress)(content, quality));
-  writeIfChanged(`${path}.gz`, await promisify(gzip)(content));
 }
 
 /** Pages that are open during an update still ask for the chunks of the build before. */
-export function removeOutdated(target: string, files: Files): void {
-  const record = join(dirname(target), 'chunks.json');
+export function removeOutdated(folder: string, files: Files): void {
+  const record = join(dirname(folder), 'chunks.json');
   const chunks = [...files.keys()].filter((path) => path.startsWith(chunkFolder)).sort();
   const known: { latest: string[]; before: string[] } = existsSync(record)
     ? JSON.parse(readFileSync(record, 'utf8'))
@@ -122,10 +137,25 @@ export function removeOutdated(target: string, files: Files): void {
   writeIfChanged(record, Buffer.from(JSON.stringify({ latest: chunks, before })));
 
   const kept = new Set([...files.keys(), ...before]);
-  for (const path of globSync('**/*', { cwd: target })) {
+  for (const path of globSync('**/*', { cwd: folder })) {
     const original = path.replaceAll('\\', '/').replace(/(\.(br|gz))?(\.\d+)?$/, '');
-    if (!kept.has(original) && statSync(join(target, path)).isFile()) rmSync(join(target, path));
+    if (!kept.has(original) && statSync(join(folder, path)).isFile()) rmSync(join(folder, path));
   }
 }
 
-if (import.meta.main) await buildPages();
+/** One file after the other: whoever computes something in the same process shares its few threads. */
+export async function compressPages(): Promise<void> {
+  for (const file of globSync('**/*', { cwd: target })) {
+    const path = join(target, file);
+    if (!compressible.has(extname(path)) || existsSync(`${path}.gz`)) continue;
+    const content = readFileSync(path);
+    if (content.length < smallestCompressedBytes) continue;
+    write(`${path}.br`, await promisify(brotliCompress)(content, bestOfBrotli));
+    write(`${path}.gz`, await promisify(gzip)(content));
+  }
+}
+
+if (import.meta.main) {
+  await buildPages();
+  await compressPages();
+}

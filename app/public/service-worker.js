@@ -3,7 +3,8 @@
 
 const cacheName = 'corvanta-pro-v1';
 const offlinePage = '/offline.html';
-const copiedFiles = '/offline-files.json';
+/** A file is the same for whoever asks, whatever the server says its headers depend on. */
+const anyHeaders = { ignoreVary: true };
 const shell = [
   '/',
   offlinePage,
@@ -12,6 +13,7 @@ const shell = [
   '/icon-192.png',
   '/icon-512.png',
   '/favicon.ico',
+  '/icons/logo-light.svg',
 ];
 
 self.addEventListener('install', (event) => event.waitUntil(install()));
@@ -57,14 +59,22 @@ async function activate() {
 async function completeCopy() {
   try {
     const cache = await caches.open(cacheName);
-    const paths = await (await fetch(copiedFiles)).json();
-    const copied = new Set((await cache.keys()).map(({ url }) => new URL(url).pathname));
-    const missing = paths.filter((path) => !copied.has(path));
+    const missing = await missingParts(cache, await cache.match('/', anyHeaders));
     // Browsers open six connections at most, and whoever works in the page needs some of them.
     while (missing.length > 0) await cache.addAll(missing.splice(0, 3));
   } catch (error) {
     console.error('[SW] Cache failed:', error);
   }
+}
+
+/** The page names all that it consists of: styles, scripts, and in its import map their chunks. */
+async function missingParts(cache, page) {
+  const markup = await page.clone().text();
+  const named = [...markup.matchAll(/\b(?:src|href)="(\/[^"]+)"/g)].map(([, path]) => path);
+  const [, map] = markup.match(/<script type="importmap">(.*?)<\/script>/) ?? [];
+  const chunks = map ? JSON.parse(map).imports : {};
+  const copied = new Set((await cache.keys()).map(({ url }) => new URL(url).pathname));
+  return [...named, ...Object.values(chunks)].filter((path) => !copied.has(path));
 }
 
 async function answer(event) {
@@ -76,9 +86,11 @@ async function answer(event) {
     if (response.status === 200) event.waitUntil(keep(request, response.clone()));
     return response;
   } catch {
-    // A file is the same for whoever asks, whatever the server says its headers depend on.
-    const copy = await caches.match(request, { ignoreVary: true });
-    if (copy) return copy;
+    const cache = await caches.open(cacheName);
+    const copy = await cache.match(request, anyHeaders);
+    // A page without its scripts stays white.
+    const isUsable = copy && !(isPage && (await missingParts(cache, copy)).length > 0);
+    if (isUsable) return copy;
     const notice = event.request.mode === 'navigate' ? await caches.match(offlinePage) : undefined;
     return notice ?? new Response('Offline', { status: 503 });
   }

@@ -1,7 +1,7 @@
 // How soon the customers of a company that has 20,000 of them can be found, and one with 10,000 invoices be seen.
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { closeDatabase } from '../../app/frame/server/database.ts';
-import { buildPages } from '../build.ts';
+import { buildPages, compressPages } from '../build.ts';
 import { findBrowser } from '../testing/find-browser.ts';
 import { type CompanySession, register } from '../testing/session.ts';
 import { openPage } from './pages.ts';
@@ -23,6 +23,7 @@ export async function run(): Promise<void> {
       return;
     }
     await buildPages();
+    await compressPages();
     const browser = await chromium.launch({ executablePath, chromiumSandbox: false });
     try {
       await measurePages(browser, addresses.url, company, books);

@@ -1,7 +1,7 @@
 // How much the pages send and how soon people can work in them, each with an empty cache as on the first visit.
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { closeDatabase } from '../../app/frame/server/database.ts';
-import { buildPages } from '../build.ts';
+import { buildPages, compressPages } from '../build.ts';
 import { findBrowser } from '../testing/find-browser.ts';
 import { type CompanySession, register } from '../testing/session.ts';
 import { showComponent } from '../testing/show-component.ts';
@@ -32,6 +32,7 @@ export async function measureInBrowser(measure: (browser: Browser, url: string) 
     return;
   }
   await buildPages();
+  await compressPages();
   const { addresses, stop } = await startProcess<{ url: string }>('tools/bench/server.ts');
   const browser = await chromium.launch({ executablePath, chromiumSandbox: false });
   try {

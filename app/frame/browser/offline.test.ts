@@ -13,7 +13,10 @@ test('without its server the page opens from its last copy, and books never come
       const requests = await Promise.all((await caches.keys()).map(async (name) => (await caches.open(name)).keys()));
       return requests.flat().map(({ url }) => new URL(url).pathname);
     });
-  const files: string[] = await page.evaluate(async () => (await fetch('/offline-files.json')).json());
+  const files = await page.evaluate(() => {
+    const { imports } = JSON.parse(document.querySelector('script[type=importmap]')!.textContent);
+    return ['/', '/page.js', '/frame/browser/styles.css', ...(Object.values(imports) as string[])];
+  });
   const missing = async () => {
     const copied = new Set(await readCopied());
     return files.filter((file) => !copied.has(file));
@@ -40,5 +43,12 @@ test('without its server the page opens from its last copy, and books never come
   });
   assert.deepEqual(outcomes, [null, '503 Offline']);
   await page.goto('/never-seen.html');
+  assert.equal(await page.locator('#serverUrl').innerText(), server.url);
+
+  // As when the network goes while the copy is being made.
+  await page.evaluate(async (file) => {
+    for (const name of await caches.keys()) await (await caches.open(name)).delete(file);
+  }, files.at(-1)!);
+  await page.goto('/');
   assert.equal(await page.locator('#serverUrl').innerText(), server.url);
 });

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { createHash } from 'node:crypto';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -12,6 +13,8 @@ const folder = mkdtempSync(join(tmpdir(), 'pages-'));
 releaseAfterTests(() => rmSync(folder, { recursive: true }));
 mkdirSync(join(folder, 'icons'));
 writeFileSync(join(folder, 'index.html'), '<title>Books</title>');
+const map = '{"imports":{"/chunks/list-1.js":"/chunks/list-5XQ.js"}}';
+writeFileSync(join(folder, 'kiosk.html'), `<script type="importmap">${map}</script><script>steal()</script>`);
 writeFileSync(join(folder, 'page.js'), 'start();');
 writeFileSync(join(folder, 'page.js.gz'), gzipSync('start();'));
 writeFileSync(join(folder, 'icons', 'logo.png'), 'png');
@@ -35,7 +38,11 @@ test('pages come with their policy and are asked for again each time', async () 
     /^default-src 'self'; script-src 'self' https:\/\/js\.\S+ https:\/\/www\.\S+ https:\/\/cdn\.\S+; connect-src 'self' /,
   );
   assert.match(policy, / https:\/\/support\.example; style-src/);
-  assert.doesNotMatch(policy, /script-src[^;]*unsafe|unsafe-eval/);
+  assert.doesNotMatch(policy, /script-src[^;]*(unsafe|sha256)|unsafe-eval/);
+  // The page's own map of its chunks is the one thing within a page that browsers run.
+  const digest = createHash('sha256').update(map).digest('base64');
+  const allowed = String((await get('/kiosk.html')).headers['content-security-policy']).match(/'sha256-[^']+'/g);
+  assert.deepEqual(allowed, [`'sha256-${digest}'`]);
 });
 
 test('scripts travel compressed and only when they changed; pictures are kept', async () => {

@@ -1,4 +1,6 @@
 // Sends the pages with their scripts, styles and pictures, as the build left them.
+import { createHash } from 'node:crypto';
+import { readFileSync } from 'node:fs';
 import { extname, relative } from 'node:path';
 import fastifyStatic from '@fastify/static';
 import type { FastifyInstance, FastifyReply } from 'fastify';
@@ -27,10 +29,11 @@ export async function serveStaticFiles(app: FastifyInstance, folder: string): Pr
 }
 
 function setFileHeaders(reply: FastifyReply, path: string, folder: string): void {
-  const kind = extname(path.replace(/\.(br|gz)$/, ''));
+  const original = path.replace(/\.(br|gz)$/, '');
+  const kind = extname(original);
   reply.header('Cache-Control', cacheRule(relative(folder, path), kind));
   reply.header('X-Content-Type-Options', 'nosniff');
-  if (kind === '.html') reply.header('Content-Security-Policy', pagePolicy());
+  if (kind === '.html') reply.header('Content-Security-Policy', pagePolicy(original));
 }
 
 /** A chunk's name changes with its content. */
@@ -43,12 +46,12 @@ function cacheRule(path: string, kind: string): string {
  * Pages run their own scripts and those with which the payment services read cards. They send data to this server, to these
  * services and to the maker's support service only.
  */
-function pagePolicy(): string {
+function pagePolicy(path: string): string {
   const support = URL.parse(supportServiceUrl() ?? '')?.origin ?? '';
   const { scripts, frames, calls } = paymentOrigins();
   return [
     "default-src 'self'",
-    `script-src 'self' ${scripts.join(' ')}`,
+    `script-src 'self' ${scripts.join(' ')} ${addressesIn(path)}`.trimEnd(),
     `connect-src 'self' ${calls.join(' ')} ${support}`.trimEnd(),
     "style-src 'self' 'unsafe-inline'",
     "img-src 'self' data: blob:",
@@ -59,4 +62,10 @@ function pagePolicy(): string {
     "base-uri 'none'",
     "frame-ancestors 'self'",
   ].join('; ');
+}
+
+/** Browsers take a page's map of its chunks for a script within the page, of which no other may run. */
+function addressesIn(path: string): string {
+  const map = readFileSync(path, 'utf8').match(/<script type="importmap">(.*?)<\/script>/)?.[1];
+  return map ? `'sha256-${createHash('sha256').update(map).digest('base64')}'` : '';
 }
