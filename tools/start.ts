@@ -5,19 +5,18 @@ import { once } from 'node:events';
 import { watch } from 'node:fs';
 import { join } from 'node:path';
 import { stop } from 'esbuild';
-import { buildPages } from './build.ts';
+import { buildPages, compressPages, keepBuilding } from './build.ts';
 import { type PostgresServer, startPostgres } from './postgres.ts';
 
 const root = join(import.meta.dirname, '..');
 const watching = process.argv.includes('--watch');
 const rebuildDelayMs = 100;
+const neverInPages = /[\\/]server[\\/]|^logs\b|\.test\.ts$/;
 
-const [postgres] = await Promise.all([startDatabase(), buildPages()]).catch((error: Error) => {
+const postgres = await prepare().catch((error: Error) => {
   console.error(`The system could not start. ${describeProblem(error)}`);
   process.exit(1);
 });
-if (watching) rebuildOnChange();
-else await stop();
 const server = spawn(process.execPath, [...(watching ? ['--watch'] : []), 'app/main.ts'], {
   cwd: root,
   stdio: 'inherit',
@@ -27,9 +26,23 @@ const server = spawn(process.execPath, [...(watching ? ['--watch'] : []), 'app/m
 });
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => server.kill('SIGTERM'));
 if (process.env.npm_lifecycle_event) endWithParent();
+// Pages are sent as they are until then, and nobody waits for it. On a full disk they stay so.
+if (!watching) void compressPages().catch(() => {});
 const [exitCode] = await once(server, 'exit');
 if (postgres && !(await postgres.isInUse())) await postgres.stop();
 process.exit(exitCode ?? 0);
+
+/** One after the other: PostgreSQL hangs up on whoever takes too long to sign in, as on a computer with much to do. */
+async function prepare(): Promise<PostgresServer | null> {
+  const database = await startDatabase();
+  if (watching) {
+    rebuildOnChange(await keepBuilding());
+  } else {
+    await buildPages();
+    await stop();
+  }
+  return database;
+}
 
 function describeProblem({ code, path, message }: NodeJS.ErrnoException): string {
   if (code === 'ENOSPC' || /No space left|Check free disk space/.test(message)) return 'The disk is full.';
@@ -51,13 +64,15 @@ function endWithParent(): void {
   }, 1000).unref();
 }
 
-function rebuildOnChange(): void {
+function rebuildOnChange(rebuild: () => Promise<void>): void {
   let waiting: NodeJS.Timeout | undefined;
-  watch(join(root, 'app'), { recursive: true }, () => {
+  let building = Promise.resolve();
+  watch(join(root, 'app'), { recursive: true }, (_event, file) => {
+    if (file && neverInPages.test(file)) return;
     clearTimeout(waiting);
     waiting = setTimeout(() => {
       // esbuild has already said what is wrong with the code.
-      buildPages().catch(() => {});
+      building = building.then(rebuild).catch(() => {});
     }, rebuildDelayMs);
   });
 }
