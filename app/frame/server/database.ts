@@ -1,6 +1,6 @@
 // The server's only road to PostgreSQL: single statements, transactions and read-only snapshots.
 import pg from 'pg';
-import { attemptFailover, currentPool, isConnectionError } from './internal/connection.ts';
+import { attemptFailover, currentPool, endWhenSilent, isConnectionError } from './internal/connection.ts';
 import { OpenTransaction, type Result, type Runner, type Statement, type Transaction } from './internal/transaction.ts';
 import { numberSetting } from './settings.ts';
 
@@ -112,12 +112,14 @@ async function withConnection<T>(pool: pg.Pool, work: (client: pg.PoolClient) =>
     lost = error;
   };
   client.on('error', noteLoss);
+  const endWatch = endWhenSilent(pool, client);
   try {
     return await work(client);
   } catch (error) {
     if (isConnectionError(error)) lost ??= error as Error;
     throw error;
   } finally {
+    endWatch();
     client.off('error', noteLoss);
     client.release(lost);
   }

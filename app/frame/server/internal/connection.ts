@@ -11,6 +11,8 @@ type Side = 'primary' | 'fallback';
 /** How often statements that run on the fallback look whether the primary is back. */
 const CONNECTION_CHECK_INTERVAL = 30_000;
 const testTimeoutMs = 3000;
+/** Whoever waits that long for the database may wait for an address where nobody answers any more. */
+const silenceMs = 5000;
 /** Statements already running on a pool that was replaced may finish. */
 const retirementMs = 5000;
 
@@ -46,6 +48,24 @@ export async function attemptFailover(lost: pg.Pool): Promise<pg.Pool | null> {
   });
 }
 
+/**
+ * An address that falls silent reports no error, and whoever asked there would wait for ever. So while a connection is in
+ * use its address is tested now and then: when only the other one answers, the connection ends, which is an error to whoever
+ * waits. Answers the function that stops the tests.
+ */
+export function endWhenSilent(lent: pg.Pool, client: pg.ClientBase): () => void {
+  if (!isDual()) return () => {};
+  let isInUse = true;
+  const timer = setInterval(async () => {
+    if (await testConnection(lent.options, 'In-use')) return;
+    if (isInUse && (await attemptFailover(lent)) && isInUse) await (client as pg.Client).end().catch(() => {});
+  }, silenceMs).unref();
+  return () => {
+    isInUse = false;
+    clearInterval(timer);
+  };
+}
+
 /** Ends the pool; the next statement makes a new one from the settings as they are then. */
 export async function closeDatabase(): Promise<void> {
   const ending = pool;
@@ -62,7 +82,7 @@ export function isConnectionError(error: unknown): boolean {
       code,
     ) ||
     /^(08...|53300|57P0[123])$/.test(code) ||
-    /^(Connection terminated|timeout expired|timeout exceeded when trying to connect|Client has encountered a connection error)/.test(
+    /^(Connection terminated|timeout expired|timeout exceeded when trying to connect|Client has encountered a connection error|Client was closed)/.test(
       message,
     )
   );
