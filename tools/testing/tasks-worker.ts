@@ -1,4 +1,5 @@
 // What the test of `frame/server/workers.ts` has done by workers.
+import { writeFileSync } from 'node:fs';
 import { Refusal } from '../../app/frame/server/refusal.ts';
 
 export const square = (number: number): number => number ** 2;
@@ -13,6 +14,12 @@ export function fail(): never {
 
 export function spin(): never {
   for (;;);
+}
+
+/** Writes into the file which process it keeps busy. */
+export function spinKnown(file: string): never {
+  writeFileSync(file, String(process.pid));
+  return spin();
 }
 
 /** Takes time and nothing else. */

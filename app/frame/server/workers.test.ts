@@ -1,8 +1,12 @@
 import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import test from 'node:test';
 import { setInterval as ticks } from 'node:timers/promises';
+import { makeTestFolder } from '../../../tools/testing/folder.ts';
+import { releaseAfterTests } from '../../../tools/testing/release.ts';
 import type * as tasks from '../../../tools/testing/tasks-worker.ts';
 import { actAs } from './audit.ts';
 import { Refusal } from './refusal.ts';
@@ -59,3 +63,25 @@ test('whoever sends many files at once keeps nobody else waiting', { timeout: 60
     t.mock.timers.tick(limits.timeoutMs);
   }
 });
+
+test('a worker ends with its server, even if that was killed', { timeout: 60_000 }, async () => {
+  const folder = makeTestFolder();
+  releaseAfterTests(() => rmSync(folder, { recursive: true }));
+  const note = join(folder, 'worker');
+  const program = `
+    import { runInWorker } from ${JSON.stringify(import.meta.resolve('./workers.ts'))};
+    void runInWorker(${JSON.stringify(file)}, 'spinKnown', ${JSON.stringify(note)}, { timeoutMs: 60_000 });`;
+  const server = spawn(process.execPath, ['--input-type=module', '--eval', program], { stdio: 'inherit' });
+  for await (const _ of ticks(20)) if (existsSync(note) && readFileSync(note, 'utf8')) break;
+  const worker = Number(readFileSync(note, 'utf8'));
+  server.kill('SIGKILL');
+  for await (const _ of ticks(20)) if (!isRunning(worker)) break;
+});
+
+function isRunning(id: number): boolean {
+  try {
+    return process.kill(id, 0);
+  } catch {
+    return false;
+  }
+}

@@ -17,11 +17,23 @@ process.on('message', async ({ file, name, input }: Task) => {
 
 /**
  * The limit of `workers.ts` holds for objects only, while a packed file may unfold into any number of bytes. What this process
- * has in all is watched by a thread of its own, since nothing else here gets its turn while a file is unpacked.
+ * has in all is watched by a thread of its own, since nothing else here gets its turn while a file is unpacked. The thread
+ * also sees when the server is gone, however that went: nobody waits for the answer then.
  */
 const mostMegabytes = 1024;
-const watch = `setInterval(() => {
-  if (process.memoryUsage.rss() > ${mostMegabytes * 1024 ** 2}) process.kill(process.pid, 'SIGKILL');
+const watch = `
+const server = ${process.ppid};
+function isServerGone() {
+  if (process.ppid !== server) return true;
+  // On Windows it stays the parent.
+  try {
+    return !process.kill(server, 0);
+  } catch {
+    return true;
+  }
+}
+setInterval(() => {
+  if (process.memoryUsage.rss() > ${mostMegabytes * 1024 ** 2} || isServerGone()) process.kill(process.pid, 'SIGKILL');
 }, 50)`;
 new Worker(watch, { eval: true }).unref();
 
