@@ -7,6 +7,7 @@ import { icon } from './icons.ts';
 import { checkAmounts } from './inputs/amount-field.ts';
 import { offerUsualAccounts, rememberAccounts } from './inputs/last-used-accounts.ts';
 import { keepTyped } from './inputs/typed-ahead.ts';
+import { askFor } from './latest.ts';
 import { focusDialog, hideDialog, openDialogs, showDialog } from './modal-stack.ts';
 import { dropRefusals, showFailure } from './notice.ts';
 import { newRequestKey, RequestError } from './request.ts';
@@ -79,7 +80,7 @@ export function registerModal(id: string, behaviour: ModalBehaviour): void {
   });
 }
 
-/** Shows a modal and resolves once it is filled: true, or false when it could not be opened. */
+/** Shows a modal and resolves once it is filled: true, or false when it could not be opened, or was opened anew meanwhile. */
 export async function openModal(id: string, ...args: unknown[]): Promise<boolean> {
   let isShown = false;
   // Whoever closes it or is asked something before it is filled types elsewhere.
@@ -89,7 +90,10 @@ export async function openModal(id: string, ...args: unknown[]): Promise<boolean
     addMaximizeButton(modal);
     showDialog(modal, () => closeModal(id));
     isShown = true;
-    await fill(modal, args);
+    if (!(await fill(modal, args))) {
+      typeOn(false);
+      return false;
+    }
     focusDialog(modal);
     typeOn(modal.contains(document.activeElement));
     return true;
@@ -166,15 +170,19 @@ async function findElement(id: string): Promise<HTMLElement> {
   return modal;
 }
 
-async function fill(modal: HTMLElement, args: unknown[]): Promise<void> {
+/** False once the modal was opened anew: it goes on waiting for that, and a failure of this opening doesn't close it. */
+async function fill(modal: HTMLElement, args: unknown[]): Promise<boolean> {
+  const behaviour = behaviours.get(modal.id) ?? {};
+  const asking = askFor(behaviour);
   modal.ariaBusy = 'true';
   try {
-    await behaviours.get(modal.id)?.onOpen?.(...args);
+    await asking.answer((async () => behaviour.onOpen?.(...args))());
     await offerUsualAccounts(modal);
   } finally {
-    modal.ariaBusy = null;
+    if (asking.isLatest()) modal.ariaBusy = null;
   }
-  markModalSaved(modal.id);
+  if (asking.isLatest()) markModalSaved(modal.id);
+  return asking.isLatest();
 }
 
 function close(modal: HTMLElement): void {
