@@ -173,23 +173,25 @@ test('what is typed before a form is filled is not overwritten: it follows once 
   assert.equal(await page.locator('#name').inputValue(), 'Ada Lovelace!');
 });
 
-test('a form that is opened for another record before it is filled waits for that one, whatever became of the first', async () => {
-  const openings = await page.evaluate(async () => {
-    const page = window as any;
-    const [first, second] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
-    page.opening = first.promise;
-    const isFirstOpen = page.openModal('customerModal', 'Ada');
-    await new Promise((resolve) => setTimeout(resolve));
-    page.opening = second.promise;
-    const isSecondOpen = page.openModal('customerModal', 'Grace');
-    first.reject(new Error('Ada is gone'));
-    const answers = [await isFirstOpen, document.getElementById('customerModal')!.ariaBusy];
-    second.resolve();
-    return [...answers, await isSecondOpen];
-  });
-  assert.deepEqual(openings, [false, 'true', true]);
-  assert.equal(await page.locator('#name').inputValue(), 'Grace');
-  assert.equal(await page.getByText('Ada is gone').count(), 0);
+test('a form that is opened for another record before it is filled shows that one, whatever became of the first', async () => {
+  for (const end of ['resolve', 'reject'] as const) {
+    const openings = await page.evaluate(async (end) => {
+      const page = window as any;
+      const [first, second] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+      page.opening = first.promise;
+      const isFirstOpen = page.openModal('customerModal', 'Ada');
+      await new Promise((resolve) => setTimeout(resolve));
+      await page.closeModal('customerModal');
+      page.opening = second.promise;
+      const isSecondOpen = page.openModal('customerModal', 'Grace');
+      second.resolve();
+      await new Promise((resolve) => setTimeout(resolve));
+      first[end]();
+      return [await isFirstOpen, await isSecondOpen, document.querySelector<HTMLInputElement>('#name')!.value];
+    }, end);
+    assert.deepEqual(openings, [false, true, 'Grace']);
+    assert.ok(await isOpen('customerModal'));
+  }
 });
 
 test('a form that is still being filled takes no keys from a question above it', async () => {

@@ -47,6 +47,7 @@ export interface ModalMarkup extends ModalBehaviour {
 }
 
 const behaviours = new Map<string, ModalBehaviour>();
+const fillings = new Map<string, Promise<void>>();
 const saving = new Map<string, Promise<boolean>>();
 const requestKeys = new Map<string, string>();
 const closeListeners = new Set<(modal: HTMLElement) => void>();
@@ -170,14 +171,24 @@ async function findElement(id: string): Promise<HTMLElement> {
   return modal;
 }
 
-/** False once the modal was opened anew: it goes on waiting for that, and a failure of this opening doesn't close it. */
+/**
+ * Whoever leaves a form that is still being filled and opens it for another record must not find the first one's data in it: that
+ * filling comes to its end first. False for the one that was overtaken, whatever became of it.
+ */
 async function fill(modal: HTMLElement, args: unknown[]): Promise<boolean> {
   const behaviour = behaviours.get(modal.id) ?? {};
   const asking = askFor(behaviour);
+  const earlier = fillings.get(modal.id);
+  const filling = (async () => {
+    await earlier?.catch(() => {});
+    if (!asking.isLatest()) return;
+    await behaviour.onOpen?.(...args);
+    await offerUsualAccounts(modal);
+  })();
+  fillings.set(modal.id, filling);
   modal.ariaBusy = 'true';
   try {
-    await asking.answer((async () => behaviour.onOpen?.(...args))());
-    await offerUsualAccounts(modal);
+    await asking.answer(filling);
   } finally {
     if (asking.isLatest()) modal.ariaBusy = null;
   }
