@@ -1,6 +1,7 @@
 // The block of the settings in which a company's audit log is searched.
 import { addStyles, draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { capitalize } from '../../frame/browser/format.ts';
+import { askFor, latest } from '../../frame/browser/latest.ts';
 import { formatMoment } from '../../frame/browser/local-dates.ts';
 import { pageControls } from '../../frame/browser/records/pagination.ts';
 import { request } from '../../frame/browser/request.ts';
@@ -37,9 +38,6 @@ const filters = {
   end_date: 'auditLogEndDate',
 };
 
-/** Rises with each request: of overlapping ones only the newest answer is drawn. */
-let latestRequest = 0;
-
 /** Draws the block of the settings, with the latest changes. */
 export async function showAuditLog(container: HTMLElement): Promise<void> {
   const kinds = await request<{ entityTypes: string[]; actions: string[] }>('GET', '/api/audit-log/kinds');
@@ -68,8 +66,6 @@ export async function showAuditLog(container: HTMLElement): Promise<void> {
 
 /** Shows a page of what matches the filters. It never fails: the table says when it could not be read. */
 export async function loadAuditLog(page = 1): Promise<void> {
-  latestRequest += 1;
-  const ownRequest = latestRequest;
   const query = new URLSearchParams({
     limit: String(AUDIT_LOG_PAGE_SIZE),
     offset: String((page - 1) * AUDIT_LOG_PAGE_SIZE),
@@ -77,16 +73,16 @@ export async function loadAuditLog(page = 1): Promise<void> {
   for (const [name, id] of Object.entries(filters)) if (field(id).value) query.set(name, field(id).value);
   showInstead('Loading...');
   try {
-    const answer = await request<AuditPage>('GET', `/api/audit-log?${query}`);
-    if (ownRequest === latestRequest) displayAuditLog(answer, page);
+    const answer = await latest(place('auditLogTableBody'), request<AuditPage>('GET', `/api/audit-log?${query}`));
+    if (answer) displayAuditLog(answer, page);
   } catch (error) {
     console.error('The audit log could not be read:', error);
-    if (ownRequest === latestRequest) showInstead(html`<span class="text-danger">Failed to load audit log</span>`);
+    showInstead(html`<span class="text-danger">Failed to load audit log</span>`);
   }
 }
 
 export function clearAuditLogFilters(): void {
-  latestRequest += 1;
+  askFor(place('auditLogTableBody'));
   for (const id of Object.values(filters)) field(id).value = '';
   showInstead('Click "Search" to load audit log entries');
   draw(place('auditLogSummary'), null);

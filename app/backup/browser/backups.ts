@@ -3,6 +3,7 @@ import { deleteRecord } from '../../frame/browser/asked-changes.ts';
 import { type Content, draw, html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
 import { field, fillFields, readForm } from '../../frame/browser/form.ts';
 import { icon } from '../../frame/browser/icons.ts';
+import { latest } from '../../frame/browser/latest.ts';
 import { formatMoment } from '../../frame/browser/local-dates.ts';
 import { showFailure, showNotice, showProgress } from '../../frame/browser/notice.ts';
 import { RequestError, request } from '../../frame/browser/request.ts';
@@ -66,8 +67,9 @@ export async function loadBackupSchedulerStatus(): Promise<void> {
 
 export async function loadBackups(): Promise<void> {
   try {
-    const { backups } = await request<{ backups: ListedBackup[] }>('GET', '/api/backups');
-    displayBackups(backups);
+    const reading = request<{ backups: ListedBackup[] }>('GET', '/api/backups');
+    const answer = await latest(element('backupsList'), reading);
+    if (answer) displayBackups(answer.backups);
   } catch (error) {
     const { message } = error as Error;
     const sentence = error instanceof RequestError ? message : `Error loading backups: ${message}`;

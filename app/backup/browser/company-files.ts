@@ -5,6 +5,7 @@ import { confirmDialog, showModal } from '../../frame/browser/dialogs.ts';
 import { saveFile } from '../../frame/browser/downloads.ts';
 import { draw, html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
 import { icon } from '../../frame/browser/icons.ts';
+import { latest } from '../../frame/browser/latest.ts';
 import { formatMoment } from '../../frame/browser/local-dates.ts';
 import { openModal } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice, showProgress } from '../../frame/browser/notice.ts';
@@ -53,7 +54,9 @@ export async function showCompanyFiles(container: HTMLElement): Promise<void> {
 export async function loadCompanyBackupsList(): Promise<void> {
   const list = document.getElementById('companyBackupsList');
   if (!list) return;
-  const { backups } = await request<{ backups: ExportFile[] }>('GET', '/api/companies/backups/list');
+  const answer = await latest(list, request<{ backups: ExportFile[] }>('GET', '/api/companies/backups/list'));
+  if (!answer) return;
+  const { backups } = answer;
   draw(
     list,
     backups.length === 0

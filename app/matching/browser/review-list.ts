@@ -3,6 +3,7 @@ import { drawInPlace, html, nothing, repeat, type TemplateResult } from '../../f
 import { amountCell } from '../../frame/browser/figures.ts';
 import { icon } from '../../frame/browser/icons.ts';
 import { accountLabel } from '../../frame/browser/inputs/account-order.ts';
+import { latest } from '../../frame/browser/latest.ts';
 import { type Account, accountList } from '../../frame/browser/lists.ts';
 import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
 import { pageControls } from '../../frame/browser/records/pagination.ts';
@@ -33,7 +34,6 @@ export function onRowsDrawn(listener: () => void): void {
   drawnListeners.add(listener);
 }
 
-let latestLoad = 0;
 /** For each load under way, the lines that have changed since it was sent: its answer knows them as they were. */
 const changedDuring = new Set<Set<number>>();
 
@@ -50,17 +50,13 @@ export const loadPendingTransactions = (stage: ShownStage = matchingState.curren
   readStage(stage);
 
 async function readStage(stage: ShownStage, limit?: number): Promise<void> {
-  latestLoad += 1;
-  const load = latestLoad;
   const changed = new Set<number>();
   changedDuring.add(changed);
   matchingState.currentStage = stage;
   try {
-    const answer = await request<BankLineList>(
-      'GET',
-      `/api/transaction-matching/pending?stage=${stage}${limit ? `&limit=${limit}` : ''}`,
-    );
-    if (load !== latestLoad) return;
+    const path = `/api/transaction-matching/pending?stage=${stage}${limit ? `&limit=${limit}` : ''}`;
+    const answer = await latest(matchingState, request<BankLineList>('GET', path));
+    if (!answer) return;
     matchingState.transactions = answer.transactions.flatMap((line) =>
       changed.has(line.id) ? (findLine(line.id) ?? []) : line,
     );

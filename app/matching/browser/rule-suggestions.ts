@@ -2,6 +2,7 @@
 
 import { draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { icon } from '../../frame/browser/icons.ts';
+import { latest } from '../../frame/browser/latest.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { isAborted, request } from '../../frame/browser/request.ts';
 import type { SuggestedRule } from '../common/matching-rules.ts';
@@ -11,16 +12,13 @@ import { tryTo } from './refused.ts';
 const path = '/api/suggested-rules';
 const part = (id: string) => document.getElementById(id)!;
 
-/** Rises with each request: an answer that was overtaken doesn't know the latest suggestions. */
-let latestRequest = 0;
-
 /** The list of lines is there without them: a failure says nothing. */
 export async function loadSuggestedRules(): Promise<void> {
-  latestRequest += 1;
-  const ownRequest = latestRequest;
   try {
-    const { suggestions } = await request<{ suggestions: SuggestedRule[] }>('GET', path);
-    if (ownRequest !== latestRequest) return;
+    const reading = request<{ suggestions: SuggestedRule[] }>('GET', path);
+    const answer = await latest(part('suggestedRulesList'), reading);
+    if (!answer) return;
+    const { suggestions } = answer;
     part('suggestedRulesCount').textContent = String(suggestions.length);
     if (suggestions.length > 0) part('suggestedRulesPanel').classList.remove('hidden');
     renderSuggestedRules(suggestions);

@@ -1,6 +1,7 @@
 // The block of the settings with the people who work in the open company.
 import { draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
 import { state } from '../../../frame/browser/state.ts';
 import { showAddExistingUserModal, showInviteUserModal } from './invite-form.ts';
@@ -19,7 +20,8 @@ export async function showCompanyMembers(container: HTMLElement): Promise<void> 
 
 export async function loadCompanyUsers(): Promise<void> {
   if (state.companyId === null || !place) return;
-  displayCompanyUsers(await readMembers(state.companyId));
+  const members = await latest(place, readMembers(state.companyId));
+  if (members) displayCompanyUsers(members);
 }
 
 function displayCompanyUsers(members: readonly Member[]): void {

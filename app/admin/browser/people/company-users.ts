@@ -1,5 +1,6 @@
 // The people of one company, for whoever administers the installation: they need no access to its books for that.
 import { draw, html } from '../../../frame/browser/draw.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { state } from '../../../frame/browser/state.ts';
 import { showAddExistingUserModal, showInviteUserModal, type TargetCompany } from './invite-form.ts';
@@ -36,9 +37,8 @@ export function showCreateUserForCompanyModal(): Promise<boolean> {
 }
 
 async function showMembers(): Promise<void> {
-  const { id } = managed;
-  const members = await readMembers(id);
-  if (id === managed.id) displayManageCompanyUsers(members);
+  const members = await latest(modal, readMembers(managed.id));
+  if (members) displayManageCompanyUsers(members);
 }
 
 function displayManageCompanyUsers(members: readonly Member[]): void {

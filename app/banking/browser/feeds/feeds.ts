@@ -2,6 +2,7 @@
 import { askAndSend } from '../../../frame/browser/asked-changes.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { drawInPlace, html } from '../../../frame/browser/draw.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { isAborted, RequestError, request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged, openBooks } from '../../../frame/browser/state.ts';
@@ -38,9 +39,6 @@ onCompanyChanged(() => {
 
 const part = (id: string) => document.getElementById(id);
 
-/** Rises with each reading: an earlier answer that comes last doesn't know the latest links. */
-let latestReading = 0;
-
 /** Reads and draws all feeds. Whether US banks can be linked takes the cloud service longer to say. */
 export async function loadStripeFCData(): Promise<void> {
   void readAvailability().catch(() => null);
@@ -52,14 +50,14 @@ export async function loadFeeds(): Promise<void> {
   const list = part('bankFeedsList');
   if (!list) return;
   if (!feeds) drawInPlace(list, html`<p class="text-muted">Loading your bank connections…</p>`);
-  latestReading += 1;
-  const ownReading = latestReading;
-  const [stripe, plaid, linkable] = await Promise.all([
+  const reading = Promise.all([
     readList<StripeAccount>('/api/stripe-fc/accounts'),
     readList<PlaidAccount>('/api/plaid/accounts'),
     readList<LinkableAccount>('/api/bank-feeds/linkable-accounts'),
   ]);
-  if (ownReading !== latestReading) return;
+  const answers = await latest(list, reading);
+  if (!answers) return;
+  const [stripe, plaid, linkable] = answers;
   const isPartial = !stripe || !plaid || !linkable;
   feeds = { rows: feedRows(stripe ?? [], plaid ?? []), accounts: linkable ?? [], isPartial };
   render();

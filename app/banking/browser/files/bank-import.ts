@@ -4,6 +4,7 @@ import { confirmDialog, messageDialog } from '../../../frame/browser/dialogs.ts'
 import { drawInPlace, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { formatNumber } from '../../../frame/browser/format.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
@@ -46,7 +47,11 @@ registerView('bankimport', {
 
 /** What was read and never imported waits here, whatever closed the page. */
 async function loadUnfinished(): Promise<void> {
-  const { session } = await request<{ session: ReadStatementFile | null }>('GET', '/api/bank-import/session');
+  const place = part('unfinishedImport');
+  const reading = request<{ session: ReadStatementFile | null }>('GET', '/api/bank-import/session');
+  const answer = await latest(place, reading);
+  if (!answer) return;
+  const { session } = answer;
   const discard = async () => {
     await request('DELETE', '/api/bank-import/session');
     await loadUnfinished();
@@ -57,7 +62,7 @@ async function loadUnfinished(): Promise<void> {
     goOn: () => showTransactionPreview(session.transactions, session.fileInfo, false),
   };
   drawInPlace(
-    part('unfinishedImport'),
+    place,
     waiting
       ? html`<div class="message message-info toolbar writes"><span><strong>${waiting.name}</strong> is read but not imported
           yet: ${waiting.count} lines.</span><span class="spacer"></span>
@@ -68,8 +73,9 @@ async function loadUnfinished(): Promise<void> {
 }
 
 export async function loadImportHistory(): Promise<void> {
-  const { history } = await request<{ history: BankImport[] }>('GET', '/api/bank-import/history');
-  drawInPlace(part('importHistory'), history.length > 0 ? historyTable(history) : noImports());
+  const place = part('importHistory');
+  const answer = await latest(place, request<{ history: BankImport[] }>('GET', '/api/bank-import/history'));
+  if (answer) drawInPlace(place, answer.history.length > 0 ? historyTable(answer.history) : noImports());
 }
 
 function historyTable(history: readonly BankImport[]): TemplateResult {
@@ -137,9 +143,11 @@ function removedLines({ results }: Rollback): TemplateResult {
 }
 
 export async function loadMappingRules(): Promise<void> {
-  const rules = await request<MappingRule[]>('GET', '/api/matching-rules');
+  const place = part('mappingRulesSection');
+  const rules = await latest(place, request<MappingRule[]>('GET', '/api/matching-rules'));
+  if (!rules) return;
   drawInPlace(
-    part('mappingRulesSection'),
+    place,
     rules.length === 0
       ? nothing
       : html`<h2>Mapping rules</h2><div class="table-wrap"><table class="table">

@@ -7,6 +7,7 @@ import { formatNumber } from '../../../frame/browser/format.ts';
 import { friendlyFetchError } from '../../../frame/browser/health/service-notices.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
+import { type Asking, askFor } from '../../../frame/browser/latest.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
@@ -52,8 +53,8 @@ const filesRead: File[] = [];
 /** Of files with several accounts: whose lines are shown. The others belong to another ledger account. */
 let shownAccount: string | undefined;
 
-/** Rises with each opening: what was read for an earlier one is dropped. */
-let opening = 0;
+/** What was read for an earlier opening is dropped. */
+let opening: Asking;
 
 mountModal({
   id: modalId,
@@ -91,7 +92,7 @@ mountModal({
   footer: html`<span class="spacer"></span><button type="button" class="btn" data-close>Cancel</button>
     <button type="submit" class="btn btn-primary" id="importPdfBtn" disabled>Import</button>`,
   async onOpen() {
-    opening += 1;
+    opening = askFor(pdfParserState);
     filesRead.length = 0;
     setPdfTheme(knownTheme(readStored(themeKey)));
     Object.assign(pdfParserState, {
@@ -181,7 +182,7 @@ async function chooseAccount(): Promise<void> {
 
 /** Reads the files, ten at a time as the server takes them, and adds their lines to those that are there. */
 async function processPdfFiles(files: readonly File[]): Promise<void> {
-  const own = opening;
+  const asking = opening;
   const account = accountSelect().value;
   triggerPdfFlyInAnimation(files.length);
   say(theme().processingMessage);
@@ -191,9 +192,10 @@ async function processPdfFiles(files: readonly File[]): Promise<void> {
       const form = new FormData();
       form.set('bankAccount', account);
       for (const file of files.slice(start, start + mostFiles)) form.append('pdfFiles', file);
-      const { results } = await request<{ results: PdfResult[] }>('POST', '/api/bank-import/parse-pdf', form);
-      if (own !== opening) return;
-      takeResults(results);
+      const reading = request<{ results: PdfResult[] }>('POST', '/api/bank-import/parse-pdf', form);
+      const answer = await asking.answer(reading);
+      if (!answer) return;
+      takeResults(answer.results);
       filesRead.push(...files.slice(start, start + mostFiles));
     }
     const hasLines = pdfParserState.allTransactions.length > 0;
@@ -201,7 +203,6 @@ async function processPdfFiles(files: readonly File[]): Promise<void> {
     if (hasLines) triggerPdfSuccessAnimation(pdfParserState.currentTheme);
     await findKnown();
   } catch (error) {
-    if (own !== opening) return;
     say(theme().dropMessage);
     showNotice(friendlyFetchError(error), 'error');
   } finally {
@@ -253,11 +254,14 @@ export function getStatementDate(filename: string): string | null {
 /** Lines that the account has already are left out. */
 async function findKnown(): Promise<void> {
   const rows = pdfParserState.allTransactions;
+  const asking = askFor(rows);
   const bankAccountId = accountSelect().value;
   if (rows.length === 0 || !bankAccountId) return drawResults();
   const body = { bankAccountId, source: 'pdf', transactions: rows.map(({ line }) => line) };
-  const { known } = await request<{ known: (KnownLine | null)[] }>('POST', '/api/bank-import/known-lines', body);
-  if (rows !== pdfParserState.allTransactions || bankAccountId !== accountSelect().value) return;
+  const reading = request<{ known: (KnownLine | null)[] }>('POST', '/api/bank-import/known-lines', body);
+  const answer = await asking.answer(reading);
+  if (!answer) return;
+  const { known } = answer;
   rows.forEach((row, index) => {
     const isKnown = Boolean(known[index]);
     if (isKnown !== row.isKnown) row.isTicked = !isKnown && isCalendarDate(row.line.date);

@@ -5,6 +5,7 @@ import { addStyles, draw, drawInPlace, html, nothing, type TemplateResult } from
 import { amountCell, figure, leadingAmount } from '../../../frame/browser/figures.ts';
 import { formatNumber } from '../../../frame/browser/format.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { askFor } from '../../../frame/browser/latest.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
@@ -58,7 +59,6 @@ let isReadAsCard = false;
 let isSwappedByHand = false;
 /** Until it has ended, lines that are there already are still ticked. */
 let isSearching = false;
-let latestSearch = 0;
 
 const section = mountView(view, {
   parent: 'bankimport',
@@ -171,19 +171,19 @@ async function findKnown(): Promise<void> {
   const shown = shownLines();
   const bankAccountId = bankAccount.value;
   const body = { bankAccountId, source: kindOf(info!), transactions: shown.map(({ line }) => line) };
-  latestSearch += 1;
-  const ownSearch = latestSearch;
+  const asking = askFor(rows);
   isSearching = true;
   drawSums();
-  let known: (KnownLine | null)[] = [];
+  let answer: { known: (KnownLine | null)[] } | undefined = { known: [] };
   try {
-    if (bankAccountId) ({ known } = await request('POST', '/api/bank-import/known-lines', body));
+    if (bankAccountId) answer = await asking.answer(request('POST', '/api/bank-import/known-lines', body));
   } finally {
-    if (ownSearch === latestSearch) isSearching = false;
+    if (asking.isLatest()) isSearching = false;
     drawSums();
   }
   // Another account, other signs or another file came meanwhile.
-  if (ownSearch !== latestSearch) return;
+  if (!answer) return;
+  const { known } = answer;
   shown.forEach((each, index) => {
     const found = known[index] ?? null;
     if (Boolean(found) !== Boolean(each.known)) each.isTicked = !found;

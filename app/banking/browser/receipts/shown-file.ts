@@ -2,14 +2,13 @@
 import { saveFile } from '../../../frame/browser/downloads.ts';
 import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { askFor, latest } from '../../../frame/browser/latest.ts';
 import { RequestError, requestFile } from '../../../frame/browser/request.ts';
 
 export class ShownFile {
   /** Under which the page itself reaches the file; null while none is shown. */
   address: string | null = null;
   private file: File | null = null;
-  /** Of several files opened quickly, the last one is shown. */
-  private latest = 0;
   private readonly place: HTMLElement;
 
   constructor(place: HTMLElement) {
@@ -19,25 +18,24 @@ export class ShownFile {
   /** Rejects with the reason, which then also stands in place of the file. */
   async show(receiptId: number, name: string): Promise<void> {
     this.clear();
-    const own = this.latest;
     draw(this.place, html`<p class="text-muted">Loading...</p>`);
     try {
-      const { type, ...file } = await readFile(receiptId);
-      if (own !== this.latest) return;
+      const file = await latest(this, readFile(receiptId));
+      if (!file) return;
+      const { type, content } = file;
       // Pictures of phones are kept in a format that everybody can open.
       const saved = type === 'image/jpeg' ? name.replace(/\.heic$/i, '.jpg') : name;
-      this.file = new File([file.content], saved, { type });
+      this.file = new File([content], saved, { type });
       this.address = URL.createObjectURL(this.file);
       draw(this.place, this.template(this.address, type));
     } catch (error) {
-      if (own === this.latest)
-        draw(this.place, html`<p class="text-danger">Failed to load: ${(error as Error).message}</p>`);
+      draw(this.place, html`<p class="text-danger">Failed to load: ${(error as Error).message}</p>`);
       throw error;
     }
   }
 
   clear(): void {
-    this.latest += 1;
+    askFor(this);
     draw(this.place, html``);
     if (this.address) URL.revokeObjectURL(this.address);
     this.address = null;

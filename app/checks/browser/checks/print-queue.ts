@@ -3,6 +3,7 @@ import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts'
 import { amountCell } from '../../../frame/browser/figures.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
@@ -93,9 +94,9 @@ async function loadChecksToPrintQueue(): Promise<void> {
   draw(list, html`<p class="text-muted">Loading…</p>`);
   try {
     const path = `/api/checks/print-queue${bankAccountId && `?bankAccountId=${bankAccountId}`}`;
-    const { checks } = await request<{ checks: QueuedCheck[] }>('GET', path);
-    if (bankAccountId !== field('ctpBankFilter').value) return;
-    queue = checks;
+    const answer = await latest(list, request<{ checks: QueuedCheck[] }>('GET', path));
+    if (!answer) return;
+    queue = answer.checks;
   } catch (error) {
     draw(list, html`<p class="text-danger" role="alert">Failed to load: ${(error as Error).message}</p>`);
     return;

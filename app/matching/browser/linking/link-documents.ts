@@ -2,6 +2,7 @@
 // of document it is for.
 import { addStyles, draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
@@ -65,8 +66,6 @@ class LinkingDialog {
   private readonly type: LinkedType;
   private line: BankLineInReview | null = null;
   private suggestions: Suggestion[] = [];
-  /** A filter that was changed again makes earlier answers late. */
-  private latestLoad = 0;
 
   constructor(type: LinkedType) {
     this.type = type;
@@ -131,19 +130,16 @@ class LinkingDialog {
 
   /** Without a party: the documents of all. */
   async load(partyId = ''): Promise<void> {
-    this.latestLoad += 1;
-    const load = this.latestLoad;
     const { party } = words[this.type];
     const query = partyId ? `?${party.toLowerCase()}_id=${partyId}` : '';
     try {
       const path = `/api/transaction-matching/${this.type}-suggestions/${this.line!.id}${query}`;
-      const answer = await request<(InvoiceSuggestion | BillSuggestion)[]>('GET', path);
-      if (load !== this.latestLoad) return;
+      const answer = await latest(this, request<(InvoiceSuggestion | BillSuggestion)[]>('GET', path));
+      if (!answer) return;
       this.suggestions = answer.map(readSuggestion);
     } catch (error) {
       console.warn('Open documents could not be read:', error);
-      if (load === this.latestLoad)
-        draw(this.part('list'), html`<p class="text-danger">Failed to load ${this.type}s</p>`);
+      draw(this.part('list'), html`<p class="text-danger">Failed to load ${this.type}s</p>`);
       return;
     }
     if (!partyId) this.drawFilter(this.suggestions);

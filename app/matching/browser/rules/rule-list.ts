@@ -4,6 +4,7 @@ import { drawInPlace, html, repeat, type TemplateResult } from '../../../frame/b
 import { formatNumber } from '../../../frame/browser/format.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { accountLabel } from '../../../frame/browser/inputs/account-order.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
 import { isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
@@ -42,8 +43,11 @@ publish({ populateRuleTemplates, toggleRuleTemplates });
 export const openManageRulesModal = (): Promise<boolean> => openModal(id);
 
 export async function loadRules(): Promise<void> {
-  const [rules] = await Promise.all([request<ListedRule[]>('GET', path), accountList.load()]);
-  drawInPlace(part('matchingRulesList'), rules.length > 0 ? rulesTable(rules) : noRules());
+  const list = part('matchingRulesList');
+  const answers = await latest(list, Promise.all([request<ListedRule[]>('GET', path), accountList.load()]));
+  if (!answers) return;
+  const [rules] = answers;
+  drawInPlace(list, rules.length > 0 ? rulesTable(rules) : noRules());
 }
 
 onRulesChanged(() => isModalOpen(id) && loadRules());
