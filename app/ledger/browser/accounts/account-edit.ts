@@ -1,6 +1,7 @@
 // The form for an existing account, and its deletion.
 import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { html } from '../../../frame/browser/draw.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { type Account, accountList } from '../../../frame/browser/lists.ts';
 import { closeModal, markModalSaved, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
@@ -33,7 +34,8 @@ const fields = new AccountFields('edit', form, { ownId: () => edited?.id ?? null
 /** Reads the account and opens its form. */
 export async function editAccount(accountId: number): Promise<void> {
   try {
-    await openEditAccountModal(await request<Account>('GET', `/api/accounts/${accountId}`));
+    const account = await latest(form, request<Account>('GET', `/api/accounts/${accountId}`));
+    if (account) await openEditAccountModal(account);
   } catch (error) {
     if (isAborted(error)) return;
     const sentence =

@@ -4,6 +4,7 @@ import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { draw, drawInPlace, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { type IconName, icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { rowButton } from '../../../frame/browser/records/row-button.ts';
@@ -88,16 +89,16 @@ export async function showCustomFieldDefinitions(container: HTMLElement): Promis
 
 /** Lists the fields of the kind of record that the filter names. */
 export async function loadCustomFieldDefinitions(): Promise<void> {
-  const entityType = field('customFieldEntityFilter')?.value;
-  const query = entityType ? `?entityType=${entityType}` : '';
-  const answer = await request<CustomFieldDefinition[]>('GET', `/api/custom-fields/definitions${query}`);
-  // Another kind may have been chosen meanwhile.
-  if (field('customFieldEntityFilter')?.value === entityType) renderCustomFieldDefinitions(answer);
-}
-
-function renderCustomFieldDefinitions(listed: CustomFieldDefinition[]): void {
   const container = document.getElementById('customFieldsList');
   if (!container) return;
+  const entityType = field('customFieldEntityFilter').value;
+  const query = entityType ? `?entityType=${entityType}` : '';
+  const reading = request<CustomFieldDefinition[]>('GET', `/api/custom-fields/definitions${query}`);
+  const listed = await latest(container, reading);
+  if (listed) renderCustomFieldDefinitions(container, listed);
+}
+
+function renderCustomFieldDefinitions(container: HTMLElement, listed: CustomFieldDefinition[]): void {
   definitions = listed;
   document.getElementById('noCustomFieldsMessage')?.classList.toggle('hidden', listed.length > 0);
   drawInPlace(

@@ -1,6 +1,7 @@
 // The company's own fields on record forms and in their details. What they are stands in the settings, see
 // custom-field-definitions.ts.
 import { draw, html, nothing } from '../../../frame/browser/draw.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { isCalendarDate } from '../../../frame/common/dates.ts';
@@ -42,17 +43,16 @@ export async function renderCustomFieldsForEntity(
 ): Promise<void> {
   const container = document.getElementById(containerId);
   if (!container) return;
-  const turn = Symbol();
-  turns.set(container, turn);
   container.classList.add('hidden');
   draw(container, nothing);
   try {
-    const [definitions, values] = await Promise.all([
+    const reading = Promise.all([
       readActiveDefinitions(entityType),
       entityId === null ? new Map<number, string>() : readValues(entityType, entityId),
     ]);
-    // The form has been opened for another record meanwhile.
-    if (turns.get(container) !== turn) return;
+    const answers = await latest(container, reading);
+    if (!answers) return;
+    const [definitions, values] = answers;
     container.className = definitions.length === 0 ? 'hidden' : 'form-grid';
     draw(
       container,
@@ -114,10 +114,8 @@ export async function renderCustomFieldValuesReadOnly(
 ): Promise<void> {
   const container = document.getElementById(containerId);
   if (!container) return;
-  const turn = Symbol();
-  turns.set(container, turn);
-  const fields = await getCustomFieldValuesForEntity(entityType, entityId);
-  if (turns.get(container) !== turn) return;
+  const fields = await latest(container, getCustomFieldValuesForEntity(entityType, entityId));
+  if (!fields) return;
   container.classList.toggle('hidden', fields.length === 0);
   draw(
     container,
@@ -129,9 +127,6 @@ export async function renderCustomFieldValuesReadOnly(
         )}</dl>`,
   );
 }
-
-/** The drawing that a container waits for: answers for an earlier record come too late. */
-const turns = new WeakMap<Element, symbol>();
 
 async function readActiveDefinitions(entityType: CustomFieldEntity): Promise<CustomFieldDefinition[]> {
   const definitions = await request<CustomFieldDefinition[]>(

@@ -3,6 +3,7 @@
 import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { draw, drawInPlace, html, nothing } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { rowButton } from '../../../frame/browser/records/row-button.ts';
@@ -39,7 +40,9 @@ export async function loadDimensionValues(dimensionId: number): Promise<void> {
   if (!container) return;
   if (!shownValues.has(dimensionId)) drawInPlace(container, html`<p class="text-muted">Loading…</p>`);
   try {
-    const values = await request<DimensionValue[]>('GET', `/api/tracking-dimensions/${dimensionId}/values`);
+    const path = `/api/tracking-dimensions/${dimensionId}/values`;
+    const values = await latest(container, request<DimensionValue[]>('GET', path));
+    if (!values) return;
     shownValues.set(dimensionId, values);
     drawInPlace(container, valuesTemplate(dimensionId, values));
   } catch (error) {

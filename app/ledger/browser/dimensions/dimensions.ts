@@ -4,6 +4,7 @@ import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { addStyles, draw, drawInPlace, html, nothing } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { rowButton } from '../../../frame/browser/records/row-button.ts';
@@ -60,7 +61,9 @@ export async function loadTrackingDimensions(): Promise<void> {
   const container = document.getElementById('trackingDimensionsList');
   if (!container) return;
   try {
-    shown = await request<DimensionList>('GET', '/api/tracking-dimensions');
+    const answer = await latest(container, request<DimensionList>('GET', '/api/tracking-dimensions'));
+    if (!answer) return;
+    shown = answer;
     drawInPlace(container, listTemplate(shown));
     await Promise.all([...openPanels].map(loadDimensionValues));
   } catch (error) {

@@ -4,6 +4,7 @@ import { draw, html } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { ComboSelect } from '../../../frame/browser/inputs/combo-select.ts';
+import { askFor } from '../../../frame/browser/latest.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
@@ -118,20 +119,22 @@ export function saveJournalEntry(): Promise<boolean> {
 /** Offers the customers or vendors, as the name type says. It never fails: the list says when they are missing. */
 export async function loadJournalEntities(): Promise<void> {
   const type = field('journalEntityType').value;
+  const asking = askFor(party);
   const wrapper = document.getElementById('journalEntityField')!;
   wrapper.style.display = type === '' ? 'none' : '';
   document.getElementById('journalEntityLabel')!.textContent = type === 'vendor' ? 'Vendor:' : 'Customer:';
   offerParties(type === '' ? '-- Select --' : 'Loading...');
   if (type === '') return;
   try {
-    const answer = await request('GET', type === 'vendor' ? '/api/vendors' : '/api/customers');
+    const answer = await asking.answer(request('GET', type === 'vendor' ? '/api/vendors' : '/api/customers'));
+    if (!answer) return;
     const records: Record<string, any>[] = Array.isArray(answer)
       ? answer
       : (answer?.customers ?? answer?.vendors ?? []);
-    if (field('journalEntityType').value === type) offerParties('-- Select --', records);
+    offerParties('-- Select --', records);
   } catch (error) {
     console.error('Customers and vendors could not be loaded:', error);
-    if (field('journalEntityType').value === type) offerParties('-- Error loading --');
+    offerParties('-- Error loading --');
   }
 }
 

@@ -1,6 +1,7 @@
 // Reads the lines of the open register and puts them on screen, page by page.
 import { notePlace } from '../../../frame/browser/address.ts';
 import { formatNumber } from '../../../frame/browser/format.ts';
+import { askFor, latest } from '../../../frame/browser/latest.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import type { RegisterLine } from '../../common/register-line.ts';
@@ -21,8 +22,6 @@ interface Pagination {
 }
 
 /** Rises with each request: several screens may ask for a reload at once, and only the newest answer is drawn. */
-let latestRequest = 0;
-
 /**
  * Shows one page of the open register's lines. A reload that keeps the scroll position keeps the filters too, unless it
  * names others.
@@ -34,11 +33,9 @@ export async function loadRegisterTransactions(
 ): Promise<void> {
   if (Number(accountId) !== register.account?.id) return;
   if (!keepsScroll || Object.keys(filters).length > 0) register.filters = filters;
-  latestRequest += 1;
-  const ownRequest = latestRequest;
   const isSought = register.soughtEntryId !== null;
-  const answer = await requestLines(register.page);
-  if (ownRequest !== latestRequest) return;
+  const answer = await latest(registerBody(), requestLines(register.page));
+  if (!answer) return;
   const { page, totalPages } = answer.pagination;
   if (isSought) Object.assign(register, { page, soughtEntryId: null });
   if (page > Math.max(totalPages, 1)) {
@@ -56,7 +53,7 @@ export async function loadRegisterTransactions(
 
 /** What is still on its way belongs to a register that is being left. */
 export function dropAnswers(): void {
-  latestRequest += 1;
+  askFor(registerBody());
 }
 
 /** Names the account and what is shown of it in the page's address. */

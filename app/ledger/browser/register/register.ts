@@ -4,6 +4,7 @@
 import type { Place } from '../../../frame/browser/address.ts';
 import { addStyles, html } from '../../../frame/browser/draw.ts';
 import { type IconName, icon } from '../../../frame/browser/icons.ts';
+import { askFor } from '../../../frame/browser/latest.ts';
 import { type Account, accountList, customerList, vendorList } from '../../../frame/browser/lists.ts';
 import { publish } from '../../../frame/browser/publish.ts';
 import { isAborted, request } from '../../../frame/browser/request.ts';
@@ -93,8 +94,6 @@ publish({
 
 /** Where the chart of accounts stood when the register was opened from it. */
 let accountsScrollPosition = 0;
-/** Rises with each register that opens: a slower one before it must not come back on screen, nor into the address. */
-let latestOpening = 0;
 
 const section = mountView('register', {
   parent: 'accounts',
@@ -164,13 +163,13 @@ export async function openAccountRegister(
     return;
   }
   if (currentView() === 'accounts') accountsScrollPosition = contentArea().scrollTop;
-  latestOpening += 1;
-  const opening = latestOpening;
+  // A slower register before it must not come back on screen, nor into the address.
+  const opening = askFor(register);
   dropAnswers();
   const view = currentView();
   const account = accountList.current().find((candidate) => candidate.id === id) ?? (await readAccount(id));
   // The user has gone on meanwhile.
-  if (opening !== latestOpening || view !== currentView()) return;
+  if (!opening.isLatest() || view !== currentView()) return;
   dropTypedRows();
   registerBody().replaceChildren();
   Object.assign(register, {
@@ -193,13 +192,13 @@ export async function openAccountRegister(
   const isLoaded = loadRegisterTransactions(id, register.filters);
   const areNamesKnown = Promise.allSettled([customerList, vendorList, accountList].map((list) => list.load()));
   await Promise.all([isLoaded, showContent('register', { isLoading: true })]);
-  if (opening !== latestOpening) return;
+  if (!opening.isLatest()) return;
   noteRegister();
   scrollToNewest();
   if (!mayWrite()) return;
   await areNamesKnown;
   const hasBegun = registerBody().querySelector('.excel-register-edit-row') !== null;
-  if (opening === latestOpening && !hasBegun) addExcelStyleRegisterRow();
+  if (opening.isLatest() && !hasBegun) addExcelStyleRegisterRow();
 }
 
 /** Closes the register and shows the chart of accounts where it was left. */

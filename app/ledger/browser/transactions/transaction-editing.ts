@@ -2,6 +2,7 @@
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { findEntryForm, findOwner } from '../../../frame/browser/entries.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { publishedFunction } from '../../../frame/browser/publish.ts';
@@ -18,21 +19,22 @@ import { confirmReconciledEdit } from '../reconciliation/reconciled-guard.ts';
  */
 export async function editTransaction(transactionId: number): Promise<void> {
   const noAnswer = 'Error loading transaction. Please try again.';
-  const entry = await readTransaction(transactionId, 'Failed to load transaction for editing: ', noAnswer);
+  const reading = readTransaction(transactionId, 'Failed to load transaction for editing: ', noAnswer);
+  const entry = await latest(openEntry, reading);
   if (entry && !(await openDocument(entry)) && !isOwned(entry)) await openEntry(entry);
 }
 
 /** The same for lists of findings, which say themselves why a transaction can't be opened: it throws. */
 export async function openTransactionByType(_type: string, transactionId: number): Promise<void> {
-  const entry = await request<StoredEntry>('GET', `/api/transactions/${transactionId}`);
-  if (await openDocument(entry)) return;
+  const entry = await latest(openEntry, request<StoredEntry>('GET', `/api/transactions/${transactionId}`));
+  if (!entry || (await openDocument(entry))) return;
   if (entry.owner_refusal) throw new Error(entry.owner_refusal);
   await openEntry(entry);
 }
 
 /** Opens a transaction with all of its lines, whatever their number. */
 export async function openAdvancedTransactionEditor(transactionId: number): Promise<void> {
-  const entry = await readTransaction(transactionId, 'Failed to open transaction editor: ');
+  const entry = await latest(openEntry, readTransaction(transactionId, 'Failed to open transaction editor: '));
   if (!entry || (await openDocument(entry)) || isOwned(entry)) return;
   if (await confirmReconciledEdit(transactionId, 'edit')) await openForm(entry);
 }
@@ -105,7 +107,7 @@ async function openInvoicePayment({ id, transaction_type: type }: StoredEntry): 
 }
 
 async function openEntry(entry: StoredEntry): Promise<void> {
-  if (!(await confirmReconciledEdit(entry.id, 'edit'))) return;
+  if (!(await latest(openEntry, confirmReconciledEdit(entry.id, 'edit')))) return;
   const isSimple = entry.entries.length === 2 && !entry.is_voided;
   if (isSimple && currentView() === 'register') {
     const { editTransactionInline } = await import('../register/register-entry.ts');

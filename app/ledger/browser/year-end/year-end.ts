@@ -3,6 +3,7 @@
 import { draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay, toLocalDateStr } from '../../../frame/browser/local-dates.ts';
 import { confirmDialog } from '../../../frame/browser/modal.ts';
 import { showNotice, showProgress } from '../../../frame/browser/notice.ts';
@@ -43,7 +44,8 @@ export async function loadFiscalYearClosings(): Promise<void> {
   const list = document.getElementById('fiscalYearClosingsList');
   if (!list) return;
   try {
-    draw(list, listTemplate(await readClosings()));
+    const closings = await latest(list, readClosings());
+    if (closings) draw(list, listTemplate(closings));
   } catch (error) {
     draw(list, html`<div class="message message-error">Error loading closings: ${(error as Error).message}</div>`);
   }
