@@ -1,6 +1,7 @@
 // The consolidation view shows the groups, the runs of one of them, or one run. All three stand in its one container.
 import { goTo, viewOfAddress } from '../../frame/browser/address.ts';
 import { addStyles, type Content, draw, drawInPlace, html } from '../../frame/browser/draw.ts';
+import { latest } from '../../frame/browser/latest.ts';
 import { isAborted, request } from '../../frame/browser/request.ts';
 import { mountView, nameRecord } from '../../frame/browser/view.ts';
 import type { ConsolidationGroup } from '../common/groups.ts';
@@ -27,7 +28,6 @@ const section = mountView('consolidation', {
 });
 const container = document.getElementById('consolidationContainer')!;
 let openScreen: (place: ScreenPlace) => unknown = () => {};
-let latestScreen = 0;
 
 /** Tells which screen stands at a place. Screens lead to each other without knowing the others. */
 export function openScreensWith(open: (place: ScreenPlace) => unknown): void {
@@ -62,19 +62,17 @@ export async function showScreen(
   loading: string,
   read: () => Promise<Screen>,
 ): Promise<void> {
-  latestScreen += 1;
-  const call = latestScreen;
   const isSame = consolidation.runId === (place.runId ?? null) && consolidation.groupId === (place.groupId ?? null);
   if (!isSame || container.childElementCount === 0)
     drawScreen({ title: usualTitle(place), body: muted(loading) }, place);
   Object.assign(consolidation, { groupId: place.groupId ?? null, runId: place.runId ?? null });
   try {
-    const screen = await read();
-    if (call !== latestScreen) return;
+    const screen = await latest(container, read());
+    if (!screen) return;
     consolidation.groupId = place.groupId ?? null;
     drawScreen(screen, place);
   } catch (error) {
-    if (isAborted(error) || call !== latestScreen) return;
+    if (isAborted(error)) return;
     const message = `Error loading ${what}: ${(error as Error).message}`;
     drawScreen({ title: usualTitle(place), body: html`<p class="message message-error">${message}</p>` }, place);
   }

@@ -6,6 +6,7 @@ import { icon } from '../../frame/browser/icons.ts';
 import { readAmountField } from '../../frame/browser/inputs/amount-field.ts';
 import { figureText } from '../../frame/browser/inputs/figure-field.ts';
 import { activateHelpTips } from '../../frame/browser/inputs/help-tips.ts';
+import { latest } from '../../frame/browser/latest.ts';
 import { type Item, itemList } from '../../frame/browser/lists.ts';
 import { requireCompanySelection } from '../../frame/browser/main-app/company-switch.ts';
 import { isModalOpen, mountModal, openModal } from '../../frame/browser/modal.ts';
@@ -129,21 +130,20 @@ export async function openNewGoodsModal(name: string, choose: (id: number) => un
 
 export async function openEditProductModal(productId: number | string): Promise<boolean> {
   try {
-    return await openModal('productModal', await request<Product>('GET', `/api/products/${Number(productId)}`));
+    const product = await latest(modal, request<Product>('GET', `/api/products/${Number(productId)}`));
+    return product !== undefined && (await openModal('productModal', product));
   } catch (error) {
     showFailure(error, '', 'Product not found');
     return false;
   }
 }
 
-/** Whoever closes the form while it is filled, and opens it for another item, sees only that one. */
 async function fill(product: Product | null = null): Promise<void> {
   edited = product;
   created = null;
   const { product_type: type = 'service' } = product ?? {};
   selectOf('productType').replaceChildren(...productTypes.map((each) => new Option(productTypeNames[each], each)));
   await Promise.all([categoryList.load().catch(() => []), product?.parent_id && itemList.load().catch(() => [])]);
-  if (edited !== product) return;
   fillForm(form, { product_type: type, ...product, print_group_components: product?.print_group_components !== false });
   for (const quantity of [field('productReorderPoint'), field('productReorderQuantity')])
     quantity.value = figureText(quantity.value);
@@ -151,7 +151,6 @@ async function fill(product: Product | null = null): Promise<void> {
   await Promise.all(
     Object.entries(components).map(([each, lines]) => lines.load(each === type ? (product?.id ?? null) : null)),
   );
-  if (edited !== product) return;
   field('productIsSubItem').checked = Boolean(product?.parent_id);
   pcPopulateItemDropdown(product && { category_id: product.category_id, category_name: null });
   document.getElementById('productCategoryDefaultsHint')!.textContent = '';

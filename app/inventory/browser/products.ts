@@ -5,6 +5,7 @@ import { addStyles, type Content, draw, html, nothing } from '../../frame/browse
 import { amountCell } from '../../frame/browser/figures.ts';
 import { field } from '../../frame/browser/form.ts';
 import { type IconName, icon } from '../../frame/browser/icons.ts';
+import { askFor } from '../../frame/browser/latest.ts';
 import { confirmDialog } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { publishedFunction, publishValue } from '../../frame/browser/publish.ts';
@@ -27,7 +28,6 @@ let allProducts: ListedProduct[] = [];
 /** Groups and assemblies whose members are out of sight. */
 const productCollapsedGroups = new Set<number>();
 /** Of several lists asked for quickly, the last one is shown. */
-let latestLoad = 0;
 
 mountView('products', {
   actions: html`<button type="button" class="btn btn-quiet writes" @click=${openCategories}>${icon('tag')}Categories</button>
@@ -56,8 +56,7 @@ onCompanyChanged(() => {
 
 /** Reads the catalogue as it is filtered. It never fails: what was shown stays, and the user is told. */
 export async function loadProducts(): Promise<void> {
-  latestLoad += 1;
-  const ownLoad = latestLoad;
+  const asking = askFor(loadProducts);
   await pcLoadCategories();
   pcPopulateFilterDropdown();
   const filters = {
@@ -67,8 +66,8 @@ export async function loadProducts(): Promise<void> {
   };
   const query = new URLSearchParams(Object.entries(filters).filter(([, value]) => value !== ''));
   try {
-    const products = await request<ListedProduct[]>('GET', `/api/products?${query}`);
-    if (ownLoad !== latestLoad) return;
+    const products = await asking.answer(request<ListedProduct[]>('GET', `/api/products?${query}`));
+    if (!products) return;
     allProducts = products;
     displayProducts();
   } catch (error) {

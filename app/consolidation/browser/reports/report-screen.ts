@@ -3,6 +3,7 @@
 import { addStyles, draw, drawInPlace, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { askFor } from '../../../frame/browser/latest.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { openRowMenu } from '../../../frame/browser/records/row-menu.ts';
 import { isAborted, request } from '../../../frame/browser/request.ts';
@@ -74,7 +75,6 @@ export const loadMultiCompanyComparison = () => load(comparison);
 
 let shown = income;
 let tables: ReportTable[] = [];
-let latestLoad = 0;
 
 addStyles(styles);
 mountView('consolidated-reports', {
@@ -152,8 +152,7 @@ function onDatesChange(): void {
 
 async function load(kind: Kind): Promise<void> {
   shown = kind;
-  latestLoad += 1;
-  const call = latestLoad;
+  const asking = askFor(field('consolidatedReport'));
   for (const tab of document.querySelectorAll<HTMLElement>('#consolidatedReportsContent .tab'))
     tab.ariaSelected = String(tab.dataset.report === kind.path);
   const companyIds = getSelectedCompaniesForConsolidation();
@@ -167,13 +166,14 @@ async function load(kind: Kind): Promise<void> {
   // Receivables and payables, which a run eliminates, are only known on the accrual basis.
   const body = { companyIds, ...dates, ...(runId && { accountingMethod: 'accrual' }) };
   try {
-    const [answer, eliminations] = await Promise.all([
+    const reading = Promise.all([
       request('POST', `/api/reports/${kind.path}`, body),
       runId ? fetchEliminationsForSelectedRun(runId, companyIds) : null,
     ]);
-    if (call === latestLoad) showTables(kind.tables(answer, eliminations));
+    const answers = await asking.answer(reading);
+    if (answers) showTables(kind.tables(...answers));
   } catch (error) {
-    if (isAborted(error) || call !== latestLoad) return;
+    if (isAborted(error)) return;
     showTables([]);
     showFailure(error, 'Failed to generate report: ');
   }

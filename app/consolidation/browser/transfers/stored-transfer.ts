@@ -1,6 +1,7 @@
 // A transfer between two companies, opened from the entry that either of them has of it. It is only taken back whole.
 import { askAndSend } from '../../../frame/browser/asked-changes.ts';
 import { messageDialog } from '../../../frame/browser/dialogs.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { mayWrite } from '../../../frame/browser/state.ts';
@@ -10,7 +11,8 @@ import type { IntercompanyTransfer } from '../../common/transfers.ts';
 
 export async function openTransfer(id: number): Promise<void> {
   const path = `/api/consolidation/transfers/${id}`;
-  const transfer = await request<IntercompanyTransfer>('GET', path);
+  const transfer = await latest(openTransfer, request<IntercompanyTransfer>('GET', path));
+  if (!transfer) return;
   const { source_company_name: source, dest_company_name: dest, description, reference } = transfer;
   const deleted = 'a deleted company';
   const what = `${formatMoney(toCents(transfer.amount)!)} from ${source ?? deleted} to ${dest ?? deleted} on ${formatDateDisplay(transfer.transfer_date)}`;

@@ -2,6 +2,7 @@
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
+import { askFor } from '../../../frame/browser/latest.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
@@ -71,14 +72,15 @@ export async function onIcTransferCompanyChange(side: Side): Promise<void> {
   const [cash, offset] = accountFields(side) as [HTMLSelectElement, HTMLSelectElement];
   const company = field(`${sides[side].prefix}Company`);
   const companyId = company.value;
+  const asking = askFor(company);
   const tell = (text: string) => {
     for (const select of [cash, offset]) offerAccounts(select, text);
   };
   tell(companyId ? 'Loading…' : '— Pick company first —');
   if (!companyId) return;
   try {
-    const list = await accounts.read(companyId);
-    if (company.value !== companyId) return;
+    const list = await asking.answer(accounts.read(companyId));
+    if (!list) return;
     const cashLike = list.filter(isCashLike);
     offerAccounts(cash, '— Select cash account —', cashLike.length > 0 ? cashLike : list);
     offerAccounts(offset, '— Select offset account —', list);

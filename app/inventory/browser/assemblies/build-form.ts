@@ -5,6 +5,7 @@ import { amountCell } from '../../../frame/browser/figures.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
 import { figureText } from '../../../frame/browser/inputs/figure-field.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
@@ -39,7 +40,6 @@ mountModal({
 
 let timer: ReturnType<typeof setTimeout> | undefined;
 /** Of several previews asked for quickly, the last one is shown. */
-let latestPreview = 0;
 
 /** Takes the assembly that is open in the form of the item. */
 export async function openBuildAssemblyModal(): Promise<boolean> {
@@ -68,13 +68,11 @@ function previewSoon(): void {
 export async function refreshBuildPreview(): Promise<void> {
   const button = field('buildAssemblyConfirmBtn');
   const place = document.getElementById('buildAssemblyPreview')!;
-  latestPreview += 1;
-  const own = latestPreview;
   button.disabled = true;
   try {
     const path = `/api/products/${field('buildAssemblyId').value}/build-preview?quantity=${typedQuantity()}`;
-    const preview = await request<BuildPreview>('GET', path);
-    if (own !== latestPreview) return;
+    const preview = await latest(place, request<BuildPreview>('GET', path));
+    if (!preview) return;
     document.getElementById('buildAssemblyName')!.textContent = preview.assembly_name;
     draw(
       place,
@@ -84,7 +82,7 @@ export async function refreshBuildPreview(): Promise<void> {
     );
     button.disabled = !preview.can_build;
   } catch (error) {
-    if (own !== latestPreview || isAborted(error)) return;
+    if (isAborted(error)) return;
     draw(place, html`<p class="text-danger">${(error as Error).message}</p>`);
   }
 }

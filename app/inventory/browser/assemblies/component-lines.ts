@@ -2,6 +2,7 @@
 import { type Content, html, nothing } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { figureOf, figureText } from '../../../frame/browser/inputs/figure-field.ts';
+import { askFor } from '../../../frame/browser/latest.ts';
 import { type Line, LineTable, lineSheet } from '../../../frame/browser/line-table.ts';
 import type { Item } from '../../../frame/browser/lists.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
@@ -68,7 +69,6 @@ export class ComponentLines {
   private readonly lines: LineTable<StoredComponent>;
   /** What couldn't be read is not saved either: it would replace the stored lines. */
   private isRead = false;
-  private latestLoad = 0;
 
   /** To be made once the sheet is in the page. */
   constructor(type: ComposedType) {
@@ -93,19 +93,16 @@ export class ComponentLines {
 
   /** Shows what the item consists of; a new one of nothing yet. */
   async load(productId: number | null): Promise<void> {
-    this.latestLoad += 1;
-    const own = this.latestLoad;
+    const asking = askFor(this);
     this.isRead = false;
     this.lines.fill();
     if (productId !== null) {
       try {
         const path = `/api/products/${productId}/${this.kind.path}`;
-        const { components } = await request<{ components: StoredComponent[] }>('GET', path);
-        // The form shows another item by now.
-        if (own !== this.latestLoad) return;
-        this.lines.fill(components);
+        const answer = await asking.answer(request<{ components: StoredComponent[] }>('GET', path));
+        if (!answer) return;
+        this.lines.fill(answer.components);
       } catch (error) {
-        if (own !== this.latestLoad) return;
         showFailure(error, '', 'The components could not be read. Saving leaves them as they are.');
         return;
       }

@@ -5,6 +5,7 @@ import { draw, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field, fillForm, readForm } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { figureOf, priceText } from '../../../frame/browser/inputs/figure-field.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { type Line, LineTable, lineSheet } from '../../../frame/browser/line-table.ts';
 import { itemList } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
@@ -104,10 +105,9 @@ export async function openNewAdjustmentModal(): Promise<boolean> {
 /** Opens a draft to change and post it. */
 export async function editAdjustment(adjustmentId: number): Promise<boolean> {
   try {
-    return await openModal(
-      modalId,
-      await request<StoredAdjustment>('GET', `/api/inventory/adjustments/${adjustmentId}`),
-    );
+    const path = `/api/inventory/adjustments/${adjustmentId}`;
+    const stored = await latest(modal, request<StoredAdjustment>('GET', path));
+    return stored !== undefined && (await openModal(modalId, stored));
   } catch (error) {
     showFailure(error, '', 'Error loading adjustment details');
     return false;

@@ -2,6 +2,7 @@
 import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { field, fillForm, readForm } from '../../../frame/browser/form.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { closeModal, markModalSaved, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
@@ -48,7 +49,8 @@ export async function openNewLocationModal(): Promise<boolean> {
 
 export async function editLocation(locationId: number): Promise<boolean> {
   try {
-    return await openModal(modalId, await request<InventoryLocation>('GET', `/api/inventory/locations/${locationId}`));
+    const location = await latest(modal, request<InventoryLocation>('GET', `/api/inventory/locations/${locationId}`));
+    return location !== undefined && (await openModal(modalId, location));
   } catch (error) {
     showFailure(error, '', 'Error loading location data');
     return false;

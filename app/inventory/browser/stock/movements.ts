@@ -1,6 +1,7 @@
 // How the stock of one product at one location came about.
 import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { findOwner } from '../../../frame/browser/entries.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
@@ -9,7 +10,7 @@ import type { StockMovement } from '../../common/stock.ts';
 import { signedQuantity } from './signed-quantity.ts';
 
 const modalId = 'inventoryMovementsModal';
-mountModal({
+const modal = mountModal({
   id: modalId,
   title: 'Movement History',
   subtitle: html`<span id="inventoryMovementsOf"></span>`,
@@ -38,7 +39,8 @@ const typeNames: Record<string, string> = {
 export async function viewProductMovements(productId: number, locationId: number): Promise<void> {
   try {
     const query = new URLSearchParams({ product_id: String(productId), location_id: String(locationId) });
-    const movements = await request<StockMovement[]>('GET', `/api/inventory/movements?${query}`);
+    const movements = await latest(modal, request<StockMovement[]>('GET', `/api/inventory/movements?${query}`));
+    if (!movements) return;
     if (movements.length > 0) await openModal(modalId, movements);
     else showNotice('No movement history found for this product at this location', 'info');
   } catch (error) {

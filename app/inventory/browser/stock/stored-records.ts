@@ -2,6 +2,7 @@
 import { type Content, draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell } from '../../../frame/browser/figures.ts';
 import { figureText, priceText } from '../../../frame/browser/inputs/figure-field.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
@@ -12,7 +13,7 @@ import type { StoredAdjustment, StoredReceipt } from '../../common/stock.ts';
 import { signedQuantity } from './signed-quantity.ts';
 
 const modalId = 'stockRecordModal';
-mountModal({
+const modal = mountModal({
   id: modalId,
   title: html`<span id="stockRecordName"></span>`,
   size: 'medium',
@@ -96,7 +97,8 @@ const totalRow = (columns: number, total: string): TemplateResult =>
 
 async function view<Stored>(path: string, kind: string, describe: (stored: Stored) => StockRecord): Promise<void> {
   try {
-    await openModal(modalId, describe(await request<Stored>('GET', path)));
+    const stored = await latest(modal, request<Stored>('GET', path));
+    if (stored) await openModal(modalId, describe(stored));
   } catch (error) {
     showFailure(error, '', `Error loading ${kind} details`);
   }
