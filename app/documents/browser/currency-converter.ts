@@ -4,6 +4,7 @@ import { field } from '../../frame/browser/form.ts';
 import { icon } from '../../frame/browser/icons.ts';
 import { readAmountField } from '../../frame/browser/inputs/amount-field.ts';
 import { ComboSelect } from '../../frame/browser/inputs/combo-select.ts';
+import { askFor } from '../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
 import { mountModal, openModal } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
@@ -16,7 +17,6 @@ const ends = [
   { id: 'convertToCurrency', label: 'To', usual: 'EUR' },
 ];
 /** Of overlapping conversions the newest is shown. */
-let latestRequest = 0;
 
 mountModal({
   id: 'currencyConverterModal',
@@ -45,8 +45,7 @@ for (const { id } of ends)
 export const openCurrencyConverter = (): Promise<boolean> => openModal('currencyConverterModal');
 
 export async function convertCurrency(): Promise<void> {
-  latestRequest += 1;
-  const ownRequest = latestRequest;
+  const asking = askFor(convertCurrency);
   const [from, to] = ends.map(({ id }) => field(id).value) as [string, string];
   const cents = readAmountField(field('convertAmount'));
   const show = (id: string, text: string) => (document.getElementById(id)!.textContent = text);
@@ -55,14 +54,15 @@ export async function convertCurrency(): Promise<void> {
     return;
   }
   try {
-    const { convertedAmount, rate, date } = await convert(from, to, cents / 100);
-    if (ownRequest !== latestRequest) return;
+    const answer = await asking.answer(convert(from, to, cents / 100));
+    if (!answer) return;
+    const { convertedAmount, rate, date } = answer;
     show('convertedAmount', formatCents(Math.round(convertedAmount * 100), to).replace(/^[^\d−]+/, ''));
     show('convertedCurrencySymbol', getCurrencySymbol(to));
     show('convertRate', `1 ${from} = ${rate.toFixed(6)} ${to}`);
     show('convertDate', formatDateDisplay(date));
   } catch (error) {
-    if (ownRequest === latestRequest && !isAborted(error)) showNotice('Conversion failed', 'error');
+    if (!isAborted(error)) showNotice('Conversion failed', 'error');
   }
 }
 

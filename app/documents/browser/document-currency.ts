@@ -2,6 +2,7 @@
 import { drawInPlace } from '../../frame/browser/draw.ts';
 import { field } from '../../frame/browser/form.ts';
 import { ComboSelect } from '../../frame/browser/inputs/combo-select.ts';
+import { askFor } from '../../frame/browser/latest.ts';
 import { confirmDialog } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { isAborted, RequestError } from '../../frame/browser/request.ts';
@@ -45,7 +46,6 @@ export class DocumentCurrency {
   private isStored = false;
   /** The rate could not be read, and 1 stands in its place. */
   private isGuess = false;
-  private latestRequest = 0;
 
   constructor(options: DocumentCurrencyOptions) {
     const { prefix } = options;
@@ -68,7 +68,7 @@ export class DocumentCurrency {
 
   /** Shows what a stored document has, or US dollars. */
   async fill(stored?: StoredCurrency): Promise<void> {
-    this.latestRequest += 1;
+    askFor(this);
     this.isStored = stored !== undefined;
     this.isGuess = false;
     const currencies = await currencyList.load().catch(() => []);
@@ -106,8 +106,7 @@ export class DocumentCurrency {
   /** Follows the chosen currency. Of overlapping requests the one for the currency now chosen wins. */
   async update(isOtherCurrency = true): Promise<void> {
     const { code, options } = this;
-    this.latestRequest += 1;
-    const ownRequest = this.latestRequest;
+    const asking = askFor(this);
     this.showSection();
     if (isOtherCurrency) options.onCurrency?.(code);
     if (code === 'USD') {
@@ -117,12 +116,13 @@ export class DocumentCurrency {
     }
     this.isGuess = true;
     try {
-      const { rate, date } = await convert('USD', code, 1);
-      if (ownRequest !== this.latestRequest) return;
+      const answer = await asking.answer(convert('USD', code, 1));
+      if (!answer) return;
+      const { rate, date } = answer;
       this.take(rate.toFixed(8), `1 USD = ${rate.toFixed(6)} ${code} (as of ${date})`);
       options.onRate?.(isOtherCurrency);
     } catch (error) {
-      if (ownRequest !== this.latestRequest || isAborted(error)) return;
+      if (isAborted(error)) return;
       this.rate.value = '1';
       this.say(`How many ${code} does 1 USD buy?`);
       options.onRate?.(isOtherCurrency);

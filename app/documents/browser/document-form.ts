@@ -5,6 +5,7 @@ import { complainAbout, field, fillFields, readForm } from '../../frame/browser/
 import { capitalize } from '../../frame/browser/format.ts';
 import { writeAmountField } from '../../frame/browser/inputs/amount-field.ts';
 import { figureOf } from '../../frame/browser/inputs/figure-field.ts';
+import { askFor, latest } from '../../frame/browser/latest.ts';
 import type { Customer, Vendor } from '../../frame/browser/lists.ts';
 import { todayLocal } from '../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../frame/browser/main-app/company-switch.ts';
@@ -119,12 +120,14 @@ export class DocumentForm<
 
   /** Opens a stored document to be changed. */
   async edit(id: number): Promise<boolean> {
-    return this.open({ stored: await this.read(id) } as Content);
+    const stored = await latest(this, this.read(id));
+    return stored !== undefined && (await this.open({ stored } as Content));
   }
 
   /** Opens the form for a new document of today with the party, terms and lines of this one. */
   async copy(id: number): Promise<boolean> {
-    return this.open({ copied: await this.read(id) } as Content);
+    const copied = await latest(this, this.read(id));
+    return copied !== undefined && (await this.open({ copied } as Content));
   }
 
   private read(id: number): Promise<Stored> {
@@ -176,11 +179,12 @@ export class DocumentForm<
   private async fillNumber(stored: string | undefined): Promise<void> {
     const number = this.field('Number');
     if (!number) return;
+    const asking = askFor(number);
     number.value = stored ?? '';
     number.placeholder = '';
     if (stored) return;
     const answer = await request('GET', `${this.options.path}/next-number`).catch(() => null);
-    if (!this.edited) number.placeholder = answer?.[`${this.options.prefix}_number`] ?? '';
+    if (asking.isLatest()) number.placeholder = answer?.[`${this.options.prefix}_number`] ?? '';
   }
 
   private async save(requestKey: string): Promise<boolean> {

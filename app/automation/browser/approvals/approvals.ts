@@ -6,6 +6,7 @@ import { amountCell } from '../../../frame/browser/figures.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { RequestError, request } from '../../../frame/browser/request.ts';
@@ -120,14 +121,15 @@ export function toggleApprovalSettings(): void {
 
 export async function loadPendingApprovals(areaId = pendingId): Promise<void> {
   const area = document.getElementById(areaId)!;
-  let entries: PendingEntry[];
+  let entries: PendingEntry[] | undefined;
   try {
-    entries = await request<PendingEntry[]>('GET', '/api/approvals/pending');
+    entries = await latest(area, request<PendingEntry[]>('GET', '/api/approvals/pending'));
   } catch (error) {
     if (!(error instanceof RequestError)) throw error;
     draw(area, html`<p class="text-danger">Error loading approvals</p>`);
     return;
   }
+  if (!entries) return;
   shownEntries.clear();
   for (const entry of entries) shownEntries.set(entry.id, entry);
   draw(area, entries.length > 0 ? pendingTable(entries) : nothingPending());

@@ -2,6 +2,7 @@
 import { type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { capitalize } from '../../../frame/browser/format.ts';
 import { type IconName, icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatMoment } from '../../../frame/browser/local-dates.ts';
 import { confirmDialog, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice, showProgress } from '../../../frame/browser/notice.ts';
@@ -33,7 +34,9 @@ export async function loadAutomatedJobs(): Promise<void> {
   const panel = document.getElementById('automatedJobs');
   if (!panel) return;
   try {
-    shownJobs = await request<AutomatedJob[]>('GET', jobsPath);
+    const jobs = await latest(panel, request<AutomatedJob[]>('GET', jobsPath));
+    if (!jobs) return;
+    shownJobs = jobs;
     draw(panel, html`<h2>Automated jobs</h2><ul class="attention">${shownJobs.map(jobTemplate)}</ul>`);
   } catch (error) {
     console.warn('The automated jobs could not be read:', error);

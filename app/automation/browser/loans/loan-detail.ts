@@ -3,6 +3,7 @@ import { askAndSend, deleteRecord } from '../../../frame/browser/asked-changes.t
 import { draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell, figure, leadingAmount } from '../../../frame/browser/figures.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { closeModal, isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -37,8 +38,10 @@ onJournalChanged(() => {
 });
 
 async function read(id: number): Promise<void> {
-  currentLoanDetail = await request<LoanDetail>('GET', `/api/loans/${id}`);
-  const { loan } = currentLoanDetail;
+  const detail = await latest(modal, request<LoanDetail>('GET', `/api/loans/${id}`));
+  if (!detail) return;
+  currentLoanDetail = detail;
+  const { loan } = detail;
   modal.querySelector('.modal-title')!.textContent = loan.loan_name;
   const kind = loanTypes[loan.loan_type] ?? loan.loan_type;
   modal.querySelector('.modal-subtitle')!.textContent = [kind, loan.lender_name].filter(Boolean).join(' • ');

@@ -1,6 +1,7 @@
 // What the notes to the statements say of contract revenue, for a period of the user's choice.
 import { type Content, draw, drawInto, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell, figure, leadingAmount } from '../../../frame/browser/figures.ts';
+import { askFor } from '../../../frame/browser/latest.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { RequestError, request } from '../../../frame/browser/request.ts';
 import type {
@@ -62,7 +63,7 @@ export async function refreshDisclosures(): Promise<void> {
 }
 
 async function show(id: string): Promise<void> {
-  const asked = [grouping, start, end].join();
+  const asking = askFor(part(id));
   let content: Content;
   try {
     content = await reports[id]!.read();
@@ -71,8 +72,7 @@ async function show(id: string): Promise<void> {
     content = html`<div class="message message-error">${error.message}
       <button type="button" class="btn btn-small" @click=${() => show(id)}>Retry</button></div>`;
   }
-  // Another period may have been chosen meanwhile.
-  if (asked === [grouping, start, end].join()) draw(part(id), content);
+  if (asking.isLatest()) draw(part(id), content);
 }
 
 const ofPeriod = () => `periodStart=${start}&periodEnd=${end}`;

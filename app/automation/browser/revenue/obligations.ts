@@ -6,6 +6,7 @@ import { amountCell, figure, leadingAmount } from '../../../frame/browser/figure
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { readAmountField } from '../../../frame/browser/inputs/amount-field.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
@@ -56,11 +57,14 @@ export function viewRevRecObligations(id: number, name = ''): Promise<boolean> {
 
 async function read(id: number): Promise<void> {
   const path = `${revenuePath}/contracts/${id}`;
-  const [contract, obligations, { entries }] = await Promise.all([
+  const reading = Promise.all([
     request<ContractDetail>('GET', path),
     request<ListedObligation[]>('GET', `${path}/obligations`),
     request<{ entries: ScheduledEntry[] }>('GET', `${path}/schedule`),
   ]);
+  const answers = await latest(modal, reading);
+  if (!answers) return;
+  const [contract, obligations, { entries }] = answers;
   setOpenContract({ contract, obligations });
   modal.querySelector('.modal-title')!.textContent = `Obligations — ${contract.contract_name}`;
   modal.querySelector('.modal-subtitle')!.textContent = contract.customer_name;

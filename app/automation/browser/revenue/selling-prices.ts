@@ -5,6 +5,7 @@ import { amountCell, leadingAmount } from '../../../frame/browser/figures.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
+import { askFor } from '../../../frame/browser/latest.ts';
 import { markModalSaved, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { newRequestKey, RequestError, request } from '../../../frame/browser/request.ts';
@@ -97,6 +98,8 @@ export const loadProductSSPHistory = (id: number): Promise<void> =>
   });
 
 async function show(areaId: string, refusal: string, read: () => Promise<Content>): Promise<void> {
+  const area = document.getElementById(areaId)!;
+  const asking = askFor(area);
   let content: Content;
   try {
     content = await read();
@@ -104,7 +107,7 @@ async function show(areaId: string, refusal: string, read: () => Promise<Content
     const reason = error instanceof RequestError ? refusal : (error as Error).message;
     content = html`<p class="text-danger">Error: ${reason}</p>`;
   }
-  draw(document.getElementById(areaId)!, content);
+  if (asking.isLatest()) draw(area, content);
 }
 
 function historyTable(prices: readonly PastSellingPrice[]): TemplateResult {

@@ -2,6 +2,7 @@
 import { viewAddress } from '../../../frame/browser/address.ts';
 import { addStyles, draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { navigateView } from '../../../frame/browser/main-app/navigation.ts';
 import { once } from '../../../frame/browser/records/table-rows.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -20,7 +21,8 @@ const looks: Partial<Record<DueStatus, string>> = { overdue: 'text-danger', due_
 
 /** The figures beside them say enough where these can't be read. */
 export async function loadDashboardTasks(): Promise<void> {
-  const answer = await request<DueTasks>('GET', `${tasksPath}/dashboard`).catch(() => null);
+  const reading = request<DueTasks>('GET', `${tasksPath}/dashboard`).catch(() => null);
+  const answer = await latest(loadDashboardTasks, reading);
   if (answer) updateDashboardTasksWidget(answer);
 }
 

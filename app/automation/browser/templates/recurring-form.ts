@@ -2,6 +2,7 @@
 import { complainAtPicker } from '../../../checks/browser/bank-account-field.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -45,7 +46,8 @@ export async function showRecurringTransactionForm(id?: number): Promise<boolean
 }
 
 export async function editRecurringTransaction(id: number): Promise<boolean> {
-  return openModal(modalId, await request<ListedTemplate>('GET', `/api/memorized-transactions/${id}`));
+  const template = await latest(modal, request<ListedTemplate>('GET', `/api/memorized-transactions/${id}`));
+  return template !== undefined && (await openModal(modalId, template));
 }
 
 async function fill(template?: ListedTemplate): Promise<void> {

@@ -3,6 +3,7 @@
 import type { TemplateKeeper } from '../../../checks/browser/template-editing.ts';
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
 import { closeModal, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -48,7 +49,9 @@ const lines = new EntryLines(linesPrefix);
 let edited: ListedTemplate | null = null;
 
 export async function editMemorizedTransaction(id: number): Promise<void> {
-  const template = await request<ListedTemplate>('GET', `/api/memorized-transactions/${id}`);
+  const path = `/api/memorized-transactions/${id}`;
+  const template = await latest(editMemorizedTransaction, request<ListedTemplate>('GET', path));
+  if (!template) return;
   const { transaction_type: kind, calculated_dates: dates } = template;
   if (kind === 'invoice' || kind === 'bill') {
     await openModal(modalId, template);

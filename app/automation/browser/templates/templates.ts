@@ -2,6 +2,7 @@
 
 import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { addStyles, type Content, html } from '../../../frame/browser/draw.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { onModalClosed } from '../../../frame/browser/modal.ts';
 import { showNotice, showProgress } from '../../../frame/browser/notice.ts';
 import { type ListAnswer, mountRecordList } from '../../../frame/browser/record-list.ts';
@@ -60,7 +61,8 @@ const list = mountRecordList<ListedTemplate, Summary>(view, {
   search: {},
   ids: { body: bodyId },
   async read(query) {
-    templates = await request<ListedTemplate[]>('GET', chosenKind ? `${path}?transaction_type=${chosenKind}` : path);
+    const asked = chosenKind ? `${path}?transaction_type=${chosenKind}` : path;
+    templates = (await latest(search, request<ListedTemplate[]>('GET', asked))) ?? templates;
     return search(query);
   },
   open: ({ id }) => editMemorizedTransaction(id),

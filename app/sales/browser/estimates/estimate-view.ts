@@ -12,6 +12,7 @@ import { dollarCents } from '../../../documents/common/totals.ts';
 import { addStyles, type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { figure } from '../../../frame/browser/figures.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay, localDateStr } from '../../../frame/browser/local-dates.ts';
 import { closeModal, isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
@@ -49,7 +50,6 @@ export interface ShownEstimate {
 const modalId = 'estimateDetailModal';
 let currentEstimateId: number | null = null;
 /** Of several estimates opened quickly, the last one is shown. */
-let latestOpening = 0;
 
 const modal = mountModal({
   id: modalId,
@@ -66,17 +66,17 @@ onEstimatesAnswered((news) => {
 
 /** Shows an estimate, or the one in the view as it is now. */
 export async function openEstimateDetailModal(estimateId: number | string): Promise<void> {
-  latestOpening += 1;
-  const ownOpening = latestOpening;
   const id = Number(estimateId);
   try {
     const path = `/api/estimates/${id}`;
-    const [estimate, progress, { events }] = await Promise.all([
+    const reading = Promise.all([
       request<StoredEstimate>('GET', path),
       request<EstimateProgress>('GET', `${path}/progress`),
       request<{ events: AcceptanceEvent[] }>('GET', `${path}/acceptance-events`),
     ]);
-    if (ownOpening !== latestOpening) return;
+    const answers = await latest(modal, reading);
+    if (!answers) return;
+    const [estimate, progress, { events }] = answers;
     currentEstimateId = id;
     displayEstimateDetail({ estimate, progress, events });
   } catch (error) {

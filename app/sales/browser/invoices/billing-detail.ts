@@ -2,6 +2,7 @@
 import { formatCurrencyWithSymbol } from '../../../documents/common/currency-symbols.ts';
 import { type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { openPaper, printPage } from '../../../frame/browser/paper.ts';
@@ -51,7 +52,8 @@ export async function openBillingDetail(invoiceId: number): Promise<void> {
   draw(body, 'Loading…');
   await openModal('billingDetailModal');
   try {
-    draw(body, renderBillingDetail(await request<BillingDetail>('GET', `/api/invoices/${invoiceId}/billing-detail`)));
+    const detail = await latest(body, request<BillingDetail>('GET', `/api/invoices/${invoiceId}/billing-detail`));
+    if (detail) draw(body, renderBillingDetail(detail));
   } catch (error) {
     if (isAborted(error)) return;
     const sentence =

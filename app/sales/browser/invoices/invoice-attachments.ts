@@ -3,6 +3,7 @@ import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { saveFile } from '../../../frame/browser/downloads.ts';
 import { type Content, draw, html } from '../../../frame/browser/draw.ts';
 import { type IconName, icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { isAborted, request, requestFile } from '../../../frame/browser/request.ts';
 import type { Attachment } from '../../common/attachments.ts';
@@ -24,7 +25,8 @@ export async function loadInvoiceAttachments(invoiceId: number): Promise<void> {
   const container = document.getElementById(`invoiceAttachmentsList-${invoiceId}`);
   if (!container) return;
   try {
-    const attachments = await request<Attachment[]>('GET', pathOf(invoiceId));
+    const attachments = await latest(container, request<Attachment[]>('GET', pathOf(invoiceId)));
+    if (!attachments) return;
     const none = html`<span class="text-muted">No attachments yet. Click "+ Add File" to attach documents.</span>`;
     draw(container, attachments.length > 0 ? attachments.map((each) => rowTemplate(invoiceId, each)) : none);
   } catch (error) {

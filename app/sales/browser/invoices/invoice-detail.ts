@@ -11,6 +11,7 @@ import { formatCents, formatCurrencyWithSymbol } from '../../../documents/common
 import { addStyles, type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { figure } from '../../../frame/browser/figures.ts';
 import { type IconName, icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { closeModal, isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { openDialogs } from '../../../frame/browser/modal-stack.ts';
@@ -36,7 +37,6 @@ type Note = 'notes' | 'internal_notes';
 /** The invoice in the view, as the server had it when the view was last drawn. */
 let currentInvoiceDetail: InvoiceDetail | null = null;
 /** Of several invoices opened quickly, the last one is shown. */
-let latestOpening = 0;
 
 const modal = mountModal({
   id: modalId,
@@ -54,13 +54,11 @@ onJournalChanged(() => {
 
 /** Shows an invoice, or the one in the view as it is now. */
 export async function openInvoiceDetailModal(invoiceId: number | string): Promise<void> {
-  latestOpening += 1;
-  const ownOpening = latestOpening;
   const id = Number(invoiceId);
-  let invoice: InvoiceDetail;
+  let invoice: InvoiceDetail | undefined;
   try {
-    invoice = await request<InvoiceDetail>('GET', `/api/invoices/${id}`);
-    if (ownOpening !== latestOpening) return;
+    invoice = await latest(modal, request<InvoiceDetail>('GET', `/api/invoices/${id}`));
+    if (!invoice) return;
     displayInvoiceDetail(invoice);
   } catch (error) {
     if (!isAborted(error)) showNotice('Failed to load invoice details', 'error');

@@ -3,6 +3,7 @@ import { askAndSend } from '../../../frame/browser/asked-changes.ts';
 import { draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatMoment } from '../../../frame/browser/local-dates.ts';
 import { switchRow } from '../../../frame/browser/main-app/setting-row.ts';
 import { markModalSaved, mountModal, openModal } from '../../../frame/browser/modal.ts';
@@ -53,10 +54,11 @@ async function loadTab(tab: Tab = shownTab): Promise<void> {
     button.ariaSelected = String(button.dataset.tab === tab);
   if (tab !== shownTab || !content.hasChildNodes()) draw(content, html`<p class="text-muted">Loading…</p>`);
   shownTab = tab;
-  const drawn = await loaders[tab]().catch(
+  const reading = loaders[tab]().catch(
     (error) => html`<div class="empty-state">Error: ${(error as Error).message}</div>`,
   );
-  if (tab === shownTab) draw(content, drawn);
+  const drawn = await latest(content, reading);
+  if (drawn) draw(content, drawn);
 }
 
 async function loadRules(): Promise<TemplateResult> {

@@ -1,6 +1,7 @@
 // The time clock in an employee's record: their PIN, the rules that hold for them alone, and their punch link.
 import { draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
 import { isAborted, request } from '../../../frame/browser/request.ts';
 import type { EmployeeClockStatus } from '../../common/time-clock.ts';
@@ -31,15 +32,14 @@ export async function render(id: number): Promise<void> {
   if (id !== employeeId) draw(place, html`<p class="text-muted">Loading…</p>`);
   employeeId = id;
   try {
-    const { employees } = await request<{ employees: EmployeeClockStatus[] }>('GET', '/api/time-clock/employee-status');
-    // Another record may have been opened meanwhile.
-    if (id !== employeeId) return;
-    status = employees.find((employee) => employee.id === id) ?? null;
+    const reading = request<{ employees: EmployeeClockStatus[] }>('GET', '/api/time-clock/employee-status');
+    const answer = await latest(place, reading);
+    if (!answer) return;
+    status = answer.employees.find((employee) => employee.id === id) ?? null;
     if (status) renderPanel(place, status);
     await linkBox?.load();
   } catch (error) {
-    if (id === employeeId && !isAborted(error))
-      draw(place, html`<p class="text-muted">${(error as Error).message}</p>`);
+    if (!isAborted(error)) draw(place, html`<p class="text-muted">${(error as Error).message}</p>`);
   }
 }
 

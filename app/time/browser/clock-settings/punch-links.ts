@@ -3,6 +3,7 @@ import { askAndSend } from '../../../frame/browser/asked-changes.ts';
 import { showModal } from '../../../frame/browser/dialogs.ts';
 import { addStyles, type Content, draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { type IconName, icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import type { NewPunchLink, PunchLink } from '../../common/time-clock.ts';
@@ -37,7 +38,8 @@ export class PunchLinkBox {
   async load(): Promise<void> {
     draw(this.container, html`<p class="text-muted">Loading…</p>`);
     try {
-      this.show(await request<PunchLink>('GET', this.path));
+      const link = await latest(this.container, request<PunchLink>('GET', this.path));
+      if (link) this.show(link);
     } catch (error) {
       draw(this.container, html`<p class="text-danger">Error: ${(error as Error).message}</p>`);
     }

@@ -1,5 +1,6 @@
 // The page of a shared tablet at which everybody of one company clocks in and out. Its device token stands for the company.
 import { draw, html } from '../../../frame/browser/draw.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { publish } from '../../../frame/browser/publish.ts';
 import { RequestError } from '../../../frame/browser/request.ts';
 import { readStored, writeStored } from '../../../frame/browser/storage.ts';
@@ -17,7 +18,6 @@ const idleMs = 90_000;
 let token = readStored(STORAGE_KEY);
 let employees: readonly KioskEmployee[] = [];
 let selectedEmployee: KioskEmployee | null = null;
-let latestList = 0;
 
 const clock = (method: string, path: string, body?: object, deviceToken = token) =>
   api(method, `/api/time-clock/${path}`, { headers: { 'X-Kiosk-Device-Token': deviceToken ?? '' }, body });
@@ -120,10 +120,8 @@ async function toEmployees(): Promise<void> {
 }
 
 async function loadEmployees(): Promise<void> {
-  latestList += 1;
-  const ownList = latestList;
-  const answer = await clock('GET', 'kiosk/employees');
-  if (ownList !== latestList) return;
+  const answer = await latest(loadEmployees, clock('GET', 'kiosk/employees'));
+  if (!answer) return;
   employees = answer.employees;
   renderEmployeeGrid();
 }

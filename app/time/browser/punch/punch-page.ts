@@ -2,6 +2,7 @@
 import './punch-page.css';
 import { draw, drawInto, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { askFor } from '../../../frame/browser/latest.ts';
 import { RequestError } from '../../../frame/browser/request.ts';
 import type { OpenPunch, PinProof, PunchRules } from '../../common/time-clock.ts';
 import type { ProjectChoice } from '../../common/time-entries.ts';
@@ -114,7 +115,7 @@ export class PunchFlow {
   private digits = '';
   private isChecking = false;
   /** Rises with each person: what arrives for the one before is dropped. */
-  private visit = 0;
+  private visit = askFor(this);
   private proof: PinProof | null = null;
   private capture: Capture | null = null;
   private sender: PunchSender;
@@ -139,7 +140,7 @@ export class PunchFlow {
 
   /** Forgets the person, with PIN, photo and position, and gives the camera back. */
   reset(): void {
-    this.visit += 1;
+    this.visit = askFor(this);
     this.capture?.stop();
     this.capture = null;
     this.stopElapsed();
@@ -219,15 +220,15 @@ export class PunchFlow {
     const button = byId<HTMLButtonElement>('pinConfirm');
     button.disabled = true;
     try {
-      const proof = await this.place.checkPin(this.digits);
-      if (visit !== this.visit) return;
+      const proof = await visit.answer(this.place.checkPin(this.digits));
+      if (!proof) return;
       this.proof = proof;
       if (this.isClockedIn) this.goToPunchOut();
       else this.goToPunchIn(proof.settings);
     } catch (error) {
-      if (visit === this.visit) this.refusePin(error);
+      this.refusePin(error);
     } finally {
-      if (visit === this.visit) this.isChecking = false;
+      if (visit.isLatest()) this.isChecking = false;
       button.disabled = false;
     }
   }
@@ -268,7 +269,7 @@ export class PunchFlow {
     showScreen(this.place.ids.punchout);
     this.place.readOpenPunch().then(
       (punch) => {
-        if (punch && visit === this.visit) this.stopElapsed = showElapsed(elapsed, punch.elapsed_seconds);
+        if (punch && visit.isLatest()) this.stopElapsed = showElapsed(elapsed, punch.elapsed_seconds);
       },
       () => {},
     );
@@ -294,9 +295,9 @@ export class PunchFlow {
     try {
       const body = { pin_token: this.proof!.pin_token, ...(await readBody()) };
       await sender.send(kind, () => this.place.punch(kind, body));
-      if (visit === this.visit) this.showConfirm(kind);
+      if (visit.isLatest()) this.showConfirm(kind);
     } catch (error) {
-      if (visit === this.visit) this.refusePunch(error);
+      if (visit.isLatest()) this.refusePunch(error);
     } finally {
       button.disabled = false;
       button.textContent = text;

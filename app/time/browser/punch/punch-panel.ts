@@ -2,6 +2,7 @@
 import { addStyles, draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { friendlyFetchError } from '../../../frame/browser/health/service-notices.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { closeModal as closeDialog, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { isAborted, request } from '../../../frame/browser/request.ts';
@@ -117,7 +118,9 @@ async function refresh(): Promise<void> {
   const panel = container?.querySelector<HTMLElement>('#tcmPanel');
   if (!panel) return;
   try {
-    const { employee, punch, settings: rules } = await readMyClock();
+    const answer = await latest(panel, readMyClock());
+    if (!answer) return;
+    const { employee, punch, settings: rules } = answer;
     readAt = performance.now();
     activePunch = punch;
     settings = rules;

@@ -11,6 +11,7 @@ import {
 } from '../../../frame/browser/draw.ts';
 import { formatNumber } from '../../../frame/browser/format.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { askFor } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay, localDateStr, todayLocal } from '../../../frame/browser/local-dates.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { rowButton } from '../../../frame/browser/records/row-button.ts';
@@ -47,7 +48,6 @@ let thresholdHours = usualThresholdHours;
 let punches: readonly ListedPunch[] = [];
 const selectedIds = new Set<number>();
 /** Rises with each request: of two weeks that were asked for only the later one is shown. */
-let latestWeek = 0;
 
 /** Those that were seen, until another week is shown. */
 const photos = new Map<number, string>();
@@ -163,27 +163,26 @@ export async function openExport(): Promise<void> {
 export async function refresh(): Promise<void> {
   const body = container?.querySelector<HTMLElement>('#tcaBody');
   if (!body) return;
-  latestWeek += 1;
-  const ownWeek = latestWeek;
+  const asking = askFor(body);
   const label = document.getElementById('tcaWeekLabel')!;
   label.textContent = `${formatDateDisplay(weekStart)} – ${formatDateDisplay(weekEnd())}`;
   body.ariaBusy = 'true';
   if (!body.querySelector('table')) drawInPlace(body, html`<p class="text-muted">Loading…</p>`);
   try {
-    const found = await readWeek();
-    if (ownWeek !== latestWeek) return;
+    const found = await asking.answer(readWeek());
+    if (!found) return;
     punches = found;
     const open = new Set(punches.filter(isApprovable).map(({ id }) => id));
     for (const id of selectedIds) if (!open.has(id)) selectedIds.delete(id);
     drawWeek(body);
   } catch (error) {
-    if (ownWeek === latestWeek && !isAborted(error))
+    if (!isAborted(error))
       drawInPlace(
         body,
         html`<p class="message message-error" role="alert">Unable to load: ${(error as Error).message}</p>`,
       );
   } finally {
-    if (ownWeek === latestWeek) body.ariaBusy = null;
+    if (asking.isLatest()) body.ariaBusy = null;
   }
 }
 

@@ -5,6 +5,7 @@ import { complainAbout, field, fillForm } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { figureOf, priceText } from '../../../frame/browser/inputs/figure-field.ts';
 import { openQuickCreate } from '../../../frame/browser/inputs/party-field.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { closeModal, markModalSaved, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
@@ -75,7 +76,8 @@ export const openTimeEntryModal = (): Promise<boolean> => openModal(modalId);
 export const closeTimeEntryModal = (): Promise<boolean> => closeModal(modalId);
 
 export async function editTimeEntry(id: number): Promise<void> {
-  await openModal(modalId, await request<ListedTimeEntry>('GET', `/api/time-entries/${id}`));
+  const entry = await latest(editTimeEntry, request<ListedTimeEntry>('GET', `/api/time-entries/${id}`));
+  if (entry) await openModal(modalId, entry);
 }
 
 /** Offers the customer's projects and those of nobody in particular. */

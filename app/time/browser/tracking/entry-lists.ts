@@ -4,6 +4,7 @@ import { draw, drawInto, html, type TemplateResult } from '../../../frame/browse
 import { amountCell } from '../../../frame/browser/figures.ts';
 import { formatNumber } from '../../../frame/browser/format.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { type BulkAction, type Column, RecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -59,12 +60,14 @@ export function renderTimeEntryRows(): void {
 }
 
 export async function loadTimesheetView(query: URLSearchParams): Promise<void> {
-  const { timesheet } = await request<{ timesheet: TimesheetRow[] }>('GET', `/api/time-entries/timesheet?${query}`);
-  if (timeTrackingData.currentView !== 'timesheet') return;
+  const place = document.getElementById('timeTrackingContent')!;
+  const reading = request<{ timesheet: TimesheetRow[] }>('GET', `/api/time-entries/timesheet?${query}`);
+  const answer = await latest(place, reading);
+  if (!answer) return;
+  const { timesheet } = answer;
   const sum = (key: 'entry_count' | 'total_hours' | 'billable_hours') =>
     timesheet.reduce((total, row) => total + Number(row[key]), 0);
   const cents = timesheet.reduce((total, row) => total + (toCents(row.total_amount) ?? 0), 0);
-  const place = document.getElementById('timeTrackingContent')!;
   if (timesheet.length === 0) {
     draw(place, html`<div class="empty-state"><strong>No hours in this period</strong></div>`);
     return;

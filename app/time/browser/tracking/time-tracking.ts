@@ -4,6 +4,7 @@
 import { addStyles, draw, html } from '../../../frame/browser/draw.ts';
 import { field, fillFields, readForm } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { askFor } from '../../../frame/browser/latest.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
 import { customerPicker } from '../../../frame/browser/picker.ts';
@@ -108,6 +109,8 @@ export async function showTimeTrackingView(view: TimeView): Promise<void> {
   // The unbilled hours are found by what they are.
   document.getElementById('timeFilterInvoiced')!.classList.toggle('hidden', view !== 'list' && view !== 'timesheet');
   document.getElementById('timeFilterProject')!.classList.toggle('hidden', view === 'timesheet');
+  // What is still read for the view before belongs nowhere any more.
+  askFor(content);
   draw(content, null);
   if (view === 'approvals') await (await import('../review/approvals.ts')).show(content);
   else await applyTimeTrackingFilters();

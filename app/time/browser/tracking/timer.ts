@@ -1,6 +1,7 @@
 // The user's running timer, counting beside whatever the screen shows.
 
 import { confirmDialog, promptUser } from '../../../frame/browser/dialogs.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { parseFigure } from '../../../frame/common/money.ts';
@@ -16,8 +17,10 @@ const part = (id: string) => document.getElementById(id);
 /** Without an answer the timer on screen stays. */
 export async function checkActiveTimer(): Promise<void> {
   try {
-    const { activeTimers } = await request<{ activeTimers: ActiveTimer[] }>('GET', '/api/time-entries/timer/active');
-    timeTrackingData.activeTimer = activeTimers[0] ?? null;
+    const reading = request<{ activeTimers: ActiveTimer[] }>('GET', '/api/time-entries/timer/active');
+    const answer = await latest(checkActiveTimer, reading);
+    if (!answer) return;
+    timeTrackingData.activeTimer = answer.activeTimers[0] ?? null;
     if (timeTrackingData.activeTimer) startTimerDisplay();
     else stopTimerDisplay();
   } catch (error) {
