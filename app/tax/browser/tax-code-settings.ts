@@ -3,6 +3,7 @@ import { askAndSend } from '../../frame/browser/asked-changes.ts';
 import { addStyles, draw, drawInPlace, html, nothing } from '../../frame/browser/draw.ts';
 import { complainAbout, field, readForm } from '../../frame/browser/form.ts';
 import { type IconName, icon } from '../../frame/browser/icons.ts';
+import { latest } from '../../frame/browser/latest.ts';
 import { type Line, LineTable, lineSheet } from '../../frame/browser/line-table.ts';
 import { mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
@@ -76,7 +77,9 @@ export async function showTaxCodes(container: HTMLElement): Promise<void> {
 
 /** Reads the codes anew, for this list and for all pickers. */
 export async function loadTaxCodesSettings(): Promise<void> {
-  taxCodesCache.replace(await request<TaxCode[]>('GET', '/api/tax-codes'));
+  const codes = await latest(taxCodesCache, request<TaxCode[]>('GET', '/api/tax-codes'));
+  if (!codes) return;
+  taxCodesCache.replace(codes);
   const container = document.getElementById('taxCodesList');
   if (container) drawInPlace(container, listTemplate(taxCodesCache.current()));
 }

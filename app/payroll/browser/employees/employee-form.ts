@@ -4,6 +4,7 @@ import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { field, fillForm, readForm } from '../../../frame/browser/form.ts';
 import { figureOf } from '../../../frame/browser/inputs/figure-field.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { closeModal, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
@@ -87,7 +88,8 @@ export async function openNewEmployeeModal(): Promise<boolean> {
 
 export async function editEmployee(id: number | string): Promise<boolean> {
   try {
-    return await openModal(modalId, await request<EmployeeDetail>('GET', `/api/employees/${Number(id)}`));
+    const employee = await latest(editEmployee, request<EmployeeDetail>('GET', `/api/employees/${Number(id)}`));
+    return employee !== undefined && (await openModal(modalId, employee));
   } catch (error) {
     showFailure(error);
     return false;

@@ -7,6 +7,7 @@ import { figure, leadingAmount } from '../../../frame/browser/figures.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { ComboSelect } from '../../../frame/browser/inputs/combo-select.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay, localDateStr } from '../../../frame/browser/local-dates.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { publishValue } from '../../../frame/browser/publish.ts';
@@ -80,9 +81,9 @@ ComboSelect.attach(switcher, { placeholder: 'Switch employee...' });
 
 registerView(view, {
   onShow: async (opened?: EmployeeDetail, place?: Place) => {
-    const detail = opened ?? (await read(Number(place?.id) || shown?.employee.id));
+    const detail = opened ?? (await latest(section, read(Number(place?.id) || shown?.employee.id)));
     if (detail) await show(detail);
-    else await showContent('employees');
+    else if (detail === null) await showContent('employees');
   },
 });
 onCompanyChanged(() => {
@@ -94,7 +95,7 @@ onJournalChanged(() => {
 });
 
 export async function viewEmployeeDetail(id: number | string): Promise<void> {
-  const opened = await read(Number(id));
+  const opened = await latest(section, read(Number(id)));
   if (opened) await showContent(view, opened);
 }
 
@@ -155,8 +156,9 @@ async function remove(path: string, name: string, question: string): Promise<voi
 
 async function refresh(): Promise<void> {
   if (!shown || currentView() !== view) return;
-  const detail = await read(shown.employee.id);
-  if (detail) await show(detail);
+  const { id } = shown.employee;
+  const detail = await latest(refresh, read(id));
+  if (detail && shown?.employee.id === id) await show(detail);
 }
 
 async function read(id: number | undefined): Promise<EmployeeDetail | null> {
@@ -187,8 +189,9 @@ async function show(detail: EmployeeDetail): Promise<void> {
 
 /** What the employee has earned since January. */
 async function showYear({ id }: Employee): Promise<void> {
-  const { year, employees } = await request<YearToDate>('GET', '/api/payroll/employee-ytd');
-  if (shown?.employee.id !== id) return;
+  const answer = await latest(showYear, request<YearToDate>('GET', '/api/payroll/employee-ytd'));
+  if (!answer || shown?.employee.id !== id) return;
+  const { year, employees } = answer;
   const paid = employees.filter(({ employee_id: employeeId }) => employeeId === id);
   const sum = (column: 'gross_wages' | 'net_pay') =>
     paid.reduce((cents, figures) => cents + (toCents(figures[column]) ?? 0), 0);

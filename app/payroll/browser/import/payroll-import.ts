@@ -5,6 +5,7 @@ import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { addStyles, draw, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { showFailure, showNotice, showProgress } from '../../../frame/browser/notice.ts';
 import { once } from '../../../frame/browser/records/table-rows.ts';
 import { newRequestKey, RequestError, request } from '../../../frame/browser/request.ts';
@@ -214,7 +215,10 @@ async function showHistory(): Promise<void> {
 export async function loadPayrollHistory(): Promise<void> {
   const place = document.getElementById('payrollHistory')!;
   try {
-    const { imports } = await request<{ imports: PayrollRun[] }>('GET', '/api/payroll/import/history');
+    const reading = request<{ imports: PayrollRun[] }>('GET', '/api/payroll/import/history');
+    const answer = await latest(place, reading);
+    if (!answer) return;
+    const { imports } = answer;
     draw(
       place,
       historyTemplate(imports, () => showPayrollStep(1)),

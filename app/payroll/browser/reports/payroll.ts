@@ -3,6 +3,7 @@
 import { addStyles, type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { amountCell, figure, leadingAmount } from '../../../frame/browser/figures.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
@@ -68,7 +69,9 @@ async function loadOverview(): Promise<void> {
     draw(overview, html`<p class="text-muted" role="status">Loading payroll overview...</p>`);
   try {
     const year = todayLocal().slice(0, 4);
-    renderPayrollOverview(await request<PayrollOverview>('GET', `/api/payroll/overview?year=${year}`));
+    const answer = await latest(overview, request<PayrollOverview>('GET', `/api/payroll/overview?year=${year}`));
+    if (!answer) return;
+    renderPayrollOverview(answer);
   } catch (error) {
     draw(overview, html`<p class="text-danger" role="alert">${(error as Error).message}</p>`);
     return;

@@ -7,6 +7,7 @@ import { saveFile } from '../../../frame/browser/downloads.ts';
 import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { utcDateStr } from '../../../frame/browser/local-dates.ts';
 import { watchDialogs } from '../../../frame/browser/modal-stack.ts';
 import { showMessage } from '../../../frame/browser/screens.ts';
@@ -131,27 +132,25 @@ function panelTemplate(): TemplateResult {
 
 /** Continues after the reports that are `known`. */
 async function loadReports(known: readonly StoredReport[] = []): Promise<void> {
-  const chosen = () => `status=${field('statusFilter').value}&severity=${field('severityFilter').value}`;
-  const filters = chosen();
-  const isWanted = () => part('bugReportRows') && filters === chosen();
+  const rows = part('bugReportRows');
+  const filters = `status=${field('statusFilter').value}&severity=${field('severityFilter').value}`;
   try {
-    const { bug_reports: reports, counts } = await ask<{ bug_reports: StoredReport[]; counts: ReportCounts }>(
+    const reading = ask<{ bug_reports: StoredReport[]; counts: ReportCounts }>(
       'GET',
       `/bug-reports?${filters}&limit=${reportsAtOnce}&offset=${known.length}`,
       '',
     );
-    if (!isWanted()) return;
+    const answer = await latest(rows, reading);
+    if (!answer || !rows.isConnected) return;
+    const { bug_reports: reports, counts } = answer;
     for (const [, count] of counters)
       document.querySelector(`[data-count="${count}"]`)!.textContent = String(counts[count] ?? 0);
     // A report that came in meanwhile has moved the others on.
     shownReports = [...new Map([...known, ...reports].map((report) => [report.id, report])).values()];
-    draw(
-      part('bugReportRows'),
-      shownReports.length > 0 ? shownReports.map(reportRow) : wholeRow('No bug reports found'),
-    );
+    draw(rows, shownReports.length > 0 ? shownReports.map(reportRow) : wholeRow('No bug reports found'));
     part('moreReports').classList.toggle('hidden', reports.length < reportsAtOnce);
   } catch {
-    if (isWanted()) draw(part('bugReportRows'), wholeRow('Error loading bug reports'));
+    draw(rows, wholeRow('Error loading bug reports'));
   }
 }
 

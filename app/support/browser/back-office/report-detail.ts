@@ -4,6 +4,7 @@ import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { saveFile } from '../../../frame/browser/downloads.ts';
 import { draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatMoment } from '../../../frame/browser/local-dates.ts';
 import { closeModal, markModalSaved, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
@@ -47,7 +48,9 @@ mountModal({
 export async function viewReport(id: number, onChange: () => void): Promise<void> {
   afterChange = onChange;
   try {
-    shown = (await ask<{ bug_report: StoredReport }>('GET', `/bug-reports/${id}`, '')).bug_report;
+    const answer = await latest(viewReport, ask<{ bug_report: StoredReport }>('GET', `/bug-reports/${id}`, ''));
+    if (!answer) return;
+    shown = answer.bug_report;
   } catch {
     showNotice('Failed to load bug report details', 'error');
     return;

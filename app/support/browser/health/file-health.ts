@@ -1,5 +1,6 @@
 // How large the open company's books are and how fast they answer.
 import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { isAborted, request } from '../../../frame/browser/request.ts';
 import { mountView, registerView } from '../../../frame/browser/view.ts';
 import type { FileHealth } from '../../common/health.ts';
@@ -16,7 +17,8 @@ export async function loadFileHealth(): Promise<void> {
   if (!panel) return;
   draw(panel, 'Running health check…');
   try {
-    const health = await request<FileHealth>('GET', '/api/file-health');
+    const health = await latest(panel, request<FileHealth>('GET', '/api/file-health'));
+    if (!health) return;
     cacheResult(health);
     draw(panel, panelTemplate(health));
     renderCard(health);

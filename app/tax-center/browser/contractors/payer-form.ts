@@ -2,6 +2,7 @@
 import { appPrompt } from '../../../frame/browser/dialogs.ts';
 import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { fillForm, readForm } from '../../../frame/browser/form.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { mayWrite } from '../../../frame/browser/state.ts';
@@ -27,7 +28,8 @@ function onSubmit(save: () => Promise<unknown>) {
 
 export async function showPayerSettings(place: HTMLElement): Promise<void> {
   container = place;
-  const settings = await request<PayerSettings>('GET', '/api/1099/settings');
+  const settings = await latest(place, request<PayerSettings>('GET', '/api/1099/settings'));
+  if (!settings) return;
   draw(
     place,
     html`<div class="payer-settings">

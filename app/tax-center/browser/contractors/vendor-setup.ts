@@ -3,6 +3,7 @@ import { draw, html, nothing, type TemplateResult } from '../../../frame/browser
 import { amountCell } from '../../../frame/browser/figures.ts';
 import { readForm } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { vendorPicker } from '../../../frame/browser/picker.ts';
@@ -53,7 +54,6 @@ function searchSoon({ target }: Event): void {
 async function readPage(): Promise<void> {
   const place = container;
   if (!place?.isConnected) return;
-  const asked = search;
   const query = new URLSearchParams({
     taxYear: String(center.taxYear),
     all: 'true',
@@ -61,8 +61,9 @@ async function readPage(): Promise<void> {
     page: String(page),
     limit: String(pageSize),
   });
-  const { vendors, pagination } = await request<ContractorList>('GET', `/api/1099/summary?${query}`);
-  if (asked !== search) return;
+  const answer = await latest(place, request<ContractorList>('GET', `/api/1099/summary?${query}`));
+  if (!answer) return;
+  const { vendors, pagination } = answer;
   const body = place.querySelector('tbody')!;
   draw(
     body,

@@ -3,6 +3,7 @@
 import { draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { figure, leadingAmount } from '../../../frame/browser/figures.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { showContent } from '../../../frame/browser/view.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
@@ -76,7 +77,8 @@ export async function loadTaxTbReadiness(): Promise<void> {
   if (!box) return;
   try {
     const path = `/api/tax/trial-balance-export?taxYear=${shown.taxYear}&format=json`;
-    draw(box, describeTrialBalance(await request<TaxTrialBalance>('GET', path)));
+    const answer = await latest(box, request<TaxTrialBalance>('GET', path));
+    if (answer) draw(box, describeTrialBalance(answer));
   } catch {
     draw(box, html`<p>Could not check the trial balance. You can still download it.</p>`);
   }

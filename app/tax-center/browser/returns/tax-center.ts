@@ -1,6 +1,7 @@
 // The tax center: one tax year, from the readiness of the books to the package for the accountant.
 import { notePlace, type Place } from '../../../frame/browser/address.ts';
 import { addStyles, draw, html, nothing } from '../../../frame/browser/draw.ts';
+import { askFor } from '../../../frame/browser/latest.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
 import { isAborted, request } from '../../../frame/browser/request.ts';
 import { mayWrite } from '../../../frame/browser/state.ts';
@@ -26,7 +27,6 @@ type TabName = keyof typeof tabs;
 const isTab = (name: unknown): name is TabName => typeof name === 'string' && Object.hasOwn(tabs, name);
 
 let openTab: TabName = 'dashboard';
-let latestCall = 0;
 
 addStyles(styles);
 mountView('tax-center', { body: html`<div class="stack" id="taxCenterContainer"></div>` });
@@ -73,8 +73,7 @@ export async function showTaxTab(tab: string): Promise<void> {
   const content = document.getElementById('taxTabContent');
   if (!isTab(tab) || !content) return;
   openTab = tab;
-  latestCall += 1;
-  const call = latestCall;
+  const { isLatest } = askFor(content);
   for (const name of Object.keys(tabs)) {
     const button = document.getElementById(`taxTab-${name}`)!;
     button.ariaSelected = String(name === tab);
@@ -92,14 +91,14 @@ export async function showTaxTab(tab: string): Promise<void> {
   notePlace('tax-center', { tab, year: String(shown.taxYear) });
   content.ariaBusy = 'true';
   try {
-    await tabs[tab].show(content, () => call === latestCall);
+    await tabs[tab].show(content, isLatest);
   } catch (error) {
-    if (call === latestCall && !isAborted(error)) {
+    if (isLatest() && !isAborted(error)) {
       draw(content, html`<p class="message message-error">This could not be loaded: ${(error as Error).message}</p>`);
       showFailure(error);
     }
   } finally {
-    if (call === latestCall) content.ariaBusy = null;
+    if (isLatest()) content.ariaBusy = null;
   }
 }
 
