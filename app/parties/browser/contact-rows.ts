@@ -4,6 +4,7 @@ import { confirmDialog } from '../../frame/browser/dialogs.ts';
 import { type Content, draw, drawInto, html, nothing } from '../../frame/browser/draw.ts';
 import { fillFields, readForm } from '../../frame/browser/form.ts';
 import { icon } from '../../frame/browser/icons.ts';
+import { askFor } from '../../frame/browser/latest.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { newRequestKey, request } from '../../frame/browser/request.ts';
 import type { PartyKind } from '../common/party-kinds.ts';
@@ -58,21 +59,22 @@ export class ContactRows {
   /** Shows the contacts of a party; null for one that isn't saved yet. */
   async load(partyId: number | null): Promise<void> {
     this.partyId = partyId;
+    const asking = askFor(this);
     this.part('Section').classList.toggle('hidden', partyId === null);
     this.part('Hint').classList.toggle('hidden', partyId !== null);
     draw(this.list, nothing);
     if (partyId === null) return;
     this.tell('Loading contacts…');
     try {
-      const contacts = await this.read();
-      if (partyId !== this.partyId) return;
+      const contacts = await asking.answer(this.read());
+      if (!contacts) return;
       // Rows that were added meanwhile stay, below the stored ones.
       this.list.querySelector('.contact-hint')?.remove();
       this.list.prepend(...contacts.map((contact) => this.rowOf(contact)));
       this.tellIfEmpty();
     } catch (error) {
       const isEmpty = this.list.querySelector('tr:not(.contact-hint)') === null;
-      if (partyId === this.partyId && isEmpty) this.tell('Failed to load contacts.');
+      if (isEmpty) this.tell('Failed to load contacts.');
       console.error('The contacts could not be read:', error);
     }
   }

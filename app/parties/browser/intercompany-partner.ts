@@ -1,14 +1,12 @@
 // The field that says for which other company of the user a party stands. Its section shows only to who has one.
 import { draw, html } from '../../frame/browser/draw.ts';
+import { latest } from '../../frame/browser/latest.ts';
 import { request } from '../../frame/browser/request.ts';
 
 interface PartnerCompany {
   id: number;
   name: string;
 }
-
-/** Of several calls for the same field, the last one counts. */
-const latestCalls = new WeakMap<Element, symbol>();
 
 export async function loadIntercompanyPartners(
   selectId: string,
@@ -18,11 +16,10 @@ export async function loadIntercompanyPartners(
   const select = document.getElementById(selectId) as HTMLSelectElement | null;
   const section = document.getElementById(sectionId);
   if (!select || !section) return;
-  const call = Symbol();
-  latestCalls.set(select, call);
   section.classList.add('hidden');
-  const answer = await request('GET', '/api/consolidation/eligible-partners').catch(() => null);
-  if (latestCalls.get(select) !== call) return;
+  const reading = request('GET', '/api/consolidation/eligible-partners').catch(() => null);
+  const answer = await latest(select, reading);
+  if (answer === undefined) return;
   const partners: PartnerCompany[] = Array.isArray(answer) ? answer : [];
   draw(select, [
     html`<option value="">— Not an intercompany relationship —</option>`,

@@ -2,6 +2,7 @@
 import { type Content, html } from '../../frame/browser/draw.ts';
 import { field, fillForm, readForm } from '../../frame/browser/form.ts';
 import type { CreatedParty } from '../../frame/browser/inputs/party-field.ts';
+import { latest } from '../../frame/browser/latest.ts';
 import { requireCompanySelection } from '../../frame/browser/main-app/company-switch.ts';
 import { closeModal, markModalSaved, mountModal, openModal } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
@@ -116,7 +117,8 @@ export function mountPartyForm(kind: PartyKind, own: Own): PartyForm {
 
   async function edit(id: number | string): Promise<boolean> {
     try {
-      return await openModal(modalId, await request<Party>('GET', `/api/${table}/${Number(id)}`));
+      const party = await latest(form, request<Party>('GET', `/api/${table}/${Number(id)}`));
+      return party !== undefined && (await openModal(modalId, party));
     } catch (error) {
       showFailure(error, '', `${word} not found`);
       return false;

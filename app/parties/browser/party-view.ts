@@ -4,6 +4,7 @@ import { notePlace, type Place } from '../../frame/browser/address.ts';
 import { addStyles, type Content, draw, html } from '../../frame/browser/draw.ts';
 import { type PartyPanel, partyPanelsOf } from '../../frame/browser/entries.ts';
 import { icon } from '../../frame/browser/icons.ts';
+import { latest } from '../../frame/browser/latest.ts';
 import { formatDateDisplay, todayLocal } from '../../frame/browser/local-dates.ts';
 import { showFailure } from '../../frame/browser/notice.ts';
 import { customerPicker, vendorPicker } from '../../frame/browser/picker.ts';
@@ -56,8 +57,6 @@ export class PartyView<Balance> {
   /** The one on screen, or the last one that was. */
   private party: Party | null = null;
   private arriving: Promise<Party | null> | null = null;
-  /** Of several parties opened quickly, the last one is shown. */
-  private latestOpening = 0;
   private shownPanel: string | null = null;
   private readonly kind: PartyKind;
   private readonly options: PartyViewOptions<Balance>;
@@ -99,10 +98,8 @@ export class PartyView<Balance> {
 
   /** Opens a party, who need not be in any list. One who can't be found leaves the screen as it is. */
   async open(id: number | string): Promise<void> {
-    this.latestOpening += 1;
-    const ownOpening = this.latestOpening;
-    const opened = await this.read(Number(id));
-    if (opened && ownOpening === this.latestOpening) await showContent(this.kind.entityType, opened);
+    const opened = await latest(this, this.read(Number(id)));
+    if (opened) await showContent(this.kind.entityType, opened);
   }
 
   edit(): Promise<void> {
@@ -114,8 +111,9 @@ export class PartyView<Balance> {
     if (!id) return;
     const { due, onSummary } = this.options;
     void onSummary?.(id);
-    const balance = await request<Balance>('GET', `/api/${this.kind.table}/${id}/balance`);
-    if (id !== this.party?.id) return;
+    const reading = request<Balance>('GET', `/api/${this.kind.table}/${id}/balance`);
+    const balance = await latest(this.duePlace(), reading);
+    if (!balance || id !== this.party?.id) return;
     this.drawFigures(balance);
     const documents = due.of(balance);
     this.duePlace().classList.toggle('hidden', documents.length === 0);
@@ -147,9 +145,9 @@ export class PartyView<Balance> {
     registerView(view, {
       onShow: async (opened?: Party, place?: Place) => {
         this.arriving = opened ? Promise.resolve(opened) : this.read(Number(place?.id) || this.party?.id);
-        const shown = await this.arriving;
+        const shown = await latest(this.section, this.arriving);
         if (shown) await this.show(shown, place ?? (opened && {}));
-        else await showContent(table);
+        else if (shown === null) await showContent(table);
       },
     });
     onCompanyChanged(() => {
@@ -172,7 +170,10 @@ export class PartyView<Balance> {
   /** Shows the party as it is now. One that was deleted leads back to the others. */
   private async showChanged(): Promise<void> {
     const { table } = this.kind;
-    const changed = await request<Party>('GET', `/api/${table}/${this.party!.id}`).catch(() => null);
+    const { id } = this.party!;
+    const reading = request<Party>('GET', `/api/${table}/${id}`).catch(() => null);
+    const changed = await latest(this.detailsPlace(), reading);
+    if (changed === undefined || this.party?.id !== id) return;
     await (changed ? this.show(changed) : showContent(table));
   }
 
@@ -194,7 +195,7 @@ export class PartyView<Balance> {
     this.party = opened;
     if (isOther) this.forgetOther();
     nameRecord(view, opened[nameColumn], `${opened.email || 'No email'} • ${opened.phone || 'No phone'}`);
-    draw(document.getElementById(`${view}Details`)!, detailsTemplate(opened));
+    draw(this.detailsPlace(), detailsTemplate(opened));
     const { id: _, ...filters } = place ?? {};
     await Promise.all([this.loadSummary(), place ? list.goTo({ tab: '', ...filters }) : list.load()]);
     if (opened !== this.party) return;
@@ -217,6 +218,10 @@ export class PartyView<Balance> {
 
   private duePlace(): HTMLElement {
     return document.getElementById(`${this.kind.entityType}Due`)!;
+  }
+
+  private detailsPlace(): HTMLElement {
+    return document.getElementById(`${this.kind.entityType}Details`)!;
   }
 
   /** Only now: all names of a large company take longer than what the user has come for. */

@@ -3,6 +3,7 @@ import { deleteRecord } from '../../frame/browser/asked-changes.ts';
 import { draw, drawInPlace, html, nothing } from '../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../frame/browser/form.ts';
 import { icon } from '../../frame/browser/icons.ts';
+import { latest } from '../../frame/browser/latest.ts';
 import { type Vendor, vendorList } from '../../frame/browser/lists.ts';
 import { confirmDialog, mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
@@ -62,7 +63,9 @@ export async function showSalesReps(container: HTMLElement): Promise<void> {
 }
 
 export async function loadSalesReps(): Promise<void> {
-  reps = await request<SalesRep[]>('GET', '/api/sales-reps');
+  const answer = await latest(loadSalesReps, request<SalesRep[]>('GET', '/api/sales-reps'));
+  if (!answer) return;
+  reps = answer;
   const container = document.getElementById('salesRepsList');
   if (container) drawInPlace(container, listTemplate());
 }

@@ -1,6 +1,7 @@
 // One reconciliation with the lines that it has proved, on screen and on paper.
 
 import { type Content, draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
+import { latest } from '../../frame/browser/latest.ts';
 import { formatDate, localDateStr } from '../../frame/browser/local-dates.ts';
 import { closeModal, mountModal, openModal } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
@@ -16,7 +17,7 @@ import { formatReconBalance } from './session-state.ts';
 
 const modalId = 'reconciliationDetailsModal';
 
-mountModal({
+const modal = mountModal({
   id: modalId,
   title: 'Reconciliation',
   size: 'large',
@@ -34,8 +35,8 @@ export async function viewReconciliationDetails(sessionId: number): Promise<void
   show(html`<p class="text-muted">Loading reconciliation details...</p>`);
   await openModal(modalId);
   try {
-    const session = await readSession(sessionId);
-    if (shownId === sessionId) displayReconciliationSessionDetails(session);
+    const session = await latest(modal, readSession(sessionId));
+    if (session) displayReconciliationSessionDetails(session);
   } catch (error) {
     const { message } = error as Error;
     show(html`<p class="message message-error">Error loading session details: ${message}</p>`);

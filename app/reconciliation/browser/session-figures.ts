@@ -3,6 +3,7 @@ import { draw } from '../../frame/browser/draw.ts';
 import { leadingAmount } from '../../frame/browser/figures.ts';
 import { field } from '../../frame/browser/form.ts';
 import { formatNumber } from '../../frame/browser/format.ts';
+import { latest } from '../../frame/browser/latest.ts';
 import { request } from '../../frame/browser/request.ts';
 import { showContent } from '../../frame/browser/view.ts';
 import { centsToDecimal, toCents } from '../../frame/common/money.ts';
@@ -21,11 +22,13 @@ export async function loadUnreconciledTransactions(): Promise<void> {
   if (!account) return showContent('reconciliation');
   const path = `/api/bank-accounts/${account.id}/unreconciled-transactions`;
   try {
-    const [lines, { calculated_balance: balance }] = await Promise.all([
+    const reading = Promise.all([
       request<OpenLine[]>('GET', session ? `${path}?sessionId=${session.sessionId}` : path),
       request<{ calculated_balance: string }>('GET', `/api/accounts/${account.id}`),
     ]);
-    if (reconciling.account !== account) return;
+    const answers = await latest(loadUnreconciledTransactions, reading);
+    if (!answers || reconciling.account !== account) return;
+    const [lines, { calculated_balance: balance }] = answers;
     reconciling.lines = lines;
     bookCents = toCents(balance) ?? 0;
     displayUnreconciledTransactions();

@@ -6,6 +6,7 @@ import { complainAbout, field } from '../../frame/browser/form.ts';
 import { readAmountField, writeAmountField } from '../../frame/browser/inputs/amount-field.ts';
 import { activateHelpTips } from '../../frame/browser/inputs/help-tips.ts';
 import { LastUsedAccounts } from '../../frame/browser/inputs/last-used-accounts.ts';
+import { latest } from '../../frame/browser/latest.ts';
 import { accountList } from '../../frame/browser/lists.ts';
 import { formatDate, todayLocal } from '../../frame/browser/local-dates.ts';
 import { confirmDialog, mountModal, openModal, saveModal } from '../../frame/browser/modal.ts';
@@ -133,8 +134,11 @@ async function showLastReconciliation(): Promise<void> {
   line.classList.add('hidden');
   const { account } = reconciling;
   const path = `/api/bank-accounts/${account?.id}/reconciliation-history-simple`;
-  const sessions = await request<SessionRow[]>('GET', path).catch(() => []);
-  const last = sessions.find((session) => session.completed_at);
+  const sessions = await latest(
+    line,
+    request<SessionRow[]>('GET', path).catch(() => []),
+  );
+  const last = sessions?.find((session) => session.completed_at);
   if (!last || reconciling.account !== account) return;
   draw(
     line,

@@ -4,6 +4,7 @@ import { addStyles, draw, html, type TemplateResult } from '../../frame/browser/
 import { field } from '../../frame/browser/form.ts';
 import { formatCurrency } from '../../frame/browser/format.ts';
 import { friendlyFetchError } from '../../frame/browser/health/service-notices.ts';
+import { askFor, latest } from '../../frame/browser/latest.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
 import { countOf } from '../../frame/common/words.ts';
@@ -18,7 +19,6 @@ addStyles(styles);
 type TakeReading = (reading: StatementReading) => void;
 
 /** Rises with each file and each opening of the dialog: only the newest reading fills it. */
-let latestReading = 0;
 
 /** The place on which a PDF is dropped, or chosen. */
 export function statementDrop(take: TakeReading): TemplateResult {
@@ -42,7 +42,7 @@ export function statementDrop(take: TakeReading): TemplateResult {
 
 /** The dialog opens without what was read before. */
 export function forgetStatement(): void {
-  latestReading += 1;
+  askFor(reconciling);
   reconciling.statementLines = null;
   field('statementFileInput').value = '';
   tell(null);
@@ -54,20 +54,18 @@ export async function uploadStatementForParsing(file: File, take: TakeReading = 
     tell('Please drop a PDF bank statement.', 'warning');
     return;
   }
-  latestReading += 1;
-  const ownReading = latestReading;
   tell('Reading statement with Velmora Core AI…');
   const form = new FormData();
   form.set('accountId', String(reconciling.account?.id ?? ''));
   form.set('pdfFiles', file);
   try {
-    const reading = await request<StatementReading>('POST', '/api/reconciliation/parse-statement', form);
-    if (ownReading !== latestReading) return;
+    const sent = request<StatementReading>('POST', '/api/reconciliation/parse-statement', form);
+    const reading = await latest(reconciling, sent);
+    if (!reading) return;
     take(reading);
     reconciling.statementLines = reading.transactions ?? [];
     tellReading(reading);
   } catch (error) {
-    if (ownReading !== latestReading) return;
     const cause = friendlyFetchError(error).replace(/\.$/, '');
     tell(`${cause}. You can still enter the date & balance manually.`, 'error');
   }

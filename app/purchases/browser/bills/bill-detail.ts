@@ -11,6 +11,7 @@ import type { StoredLine } from '../../../documents/common/documents.ts';
 import { type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { figure } from '../../../frame/browser/figures.ts';
 import { type IconName, icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { closeModal, isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
@@ -28,7 +29,6 @@ const modalId = 'billDetailModal';
 /** The bill in the view, as the server had it when the view was last drawn. */
 let currentBillDetail: BillDetail | null = null;
 /** Of several bills opened quickly, the last one is shown. */
-let latestOpening = 0;
 
 const modal = mountModal({
   id: modalId,
@@ -41,11 +41,9 @@ publishValue('currentBillDetail', () => currentBillDetail);
 
 /** Shows a bill, or the one in the view as it is now. */
 export async function viewBillDetail(billId: number | string): Promise<void> {
-  latestOpening += 1;
-  const ownOpening = latestOpening;
   try {
-    const bill = await request<BillDetail>('GET', `/api/bills/${Number(billId)}`);
-    if (ownOpening !== latestOpening) return;
+    const bill = await latest(modal, request<BillDetail>('GET', `/api/bills/${Number(billId)}`));
+    if (!bill) return;
     displayBillDetail(bill);
   } catch (error) {
     if (!isAborted(error)) showNotice('Failed to load bill details', 'error');

@@ -4,6 +4,7 @@ import { askAndSend } from '../../../frame/browser/asked-changes.ts';
 import { type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { figure, leadingAmount } from '../../../frame/browser/figures.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { closeModal, isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -23,7 +24,8 @@ const modal = mountModal({
 
 /** Shows a credit, or the one in the view as it is now. */
 export async function viewVendorCredit(creditId: number): Promise<void> {
-  const credit = await request<VendorCreditDetail>('GET', `/api/vendor-credits/${creditId}`);
+  const credit = await latest(modal, request<VendorCreditDetail>('GET', `/api/vendor-credits/${creditId}`));
+  if (!credit) return;
   draw(modal.querySelector('.modal-title')!, `Vendor credit ${credit.credit_number ?? ''}`);
   draw(modal.querySelector('.document-view')!, viewTemplate(credit));
   draw(modal.querySelector('.document-actions')!, actionButtons(actionsOf(credit)));

@@ -7,6 +7,7 @@ import {
   totalsTable,
 } from '../../../documents/browser/document-view.ts';
 import { type Content, draw, html } from '../../../frame/browser/draw.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { closeModal, isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
@@ -27,7 +28,8 @@ const modal = mountModal({
 
 export async function openPurchaseOrderDetailModal(id: number): Promise<void> {
   try {
-    const order = await request<OrderDetail>('GET', `/api/purchase-orders/${id}`);
+    const order = await latest(modal, request<OrderDetail>('GET', `/api/purchase-orders/${id}`));
+    if (!order) return;
     const title = html`Purchase order ${order.po_number} ${orderStatusBadge(order.status)}`;
     draw(modal.querySelector('.modal-title')!, title);
     draw(modal.querySelector('.document-view')!, viewTemplate(order));

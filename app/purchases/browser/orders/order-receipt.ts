@@ -2,6 +2,7 @@
 
 import { type Content, draw, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -29,7 +30,8 @@ mountModal({
 });
 
 export async function openReceivePOModal(id: number): Promise<boolean> {
-  return openModal(modalId, await request<OrderDetail>('GET', `/api/purchase-orders/${id}`));
+  const order = await latest(openReceivePOModal, request<OrderDetail>('GET', `/api/purchase-orders/${id}`));
+  return order !== undefined && (await openModal(modalId, order));
 }
 
 const ordered = ({ quantity }: OrderLine) => toTenThousandths(quantity) ?? 0;

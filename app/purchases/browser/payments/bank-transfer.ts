@@ -3,6 +3,7 @@ import { type Content, draw, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { readAmountField } from '../../../frame/browser/inputs/amount-field.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { confirmDialog } from '../../../frame/browser/modal.ts';
 import { RequestError, request } from '../../../frame/browser/request.ts';
 import { formatMoney } from '../../../frame/common/money.ts';
@@ -123,9 +124,10 @@ export function onBankTransferSourceChange(): void {
 
 export async function checkVendorBankInfo(id: number | string): Promise<void> {
   const status = place('vendorBankStatus');
-  const answer = await readBankInfo(id).catch(() => null);
-  // Another vendor was chosen meanwhile.
-  if (Number(id) !== vendorId()) return;
+  const reading = readBankInfo(id).catch(() => null);
+  const answer = await latest(status, reading);
+  // Nobody asks about a vendor who is no longer chosen.
+  if (answer === undefined || Number(id) !== vendorId()) return;
   bankInfo = answer;
   draw(status, answer ? statusTemplate(answer, Number(id)) : failureTemplate());
   updateBankTransferPreview();

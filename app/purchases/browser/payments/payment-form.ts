@@ -5,6 +5,7 @@ import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { type IconName, icon } from '../../../frame/browser/icons.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
 import { LastUsedAccounts } from '../../../frame/browser/inputs/last-used-accounts.ts';
+import { askFor } from '../../../frame/browser/latest.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
@@ -83,7 +84,6 @@ let openCredits: VendorCredit[] = [];
 /** What the vendor got already and no bill knows of. */
 let unappliedCents = 0;
 /** Of several vendors chosen quickly, the bills of the last one are shown. */
-let latestVendor = 0;
 
 const vendor = wireVendorField('payment', (chosen) => loadVendor(chosen?.id ?? null));
 const table = new BillTable({
@@ -127,21 +127,23 @@ async function fill(vendorId: number | null, billIds: readonly number[] = []): P
 
 /** Without its credits and former payments a vendor can be paid all the same. */
 async function loadVendor(vendorId: number | null, billIds: readonly number[] = []): Promise<void> {
-  latestVendor += 1;
-  const ownTurn = latestVendor;
+  const asking = askFor(loadVendor);
   void checkVendorHasBankForHint(vendorId);
   // Bills whose transfer has come back are open again.
   void followOpenTransfers(vendorId).then((isChanged) => {
-    if (isChanged && ownTurn === latestVendor) void loadVendor(vendorId, billIds);
+    if (isChanged && asking.isLatest()) void loadVendor(vendorId, billIds);
   });
-  const [bills, credits, payments] = vendorId
-    ? await Promise.all([
-        request<ListedBill[]>('GET', `/api/bills?status=open&vendor_id=${vendorId}`),
-        request<VendorCredit[]>('GET', `/api/vendor-credits?status=open&vendor_id=${vendorId}`).catch(() => []),
-        request<UnappliedPayment[]>('GET', `/api/vendors/${vendorId}/unapplied-payments`).catch(() => []),
-      ])
+  const answers: [ListedBill[], VendorCredit[], UnappliedPayment[]] | undefined = vendorId
+    ? await asking.answer(
+        Promise.all([
+          request<ListedBill[]>('GET', `/api/bills?status=open&vendor_id=${vendorId}`),
+          request<VendorCredit[]>('GET', `/api/vendor-credits?status=open&vendor_id=${vendorId}`).catch(() => []),
+          request<UnappliedPayment[]>('GET', `/api/vendors/${vendorId}/unapplied-payments`).catch(() => []),
+        ]),
+      )
     : [[], [], []];
-  if (ownTurn !== latestVendor) return;
+  if (!answers) return;
+  const [bills, credits, payments] = answers;
   openBills = bills;
   openCredits = credits
     .filter((credit) => Number(credit.remaining_amount) > 0)

@@ -1,6 +1,7 @@
 // Picks an unpaid bill, whoever sent it, and goes on to its payment.
 import { formatCurrencyWithSymbol } from '../../../documents/common/currency-symbols.ts';
 import { addStyles, drawInPlace, html, type TemplateResult } from '../../../frame/browser/draw.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { moveFocus } from '../../../frame/browser/main-app/header-menu.ts';
@@ -33,7 +34,8 @@ export async function loadOpenBillsForPayment(): Promise<void> {
   const list = document.getElementById('quickPayBillList')!;
   drawInPlace(list, '');
   try {
-    const bills = await request<ListedBill[]>('GET', '/api/bills?status=unpaid');
+    const bills = await latest(list, request<ListedBill[]>('GET', '/api/bills?status=unpaid'));
+    if (!bills) return;
     const none = html`<p class="text-muted">No open bills to pay</p>`;
     drawInPlace(list, bills.length > 0 ? bills.map(rowTemplate) : none);
   } catch (error) {

@@ -3,6 +3,7 @@ import { getCurrencySymbol } from '../../../documents/common/currency-symbols.ts
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -35,7 +36,10 @@ invoice.addEventListener('change', proposeAmount);
 
 /** Without an invoice to pay there is nothing to open. */
 export async function openApplyCreditForm(credit: CustomerCredit): Promise<boolean> {
-  unpaid = await request<UnpaidInvoice[]>('GET', `/api/customers/${credit.customer_id}/unpaid-invoices`);
+  const path = `/api/customers/${credit.customer_id}/unpaid-invoices`;
+  const answer = await latest(openApplyCreditForm, request<UnpaidInvoice[]>('GET', path));
+  if (!answer) return false;
+  unpaid = answer;
   if (unpaid.length > 0) return openModal(modalId, credit);
   showNotice('This customer has no unpaid invoices', 'info');
   return false;

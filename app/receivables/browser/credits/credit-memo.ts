@@ -3,6 +3,7 @@ import { getCurrencySymbol } from '../../../documents/common/currency-symbols.ts
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { readAmountField } from '../../../frame/browser/inputs/amount-field.ts';
+import { askFor } from '../../../frame/browser/latest.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
@@ -45,7 +46,6 @@ const modal = mountModal({
 const customer = document.getElementById('creditMemoCustomer') as HTMLSelectElement;
 const [amount, taxCode] = [field('creditMemoAmount'), field('creditMemoTaxCode')];
 /** Of several customers chosen quickly, the invoices of the last one are offered. */
-let latestCustomer = 0;
 
 customerChoice(customer);
 customer.addEventListener('change', () => loadInvoicesForCreditMemo());
@@ -68,11 +68,11 @@ async function fill(customerId: number | null, invoiceId: number | null): Promis
 }
 
 async function loadInvoicesForCreditMemo(chosen: number | null = null): Promise<void> {
-  latestCustomer += 1;
-  const ownTurn = latestCustomer;
+  const asking = askFor(customer);
   const id = Number(customer.value);
-  const unpaid = id ? await request<UnpaidInvoice[]>('GET', `/api/customers/${id}/unpaid-invoices`) : [];
-  if (ownTurn !== latestCustomer) return;
+  const path = `/api/customers/${id}/unpaid-invoices`;
+  const unpaid = id ? await asking.answer(request<UnpaidInvoice[]>('GET', path)) : [];
+  if (!unpaid) return;
   const select = field('creditMemoInvoice');
   draw(select, [
     html`<option value="">-- Hold for later --</option>`,

@@ -3,6 +3,7 @@ import { factList } from '../../../documents/browser/document-view.ts';
 import { formatCurrencyWithSymbol } from '../../../documents/common/currency-symbols.ts';
 import { ask } from '../../../frame/browser/dialogs.ts';
 import { html, nothing } from '../../../frame/browser/draw.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { type CreditDetails, creditReasons } from '../../common/credits.ts';
@@ -10,7 +11,8 @@ import { voidCustomerCredit } from './credit-actions.ts';
 import { openApplyCreditForm } from './credit-apply.ts';
 
 export async function viewCustomerCredit(id: number): Promise<void> {
-  const credit = await request<CreditDetails>('GET', `/api/customer-credits/${id}`);
+  const credit = await latest(viewCustomerCredit, request<CreditDetails>('GET', `/api/customer-credits/${id}`));
+  if (!credit) return;
   const isOpen = credit.status !== 'voided' && Number(credit.remaining_balance) > 0;
   const title = `Credit ${credit.credit_number}`;
   const choice = await ask<'apply' | 'void' | null>({ id: 'creditView', title, dismissed: null }, (answer) => ({

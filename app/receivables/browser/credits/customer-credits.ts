@@ -1,6 +1,7 @@
 // What the company owes a customer and takes off what they pay: the open credits, with all that can be done with them.
 import { type Content, draw, html } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { askFor } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { closeModal, isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
@@ -30,7 +31,6 @@ mountModal({
 
 const customer = document.getElementById('creditsCustomer') as HTMLSelectElement;
 /** Of several customers chosen quickly, the credits of the last one are shown. */
-let latestCustomer = 0;
 
 customerPicker(customer, { placeholder: '-- Select a customer --', waits: true });
 customer.addEventListener('change', () => loadCustomerCredits());
@@ -53,11 +53,11 @@ async function fill(customerId: number | null): Promise<void> {
 }
 
 export async function loadCustomerCredits(): Promise<void> {
-  latestCustomer += 1;
-  const ownTurn = latestCustomer;
+  const asking = askFor(customer);
   const id = Number(customer.value);
-  const credits = id ? await request<CustomerCredit[]>('GET', `/api/customers/${id}/credits`) : [];
-  if (ownTurn !== latestCustomer) return;
+  const path = `/api/customers/${id}/credits`;
+  const credits = id ? await asking.answer(request<CustomerCredit[]>('GET', path)) : [];
+  if (!credits) return;
   const total = credits.reduce((sum, credit) => sum + (toCents(credit.available_amount) ?? 0), 0);
   document.getElementById('creditsTotal')!.textContent = formatMoney(total);
   const nothing = id ? 'This customer has no open credits' : 'Select a customer above to view their credits';

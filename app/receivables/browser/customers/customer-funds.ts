@@ -1,18 +1,14 @@
 // The place in a customer's view for what they have paid or got credited and not used yet.
 import { type Content, draw, html } from '../../../frame/browser/draw.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { formatMoney } from '../../../frame/common/money.ts';
 import { readUnusedMoney, type UnusedMoney } from './unused-money.ts';
 
-/** Of several customers shown quickly, the last one's money stands there. */
-let latestReading = 0;
-
 export async function loadCustomerFunds(customerId: number): Promise<void> {
-  latestReading += 1;
-  const ownReading = latestReading;
-  const funds = await readUnusedMoney(customerId);
-  const place = document.getElementById('customerFunds');
-  if (!place || ownReading !== latestReading) return;
+  const place = document.getElementById('customerFunds')!;
+  const funds = await latest(place, readUnusedMoney(customerId));
+  if (!funds) return;
   draw(
     place,
     html`<h2>Credits and unused payments</h2>

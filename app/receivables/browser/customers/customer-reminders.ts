@@ -1,6 +1,7 @@
 // When a customer is reminded of payments, in place of what the company's settings say. Every choice is saved at once.
 import { type Content, draw, html } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { chooseStored } from '../../../frame/browser/picker.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -33,14 +34,15 @@ export function reminderFields(): Content {
 export async function loadCustomerReminderSettings(id: number): Promise<void> {
   if (id !== customerId) section().classList.add('hidden');
   customerId = id;
-  let settings: ReminderSettings;
+  let settings: ReminderSettings | undefined;
   try {
-    settings = await request('GET', `/api/customers/${id}/reminder-settings`);
+    const reading = request<ReminderSettings>('GET', `/api/customers/${id}/reminder-settings`);
+    settings = await latest(section(), reading);
   } catch (error) {
     console.error('The reminder settings could not be read:', error);
     return;
   }
-  if (id !== customerId) return;
+  if (!settings) return;
   field('customerReminderEnabled').checked = settings.enabled !== false;
   choose('customerReminderDaysBefore', settings.days_before_due?.toString());
   choose('customerReminderDaysAfter', settings.days_after_due?.join(','));

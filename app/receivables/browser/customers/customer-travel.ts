@@ -1,5 +1,6 @@
 // What a customer of a travel agency has booked. The section shows only where the travel screens are and know of bookings.
 import { type Content, draw, html } from '../../../frame/browser/draw.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { publishedFunction } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -40,8 +41,9 @@ export async function loadCustomerTravelSummary(customer: Party): Promise<void> 
   place.classList.add('hidden');
   if (!publishedFunction('travelShowTab')) return;
   try {
-    const summary = await request<TravelSummary>('GET', `/api/travel/customer-summary/${customer.id}`);
-    if (customer === shownFor && summary.booking_count > 0) renderCustomerTravelActivityPanel(place, summary);
+    const reading = request<TravelSummary>('GET', `/api/travel/customer-summary/${customer.id}`);
+    const summary = await latest(place, reading);
+    if (summary && summary.booking_count > 0) renderCustomerTravelActivityPanel(place, summary);
   } catch (error) {
     console.error('The bookings could not be read:', error);
   }

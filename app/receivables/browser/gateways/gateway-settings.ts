@@ -4,6 +4,7 @@ import { lockUnlessManager } from '../../../documents/browser/paper/company-pape
 import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { PaymentGateway } from '../../common/gateways.ts';
@@ -19,7 +20,8 @@ export async function showGatewaySettings(container: HTMLElement): Promise<void>
 }
 
 export async function loadPaymentGateways(): Promise<void> {
-  displayPaymentGateways(await request<PaymentGateway[]>('GET', '/api/payment-gateways'));
+  const gateways = await latest(loadPaymentGateways, request<PaymentGateway[]>('GET', '/api/payment-gateways'));
+  if (gateways) displayPaymentGateways(gateways);
 }
 
 onGatewaysChanged(loadPaymentGateways);

@@ -2,6 +2,7 @@
 import { formatCurrencyWithSymbol } from '../../../documents/common/currency-symbols.ts';
 import { type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { type IconName, icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay, toLocalDateStr } from '../../../frame/browser/local-dates.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { toCents } from '../../../frame/common/money.ts';
@@ -15,9 +16,10 @@ const isIssued = ({ status }: InvoiceDetail): boolean => !['draft', 'void', 'voi
 
 export async function loadInvoicePayments(invoice: InvoiceDetail): Promise<void> {
   if (!isIssued(invoice)) return;
-  const payments = await request<InvoicePayment[]>('GET', `/api/invoices/${invoice.id}/payments`);
+  const reading = request<InvoicePayment[]>('GET', `/api/invoices/${invoice.id}/payments`);
+  const payments = await latest(loadInvoicePayments, reading);
   const place = document.getElementById(`invoicePayments-${invoice.id}`);
-  if (!place) return;
+  if (!payments || !place) return;
   draw(
     place,
     html`<h3>Payments</h3>

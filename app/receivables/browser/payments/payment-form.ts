@@ -6,6 +6,7 @@ import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
 import { LastUsedAccounts } from '../../../frame/browser/inputs/last-used-accounts.ts';
+import { askFor, latest } from '../../../frame/browser/latest.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
@@ -122,8 +123,6 @@ let owed: PayableInvoice[] = [];
 let isAmountGiven = false;
 /** Somebody has chosen the invoices. Until then the amount pays the one that it fits, or the oldest ones. */
 let areInvoicesChosen = false;
-/** Of several customers chosen quickly, the invoices of the last one are shown. */
-let latestCustomer = 0;
 let afterClose: (() => unknown) | null = null;
 
 const invoices = new OpenInvoices({
@@ -160,7 +159,9 @@ saveByCtrlEnter(modal);
 /** Opens the form for a new payment, or with a stored one; with `viewOnly` nothing in it can be changed. */
 export async function openCustomerPaymentModal(paymentId?: number | string | null, viewOnly = false): Promise<boolean> {
   const id = Number(paymentId);
-  return openForm(id ? { payment: await request<PaymentDetails>('GET', `/api/payments/${id}`), viewOnly } : {});
+  if (!id) return openForm({});
+  const payment = await latest(modal, request<PaymentDetails>('GET', `/api/payments/${id}`));
+  return payment !== undefined && (await openForm({ payment, viewOnly }));
 }
 
 /** Opens the form for a new payment of this customer, who pays this invoice. */
@@ -256,11 +257,11 @@ function reasonToStay(payment: PaymentDetails | null): string | null {
 
 /** Reads what the chosen customer owes. */
 export async function loadCustomerUnpaidInvoices(invoiceId?: number | null): Promise<void> {
-  latestCustomer += 1;
-  const ownTurn = latestCustomer;
+  const asking = askFor(customer);
   const id = Number(customer.value);
-  const unpaid = id && !isViewOnly ? await request<UnpaidInvoice[]>('GET', `/api/customers/${id}/unpaid-invoices`) : [];
-  if (ownTurn !== latestCustomer) return;
+  const path = `/api/customers/${id}/unpaid-invoices`;
+  const unpaid = id && !isViewOnly ? await asking.answer(request<UnpaidInvoice[]>('GET', path)) : [];
+  if (!unpaid) return;
   const isStored = edited !== null && id === (edited.customer_id ?? 0);
   owed = payableInvoices(unpaid, isStored ? edited!.applications : []);
   areInvoicesChosen = isStored;

@@ -2,6 +2,7 @@
 import { type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -45,7 +46,8 @@ export function openPaymentTermsModal(): Promise<boolean> {
 }
 
 export async function loadPaymentTermsList(): Promise<void> {
-  displayPaymentTermsList(await request<PaymentTerm[]>('GET', '/api/payment-terms'));
+  const terms = await latest(loadPaymentTermsList, request<PaymentTerm[]>('GET', '/api/payment-terms'));
+  if (terms) displayPaymentTermsList(terms);
 }
 
 function displayPaymentTermsList(terms: readonly PaymentTerm[]): void {

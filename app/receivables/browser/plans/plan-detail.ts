@@ -5,6 +5,7 @@ import { type Content, draw, html, nothing } from '../../../frame/browser/draw.t
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { capitalize } from '../../../frame/browser/format.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay, todayLocal } from '../../../frame/browser/local-dates.ts';
 import { isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
@@ -26,7 +27,9 @@ let shown: PlanDetail;
 
 export async function openPaymentPlanDetailModal(planId: number | string): Promise<void> {
   try {
-    displayPaymentPlanDetail(await request<PlanDetail>('GET', `/api/payment-plans/${planId}`));
+    const plan = await latest(openPaymentPlanDetailModal, request<PlanDetail>('GET', `/api/payment-plans/${planId}`));
+    if (!plan) return;
+    displayPaymentPlanDetail(plan);
   } catch (error) {
     showFailure(error, '', 'Error loading payment plan');
     return;

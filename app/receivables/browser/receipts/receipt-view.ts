@@ -2,6 +2,7 @@
 import { factList, linesTable, type ShownDocument, totalsTable } from '../../../documents/browser/document-view.ts';
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { closeModal, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
@@ -23,7 +24,9 @@ let shown: ReceiptDetails;
 
 export async function viewSalesReceipt(id: number | string): Promise<void> {
   try {
-    shown = await request<ReceiptDetails>('GET', `/api/sales-receipts/${id}`);
+    const receipt = await latest(modal, request<ReceiptDetails>('GET', `/api/sales-receipts/${id}`));
+    if (!receipt) return;
+    shown = receipt;
   } catch (error) {
     showFailure(error, 'Could not open that receipt: ');
     return;

@@ -3,6 +3,7 @@ import { formatCents, formatCurrencyWithSymbol } from '../../../documents/common
 import { html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { readAmountField } from '../../../frame/browser/inputs/amount-field.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { confirmDialog, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
@@ -41,10 +42,13 @@ let refunded: Refundable;
 /** Opens the dialog for the newest payment of the invoice that a gateway took, or for this one. */
 export async function openRefundModal(invoiceId: number | string, gatewayPaymentId?: string): Promise<boolean> {
   try {
-    const [invoice, payments] = await Promise.all([
+    const reading = Promise.all([
       request<InvoiceDetail>('GET', `/api/invoices/${invoiceId}`),
       request<InvoicePayment[]>('GET', `/api/invoices/${invoiceId}/payments`).catch(() => []),
     ]);
+    const answers = await latest(openRefundModal, reading);
+    if (!answers) return false;
+    const [invoice, payments] = answers;
     const paidCents = toCents(invoice.amount_paid) ?? 0;
     const payment = payments.find(({ gateway_payment_id: id }) => id && (!gatewayPaymentId || id === gatewayPaymentId));
     if (paidCents <= 0) return refuse('No payment to refund');

@@ -4,6 +4,7 @@ import { formatCurrencyWithSymbol } from '../../../documents/common/currency-sym
 import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { ask, messageDialog } from '../../../frame/browser/dialogs.ts';
 import { html } from '../../../frame/browser/draw.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { toBooks } from '../../../ledger/browser/journal/to-books.ts';
@@ -13,7 +14,8 @@ import { formatRefundReason } from './refund-reasons.ts';
 
 /** Money that was paid back from an own account. It can be deleted, which gives the customer the credit again. */
 export async function openCustomerRefund(id: number): Promise<void> {
-  const refund = await request<CustomerRefund>('GET', `/api/customer-refunds/${id}`);
+  const refund = await latest(openCustomerRefund, request<CustomerRefund>('GET', `/api/customer-refunds/${id}`));
+  if (!refund) return;
   const title = `Refund ${refund.refund_number}`;
   const deletes = await ask<boolean>({ id: 'customerRefundView', title, dismissed: false }, (answer) => ({
     body: factList([
@@ -46,7 +48,8 @@ async function deleteRefund({
 
 /** Money that went back through a gateway stays as it went. */
 export async function openGatewayRefund(id: number): Promise<void> {
-  const refund = await request<GatewayRefund>('GET', `/api/refunds/${id}`);
+  const refund = await latest(openGatewayRefund, request<GatewayRefund>('GET', `/api/refunds/${id}`));
+  if (!refund) return;
   await messageDialog(
     `Refund of invoice ${refund.invoice_number}`,
     factList([

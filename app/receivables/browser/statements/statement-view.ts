@@ -3,6 +3,7 @@
 import type { InvoiceBranding } from '../../../documents/common/paper/branding.ts';
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
@@ -15,7 +16,7 @@ import type { CustomerStatement } from '../../common/statements.ts';
 
 const modalId = 'customerStatementModal';
 
-mountModal({
+const modal = mountModal({
   id: modalId,
   title: html`<span id="stmtModalTitle"></span>`,
   size: 'large',
@@ -30,7 +31,10 @@ let shownCustomer: number;
 /** Opens the statement of a period; without one, of the last year. */
 export async function viewCustomerStatement(customerId: number, query = new URLSearchParams()): Promise<void> {
   try {
-    shown = await request<CustomerStatement>('GET', `/api/customers/${customerId}/statement?${query}`);
+    const reading = request<CustomerStatement>('GET', `/api/customers/${customerId}/statement?${query}`);
+    const statement = await latest(modal, reading);
+    if (!statement) return;
+    shown = statement;
   } catch (error) {
     showFailure(error, 'Error generating statement: ');
     return;

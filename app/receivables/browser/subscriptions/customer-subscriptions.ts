@@ -2,6 +2,7 @@
 
 import { type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { confirmDialog } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
@@ -17,8 +18,9 @@ let shownCustomer: number | null = null;
 export async function loadCustomerSubscriptions(customerId: number | null = shownCustomer): Promise<void> {
   shownCustomer = customerId;
   if (customerId === null) return;
-  const subscriptions = await request<Subscription[]>('GET', `/api/subscriptions?customer_id=${customerId}`);
-  if (customerId === shownCustomer) displayCustomerSubscriptions(subscriptions);
+  const reading = request<Subscription[]>('GET', `/api/subscriptions?customer_id=${customerId}`);
+  const subscriptions = await latest(loadCustomerSubscriptions, reading);
+  if (subscriptions) displayCustomerSubscriptions(subscriptions);
 }
 
 onSubscriptionsChanged(() => loadCustomerSubscriptions());

@@ -1,5 +1,6 @@
 // The code of a payment page, to be scanned from the screen or printed.
 import { draw, html } from '../../../frame/browser/draw.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { copyCheckoutLinkUrl } from './copy-address.ts';
@@ -28,7 +29,8 @@ export async function showCheckoutLinkQr(id: number, title: string): Promise<voi
   show(null, title, 'Generating QR code…');
   await openModal(modalId);
   try {
-    const code = await request<Code>('GET', `/api/checkout-links/${id}/qr`);
+    const code = await latest(modal, request<Code>('GET', `/api/checkout-links/${id}/qr`));
+    if (!code) return;
     show(
       code,
       title,

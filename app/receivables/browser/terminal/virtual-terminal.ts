@@ -5,6 +5,7 @@ import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { checkAmounts, readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
 import { LastUsedAccounts } from '../../../frame/browser/inputs/last-used-accounts.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { accountPicker, customerPicker } from '../../../frame/browser/picker.ts';
@@ -92,13 +93,13 @@ async function initVirtualTerminal(): Promise<void> {
 
 async function vtCustomerChanged(): Promise<void> {
   const id = Number(customer.value);
-  const [known, invoices] = id
-    ? await Promise.all([
-        request<{ email: string | null }>('GET', `/api/customers/${id}`),
-        request<UnpaidInvoice[]>('GET', `/api/customers/${id}/unpaid-invoices`),
-      ])
-    : [null, []];
-  if (id !== Number(customer.value)) return;
+  const reading = Promise.all([
+    id ? request<{ email: string | null }>('GET', `/api/customers/${id}`) : null,
+    id ? request<UnpaidInvoice[]>('GET', `/api/customers/${id}/unpaid-invoices`) : [],
+  ]);
+  const answers = await latest(customer, reading);
+  if (!answers) return;
+  const [known, invoices] = answers;
   // Cards are charged in US dollars here.
   unpaid = invoices.filter(({ currency }) => !currency || currency === 'USD');
   field('vtEmail').value = known?.email ?? '';
