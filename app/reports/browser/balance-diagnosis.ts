@@ -1,5 +1,6 @@
 // Why a trial balance doesn't balance, found out when somebody asks.
 import { draw, html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
+import { latest } from '../../frame/browser/latest.ts';
 import { formatDateDisplay, todayLocal } from '../../frame/browser/local-dates.ts';
 import { RequestError, request } from '../../frame/browser/request.ts';
 import { formatMoney, toCents } from '../../frame/common/money.ts';
@@ -18,7 +19,8 @@ export async function runBalanceDiagnostic(asOfDate = todayLocal()): Promise<voi
   draw(area, html`<p role="status">Running diagnostic...</p>`);
   try {
     const query = new URLSearchParams({ asOfDate });
-    draw(area, findingsTemplate(await request<BalanceDiagnosis>('GET', `/api/reports/balance-diagnostics?${query}`)));
+    const diagnosis = await latest(area, request<BalanceDiagnosis>('GET', `/api/reports/balance-diagnostics?${query}`));
+    if (diagnosis) draw(area, findingsTemplate(diagnosis));
   } catch (error) {
     const status =
       error instanceof RequestError && !error.body?.error ? `Diagnostic failed (HTTP ${error.status})` : '';

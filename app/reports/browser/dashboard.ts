@@ -3,6 +3,7 @@ import { viewAddress } from '../../frame/browser/address.ts';
 import { type Content, draw, html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
 import { allTiles, findOwner, findView, type TileEntry } from '../../frame/browser/entries.ts';
 import { leadingAmount } from '../../frame/browser/figures.ts';
+import { latest } from '../../frame/browser/latest.ts';
 import { formatDateDisplay, todayLocal } from '../../frame/browser/local-dates.ts';
 import { navigateView } from '../../frame/browser/main-app/navigation.ts';
 import { publishedFunction } from '../../frame/browser/publish.ts';
@@ -49,7 +50,8 @@ export async function loadDashboard(): Promise<void> {
 export async function loadDashboardData(): Promise<void> {
   // Findings take longer, and nobody waits for them.
   void loadDashboardInsights();
-  const data = await request<Dashboard>('GET', '/api/dashboard');
+  const data = await latest(loadDashboardData, request<Dashboard>('GET', '/api/dashboard'));
+  if (!data) return;
   draw(element('dashboardDate'), longDate.format(new Date()));
   draw(element('dashboardCash'), cashTemplate(data));
   draw(element('dashboardReceivables'), receivablesTemplate(data));

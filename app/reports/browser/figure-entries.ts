@@ -1,6 +1,7 @@
 // The entries that a figure was added up from, in a panel beside the report.
 import { draw, html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
 import { icon } from '../../frame/browser/icons.ts';
+import { latest } from '../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
 import { showFailure } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
@@ -38,20 +39,16 @@ interface Entries {
 const mostLines = 500;
 const ledgerFilters = ['classId', 'locationId', 'sales_rep_ids', 'tracking_filters'];
 
-let latest = 0;
-
 /** Resolves once the entries stand in the panel. */
 export async function showEntries(panel: HTMLElement, figure: Figure, close: () => unknown): Promise<void> {
-  latest += 1;
-  const call = latest;
   panel.ariaLabel = `Entries of ${figure.name}`;
   panel.classList.remove('hidden');
   draw(panel, html`${headTemplate(figure, close)}<p class="text-muted" role="status">Reading the entries…</p>`);
   try {
-    const entries = await readEntries(figure);
-    if (call === latest) draw(panel, html`${headTemplate(figure, close)}${entriesTemplate(figure, entries)}`);
+    const entries = await latest(panel, readEntries(figure));
+    if (entries) draw(panel, html`${headTemplate(figure, close)}${entriesTemplate(figure, entries)}`);
   } catch (error) {
-    if (call === latest) close();
+    close();
     showFailure(error);
   }
 }

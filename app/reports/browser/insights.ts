@@ -3,6 +3,7 @@
 import { draw, html, nothing, type TemplateResult } from '../../frame/browser/draw.ts';
 import { findView } from '../../frame/browser/entries.ts';
 import { type IconName, icon } from '../../frame/browser/icons.ts';
+import { latest } from '../../frame/browser/latest.ts';
 import { request } from '../../frame/browser/request.ts';
 import { state } from '../../frame/browser/state.ts';
 import { storage } from '../../frame/browser/storage.ts';
@@ -44,7 +45,9 @@ export async function loadDashboardInsights(forceRefresh = false): Promise<void>
   }
   const key = getInsightsCacheKey();
   try {
-    const { insights = [] } = await request<{ insights?: Insight[] }>('GET', '/api/dashboard/ai-insights');
+    const answer = await latest(container, request<{ insights?: Insight[] }>('GET', '/api/dashboard/ai-insights'));
+    if (!answer) return;
+    const { insights = [] } = answer;
     isOutdated = false;
     storage.set(key, { insights, timestamp: Date.now() });
     displayInsights(insights, container);

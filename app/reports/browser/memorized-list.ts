@@ -2,6 +2,7 @@
 import { deleteRecord } from '../../frame/browser/asked-changes.ts';
 import { appPrompt, confirmDialog } from '../../frame/browser/dialogs.ts';
 import { draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
+import { latest } from '../../frame/browser/latest.ts';
 import { openModal } from '../../frame/browser/modal.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
 import { rowButton } from '../../frame/browser/records/row-button.ts';
@@ -26,7 +27,9 @@ interface Lists {
 export async function loadMemorizedReports(): Promise<void> {
   const container = document.getElementById('memorizedReportsList');
   if (!container) return;
-  const { folders, reports } = await request<Lists>('GET', path);
+  const lists = await latest(container, request<Lists>('GET', path));
+  if (!lists) return;
+  const { folders, reports } = lists;
   container.classList.toggle('hidden', folders.length + reports.length === 0);
   const known = new Set(folders.map((folder) => folder.id));
   // A shared report in a folder that has become personal is nobody else's to lose.

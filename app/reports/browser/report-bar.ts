@@ -2,6 +2,7 @@
 // Their names are the parameters of the report's request, and of its place in the page's address.
 import { draw, html } from '../../frame/browser/draw.ts';
 import { field } from '../../frame/browser/form.ts';
+import { latest } from '../../frame/browser/latest.ts';
 import { accountList, customerList, vendorList } from '../../frame/browser/lists.ts';
 import { todayLocal } from '../../frame/browser/local-dates.ts';
 import { accountPicker, customerPicker, vendorPicker } from '../../frame/browser/picker.ts';
@@ -116,7 +117,8 @@ export function showBarFor(kind: ReportKind): void {
 export async function restoreBar(settings: Record<string, string>): Promise<void> {
   usualStart = '';
   const named = Object.entries(subjects).filter(([subject]) => settings[`${subject}Id`]);
-  await Promise.all([fillFilterFields(), ...named.map(([, { list }]) => list.load())]);
+  const lists = Promise.all([fillFilterFields(), ...named.map(([, { list }]) => list.load())]);
+  if (!(await latest(restoreBar, lists))) return;
   for (const each of fields()) if (each.name) each.value = settings[each.name] ?? initialOf(each);
   for (const select of dimensionSelects()) select.value = dimensionsOf(settings).get(select.dataset.dimensionId!) ?? '';
   const period = fillPeriod(presetsId, settings.preset ?? 'custom');

@@ -4,6 +4,7 @@ import { addStyles, draw, drawInPlace, html, nothing, type TemplateResult } from
 import { findOwner } from '../../frame/browser/entries.ts';
 import { figure } from '../../frame/browser/figures.ts';
 import { icon } from '../../frame/browser/icons.ts';
+import { askFor, latest } from '../../frame/browser/latest.ts';
 import { accountList } from '../../frame/browser/lists.ts';
 import { requireCompanySelection } from '../../frame/browser/main-app/company-switch.ts';
 import { openModal } from '../../frame/browser/modal.ts';
@@ -69,8 +70,6 @@ const typesOfOwn: Readonly<Record<string, string>> = {
   'custom-report': 'custom_builder',
   'trend-analysis': 'trend_analysis',
 };
-/** Of two runs the newest wins. */
-let latestRun = 0;
 /** The last answer of each kind, which papers for directors and lenders are made of. */
 const answers = new Map<string, unknown>();
 
@@ -101,6 +100,7 @@ offerTrackedReports();
 
 registerView('reports', {
   async onShow(_options, given) {
+    const asking = askFor(section);
     const place = given ?? placeOfAddress();
     const named = findReport(place?.report);
     if (!named) {
@@ -111,7 +111,7 @@ registerView('reports', {
     const isOpen = kind?.key === named.key && shown !== null;
     if (isOpen && kind?.setup) return;
     if (given || !isOpen) await restoreBar(place!);
-    await openReport(named.key);
+    if (asking.isLatest()) await openReport(named.key);
   },
 });
 onCompanyChanged(() => {
@@ -150,10 +150,8 @@ for (const [name, key] of Object.entries({
 
 /** Draws a report with what stands in the line of filters. It resolves when the report is there, or its refusal is. */
 export async function openReport(key: string): Promise<void> {
-  latestRun += 1;
-  const call = latestRun;
-  const chosen = await loadReport(key);
-  if (call !== latestRun) return;
+  const chosen = await latest(displayArea(), loadReport(key));
+  if (!chosen) return;
   if (!requireCompanySelection(chosen.words?.name ?? `${chosen.title.toLowerCase()} report`)) return;
   if (kind?.key !== key) forgetReport();
   kind = chosen;
@@ -265,7 +263,7 @@ function showParts(): void {
 }
 
 function forgetReport(): void {
-  latestRun += 1;
+  askFor(displayArea());
   shown = null;
   closeEntries();
   displayArea().ariaBusy = null;
@@ -286,8 +284,7 @@ async function run(): Promise<void> {
     else drawInPlace(displayArea(), html`<p class="text-muted">${sentence}</p>`);
     return;
   }
-  latestRun += 1;
-  const call = latestRun;
+  const asking = askFor(displayArea());
   const preset = chosenPreset();
   notePlace('reports', {
     ...Object.fromEntries(query),
@@ -296,8 +293,8 @@ async function run(): Promise<void> {
   });
   displayArea().ariaBusy = 'true';
   try {
-    const read = await running.read(query);
-    if (call !== latestRun) return;
+    const read = await asking.answer(running.read(query));
+    if (!read) return;
     answers.set(query.has('compareMode') ? 'comparison' : running.key, read.data);
     const table = read.draw(readDrawing());
     // Figures may change while somebody looks at a few sections.
@@ -314,7 +311,7 @@ async function run(): Promise<void> {
         (() => captureStandardReportConfig(isAgingDetail(running) ? { isDetailed: true } : {})),
     });
   } catch (error) {
-    if (call !== latestRun || isAborted(error)) return;
+    if (isAborted(error)) return;
     if (running.setup) {
       showNotice(`Failed to generate ${title.toLowerCase()}`, 'error');
       return;
@@ -323,7 +320,7 @@ async function run(): Promise<void> {
       words;
     showFailure(error, refused, noAnswer);
   } finally {
-    if (call === latestRun) displayArea().ariaBusy = null;
+    if (asking.isLatest()) displayArea().ariaBusy = null;
   }
 }
 

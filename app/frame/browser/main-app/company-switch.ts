@@ -1,6 +1,7 @@
 // Opening a company in this window, and what has to be settled before: no form of the books before stays open.
 
 import { clearAddress } from '../address.ts';
+import { latest } from '../latest.ts';
 import { dropModals } from '../modal.ts';
 import { openDialogs } from '../modal-stack.ts';
 import { showFailure, showNotice } from '../notice.ts';
@@ -15,28 +16,24 @@ import { unsavedChanges } from '../unsaved-changes.ts';
 import { leaveView } from '../view.ts';
 import { applyStandardSpecificUI, openFirstView, showMainApp, showOpenCompany } from './main-app.ts';
 
-let latestCall = 0;
-
 /**
  * Opens a company's books in this window. False when the user kept an unsaved form instead, or the server refused;
  * the company before then stays open.
  */
 export async function selectCompany(companyId: number, companyName: string): Promise<boolean> {
   if (!(await closeOpenModalsBeforeCompanySwitch())) return false;
-  latestCall += 1;
-  const call = latestCall;
-  let company: Company;
+  let answer: { company: Company } | undefined;
   try {
-    ({ company } = await request('POST', '/api/companies/open', { companyId }));
+    answer = await latest(selectCompany, request('POST', '/api/companies/open', { companyId }));
   } catch (error) {
     showFailure(error, `${companyName} could not be opened: `);
     return false;
   }
   // Whoever chose another company meanwhile wants that one.
-  if (call !== latestCall) return false;
+  if (!answer) return false;
   leaveRemoteClient();
   leaveView();
-  takeCompany(company);
+  takeCompany(answer.company);
   saveAuthState();
   dropModals();
   publishedFunction('resetQBImportState')?.();
