@@ -2,6 +2,7 @@
 import { branding } from '../branding.ts';
 import { html } from '../draw.ts';
 import { friendlyFetchError, isServiceUnreachableError } from '../health/service-notices.ts';
+import { latest } from '../latest.ts';
 import { closeModal, isModalOpen, mountModal, openModal } from '../modal.ts';
 import { showFailure, showNotice } from '../notice.ts';
 import { newRequestKey, request } from '../request.ts';
@@ -110,7 +111,10 @@ export function updateCompanyModalLayout(): void {
 
 export async function loadAvailableCompanies(): Promise<void> {
   try {
-    const { companies } = await request<{ companies: CompanyEntry[] }>('GET', '/api/companies');
+    const reading = request<{ companies: CompanyEntry[] }>('GET', '/api/companies');
+    const answer = await latest(loadAvailableCompanies, reading);
+    if (!answer) return;
+    const { companies } = answer;
     showCompanies(companies, companies.length === 0 ? await findDeactivatedCompanies() : []);
     if (companies.length === 0) revealCreateCompanyForm();
     offerBackups(companies.length === 0);
