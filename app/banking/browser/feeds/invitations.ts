@@ -3,6 +3,7 @@ import { askAndSend } from '../../../frame/browser/asked-changes.ts';
 import { drawInPlace, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { complainAbout, readForm } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { workOnce } from '../../../frame/browser/records/table-rows.ts';
@@ -32,7 +33,9 @@ export async function toggleInvites(): Promise<void> {
 /** Reads the invitations anew, where they are shown. */
 export async function loadBankLinkInvitations(): Promise<void> {
   if (!isShown) return;
-  const answer = await request<{ invitations: BankInvitation[] }>('POST', '/api/stripe-fc/invitations/list');
+  const reading = request<{ invitations: BankInvitation[] }>('POST', '/api/stripe-fc/invitations/list');
+  const answer = await latest(loadBankLinkInvitations, reading);
+  if (!answer) return;
   invitations = answer.invitations;
   draw();
 }

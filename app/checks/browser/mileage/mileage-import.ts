@@ -3,6 +3,7 @@
 import { type Content, drawInPlace, html } from '../../../frame/browser/draw.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { formatNumber } from '../../../frame/browser/format.ts';
+import { askFor } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { closeModal, markModalSaved, mountModal, openModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
@@ -54,12 +55,16 @@ export const commitMileageImport = (): Promise<boolean> => saveModal(modalId);
 /** Reads the chosen file and shows its trips. */
 export async function previewMileageImport(): Promise<void> {
   const file = field('mileageImportFile').files?.[0];
+  const asking = askFor(previewMileageImport);
   if (!file) return showTrips([], '');
   const form = new FormData();
   form.append('file', file);
   showTrips([], 'Reading the file…');
   try {
-    const { trips } = await request<{ trips: ImportedTrip[] }>('POST', '/api/mileage/import/preview', form);
+    const reading = request<{ trips: ImportedTrip[] }>('POST', '/api/mileage/import/preview', form);
+    const answer = await asking.answer(reading);
+    if (!answer) return;
+    const { trips } = answer;
     showTrips(trips, describeTrips(trips));
   } catch (error) {
     showTrips([], '');

@@ -173,12 +173,12 @@ export async function previewPayrollImport(): Promise<void> {
     return;
   }
   if (field('payrollSaveTemplate').checked && !(await saveMapping())) return;
+  const body = { rows: parsed!.allRows, columnMapping, ...readDates() };
   try {
-    preview = await request<RegisterPreview>('POST', '/api/payroll/import/preview', {
-      rows: parsed!.allRows,
-      columnMapping,
-      ...readDates(),
-    });
+    const reading = request<RegisterPreview>('POST', '/api/payroll/import/preview', body);
+    const answer = await latest(previewPayrollImport, reading);
+    if (!answer) return;
+    preview = answer;
   } catch (error) {
     showFailure(error);
     return;
