@@ -10,7 +10,7 @@ import type { Transaction } from '../../frame/server/database.ts';
 import { badRequest } from '../../frame/server/refusal.ts';
 import { type Columns, holdRecord, insertRow, updateRow } from '../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
-import { type ClassAndLocation, readTags, saveTags } from '../../ledger/server/dimensions/tags.ts';
+import { type ClassAndLocation, readTags, saveTags, type WrittenBy } from '../../ledger/server/dimensions/tags.ts';
 import { auditPostings } from '../../ledger/server/journal/posting-audit.ts';
 import { postedLines } from '../common/line-types.ts';
 import { documentTotals, dollarCents } from '../common/totals.ts';
@@ -37,18 +37,28 @@ export interface SavedDocument extends PostedDocument {
 
 const untagged: ClassAndLocation = { class_id: null, location_id: null };
 
+/** What a save is about to write, of the document as it is `stored`, and the fields that it was read from. */
+interface Draft {
+  stored: DocumentRow | null;
+  header: Columns;
+  lines: DocumentLine[];
+  fields: Record<string, unknown>;
+  by?: WrittenBy;
+}
+
 /** Saves a new document from a body with the kind's columns, `items` and tags. */
 export async function createDocument(
   client: Transaction,
   kind: DocumentKind,
   author: Author,
   body: unknown,
+  by?: WrittenBy,
 ): Promise<SavedDocument> {
   const fields = fieldsOf(body);
   const header = await readHeader(client, kind, author.companyId, fields, null);
   header[kind.number.column] = await numberFor(client, author.companyId, kind, fields, typedNumber(kind, fields));
   const lines = readLines(fields.items ?? [], kind);
-  const saved = await write(client, kind, author, null, header, lines, fields);
+  const saved = await write(client, kind, author, { stored: null, header, lines, fields, by });
   const summary = summaryOf(kind, saved.row, 'created');
   auditChange(client, author.companyId, author.actor, kind.type.replaceAll(' ', '_'), saved.id, 'create', summary);
   announceDocument(client, kind, author.companyId, saved.row, 'created');
@@ -77,7 +87,7 @@ export async function changeDocument(
   if (number) header[kind.number.column] = number;
   const lines = await readChangedLines(client, kind, id, fields.items);
   const saved = await audited(client, kind, author, stored, 'update', 'updated', () =>
-    write(client, kind, author, stored, header, lines, fields),
+    write(client, kind, author, { stored, header, lines, fields }),
   );
   announceDocument(client, kind, companyId, saved.row, 'updated');
   return saved;
@@ -144,10 +154,7 @@ async function write(
   client: Transaction,
   kind: DocumentKind,
   author: Author,
-  stored: DocumentRow | null,
-  header: Columns,
-  lines: DocumentLine[],
-  fields: Record<string, unknown>,
+  { stored, header, lines, fields, by }: Draft,
 ): Promise<SavedDocument> {
   const { companyId } = author;
   await completeLines(client, companyId, kind, lines);
@@ -157,7 +164,7 @@ async function write(
   if (unplaced.length > 0) await kind.posting!.findAccounts(client, companyId, unplaced, row);
   await storeLines(client, companyId, kind, row.id, lines, !stored);
   const tags = kind.tagged
-    ? await saveTags(client, companyId, kind.tagged, row.id, fields, stored ? 'edit' : 'create')
+    ? await saveTags(client, companyId, kind.tagged, row.id, fields, stored ? 'edit' : 'create', by)
     : untagged;
   const posted = await postDocument(client, kind, author, { row, lines, tags });
   return { id: row.id, number: row[kind.number.column], row, ...posted };

@@ -63,14 +63,14 @@ const writers: Record<TemplateRow['transaction_type'], Writer> = {
   invoice: async (client, author, template) => {
     const { invoice_number, custom_fields, ...body } = await documentBody(client, template);
     const invoice = { ...body, custom_fields, customer_id: template.entity_id, status: 'sent' };
-    const { id, invoice_number: number, reopenedYears } = await insertInvoice(client, author, invoice);
+    const { id, invoice_number: number, reopenedYears } = await insertInvoice(client, author, invoice, 'program');
     return { type: 'invoice', id, number, reopenedYears };
   },
   bill: async (client, author, template) => {
     // The vendor numbers each bill anew; until its paper is there, the company's own series does.
     const { bill_number, ...body } = await documentBody(client, template);
     const bill = { ...body, vendor_id: template.entity_id };
-    const { id, bill_number: number, reopenedYears } = await insertBill(client, author, bill);
+    const { id, bill_number: number, reopenedYears } = await insertBill(client, author, bill, 'program');
     return { type: 'bill', id, number, reopenedYears };
   },
   transaction: writeEntry,
@@ -155,7 +155,7 @@ async function writeEntry(client: Transaction, { companyId, userId }: Author, te
   });
   // Whoever wrote the template has typed the entry, also where somebody else creates it.
   const author = { userId, role: await readRole(client, companyId, template.written_by) };
-  const { id, reopenedYears } = await postTyped(client, companyId, author, entry);
+  const { id, reopenedYears } = await postTyped(client, companyId, author, entry, 'program');
   return { type: 'transaction', id, number: entry.header.reference_number ?? null, reopenedYears };
 }
 

@@ -308,6 +308,18 @@ test('a template names only what the company has, and keeps its place in the lis
   assert.equal((await others.get(`${path}/${first!.id}/history`)).status, 404);
 });
 
+test('the run writes everything also where forms have to name a region', async () => {
+  const region = (await books.post('/api/tracking-dimensions', { label_singular: 'Region', is_required: true })).body;
+  const { items } = retainer().template_data;
+  const lease = { transaction_type: 'bill', entity_type: 'vendor', entity_id: vendorId };
+  for (const body of [rent(), retainer(), rent({ ...lease, template_data: { items: [{ ...items[0], id: null }] } })]) {
+    const template = await memorize(body);
+    assert.deepEqual((await processNow()).failed, []);
+    assert.equal((await read(template.id)).instances_created, '1', body.transaction_type);
+  }
+  await books.patch(`/api/tracking-dimensions/${region.id}`, { is_required: false });
+});
+
 test('the run leaves closed years closed, a button asks; what a bookkeeper has memorized waits for the reviewer', async () => {
   const yesterday = addDays(today, -1);
   await query('INSERT INTO fiscal_year_closings (company_id, fiscal_year_end, covers_from) VALUES ($1, $2, $2)', [

@@ -24,6 +24,9 @@ export interface Tags extends ClassAndLocation {
   tracking_assignments: StoredAssignment[];
 }
 
+/** What the program writes by itself may lack tags that are required, as no form is there to name them. */
+export type WrittenBy = 'form' | 'program';
+
 /**
  * Tags a record with what its form sent: `class_id`, `location_id` and `tracking_assignments`. An edit keeps what a
  * field that is absent would say, since its caller knows nothing of it; a new record has no tags then, and is refused
@@ -36,6 +39,7 @@ export async function saveTags(
   id: number,
   body: unknown,
   change: 'create' | 'edit',
+  by: WrittenBy = 'form',
 ): Promise<ClassAndLocation> {
   const { class_id: givenClass, location_id: givenLocation, tracking_assignments: givenPairs } = fieldsOf(body);
   const stored = change === 'create' ? untagged : await readTags(client, companyId, type, id);
@@ -44,7 +48,8 @@ export async function saveTags(
   await requireOwn(client, companyId, { classes: [classId], tracking_locations: [locationId] });
   const pairs = givenPairs ?? stored.tracking_assignments.filter(isCustom);
   const assignments = await buildFullAssignmentList(companyId, classId, locationId, pairs, client);
-  if (change === 'create' || givenPairs !== undefined) await validateRequiredDimensions(companyId, assignments, client);
+  const isAsked = by === 'form' && (change === 'create' || givenPairs !== undefined);
+  if (isAsked) await validateRequiredDimensions(companyId, assignments, client);
   await syncTrackingAssignments(client, companyId, type, id, assignments);
   const { class_id, location_id } = await readTags(client, companyId, type, id);
   return { class_id, location_id };

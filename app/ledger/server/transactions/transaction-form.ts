@@ -6,7 +6,7 @@ import type { Runner, Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { answerOnce, keyedRequest } from '../../../frame/server/request-keys.ts';
 import { holdRecord, requireOwn } from '../../../frame/server/rows.ts';
-import { saveTags } from '../dimensions/tags.ts';
+import { saveTags, type WrittenBy } from '../dimensions/tags.ts';
 import { journalTransaction, postOnce } from '../journal/balances.ts';
 import { postJointly } from '../journal/joint-posting.ts';
 import { postEntry } from '../journal/journal.ts';
@@ -53,11 +53,12 @@ export async function postTyped(
   companyId: number,
   { userId, role }: Submitter,
   entry: EntryBody,
+  by?: WrittenBy,
 ): Promise<PostedEntry> {
   const { header, lines } = entry;
   await requireOwn(client, companyId, recordsNamedBy(entry));
   const posted = await postEntry(client, { companyId, userId, header, lines });
-  await saveTags(client, companyId, 'transaction', posted.id, tagsOf(entry), 'create');
+  await saveTags(client, companyId, 'transaction', posted.id, tagsOf(entry), 'create', by);
   await submitForApproval(client, companyId, role, [posted.id]);
   return posted;
 }

@@ -83,7 +83,7 @@ export async function receiveOrder(
 /** Makes the order's bill, with the ordered quantities and the order's total. */
 export async function convertOrder(client: Transaction, author: Author, id: number): Promise<SavedBill> {
   const order = await holdOpenOrder(client, author.companyId, id);
-  const bill = await insertBill(client, author, {
+  const content = {
     vendor_id: order.vendor_id,
     bill_date: todayLocal(),
     reference_number: order.po_number,
@@ -92,7 +92,8 @@ export async function convertOrder(client: Transaction, author: Author, id: numb
     exchange_rate: order.exchange_rate,
     discount_amount: order.discount_amount,
     ...(await billedLines(client, author.companyId, order)),
-  });
+  };
+  const bill = await insertBill(client, author, content, 'program');
   await updateRow(client, 'purchase_orders', author.companyId, id, {
     status: 'converted',
     bill_id: bill.id,

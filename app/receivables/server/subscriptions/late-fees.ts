@@ -101,14 +101,15 @@ async function chargeFee(fee: DueFee): Promise<void> {
       if (!rows[0]) return null;
       const account_id = await findOrCreateAccount(client, companyId, { name: 'Late Fee Income', type: 'Income' });
       const description = `Late fee for invoice ${invoice_number}`;
-      const saved = await insertInvoice(client, author, {
+      const invoice = {
         customer_id,
         invoice_date: today,
         due_date: today,
         currency: fee.currency,
         exchange_rate: fee.exchange_rate,
         items: [{ description, quantity: 1, unit_price: centsToDecimal(cents), tax_rate: 0, account_id }],
-      });
+      };
+      const saved = await insertInvoice(client, author, invoice, 'program');
       await client.query('UPDATE late_fees SET fee_invoice_id = $2 WHERE id = $1', [rows[0].id, saved.id]);
       return saved.id;
     });

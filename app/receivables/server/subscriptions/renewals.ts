@@ -124,13 +124,14 @@ export async function postSubscriptionInvoice(
   const { plan_name, customer_id, income_account_id: account_id, company_id, id } = subscription;
   const invoice_date = todayLocal();
   const period = `${formatDateOnPaper(periodStart)} – ${formatDateOnPaper(periodEnd)}`;
-  const invoice = await insertInvoice(client, author, {
+  const content = {
     customer_id,
     invoice_date,
     due_date: addDays(invoice_date, subscription.net_days ?? 0),
     payment_terms: subscription.term_name,
     items: [{ description: `${plan_name}, ${period}`, quantity: 1, unit_price: amount, account_id }],
-  }).catch(deferIfLocked);
+  };
+  const invoice = await insertInvoice(client, author, content, 'program').catch(deferIfLocked);
   await client.query(
     `INSERT INTO subscription_invoices
        (company_id, subscription_id, invoice_id, period_start, period_end, amount, gateway_invoice_id)

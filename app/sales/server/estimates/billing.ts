@@ -136,11 +136,8 @@ async function insertPart(
   if (note) items.unshift({ line_type: 'info', description: note });
   if (part.differenceCents !== 0) items.push(differenceLine(part.differenceCents));
   const discount_amount = centsToDecimal(part.discountCents);
-  const invoice = await insertInvoice(client, author, {
-    ...(await readInvoiceHeader(client, companyId, estimate)),
-    discount_amount,
-    items,
-  });
+  const content = { ...(await readInvoiceHeader(client, companyId, estimate)), discount_amount, items };
+  const invoice = await insertInvoice(client, author, content, 'program');
   await linkInvoice(client, companyId, estimate, invoice.id, items);
   return { ...invoice, invoice_id: invoice.id };
 }

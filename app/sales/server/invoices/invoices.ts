@@ -15,6 +15,7 @@ import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts'
 import { readId } from '../../../frame/server/routes.ts';
 import { holdRecord, requireOwn } from '../../../frame/server/rows.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
+import type { WrittenBy } from '../../../ledger/server/dimensions/tags.ts';
 import { journalTransaction, postOnce } from '../../../ledger/server/journal/balances.ts';
 import type { BatchResult, SavedInvoice } from '../../common/invoices.ts';
 import { releaseEstimate } from '../estimates/estimate-release.ts';
@@ -22,9 +23,17 @@ import { deleteSchedule } from '../payment-schedule.ts';
 import { invoiceKind } from './invoice-kind.ts';
 import { settleStatus } from './paid-state.ts';
 
-/** Saves a new invoice in the transaction of a conversion, a schedule or whatever else bills a customer. */
-export async function insertInvoice(client: Transaction, author: Author, body: unknown): Promise<SavedInvoice> {
-  return savedAnswer(invoiceKind, await createDocument(client, invoiceKind, author, body));
+/**
+ * Saves a new invoice in the transaction of a conversion, a schedule or whatever else bills a customer. Where no form asked
+ * for its class, it is written by the program, and may lack a required one until somebody edits it.
+ */
+export async function insertInvoice(
+  client: Transaction,
+  author: Author,
+  body: unknown,
+  by?: WrittenBy,
+): Promise<SavedInvoice> {
+  return savedAnswer(invoiceKind, await createDocument(client, invoiceKind, author, body, by));
 }
 
 export function changeInvoice(author: Author, id: number, body: unknown): Promise<SavedInvoice> {

@@ -26,7 +26,7 @@ export async function billEntries(author: Author, body: unknown): Promise<Billed
     const { invoice_date, due_date, payment_terms, notes } = fields;
     const items = entries.map(lineOf);
     const invoice = { customer_id, invoice_date, due_date, payment_terms, notes, status: 'draft', items };
-    const { id, invoice_number } = await insertInvoice(client, author, invoice);
+    const { id, invoice_number } = await insertInvoice(client, author, invoice, 'program');
     await claim(client, entries, id);
     return { id, invoice_number, count: entries.length };
   });

@@ -137,6 +137,17 @@ test('an invoice bills each entry as it says, once, and frees what is taken off 
   assert.deepEqual(await unbilled(), [visit.id, gift.id].sort());
 });
 
+test('hours are billed without the region that forms have to name, and the invoice asks for it when it is edited', async () => {
+  const region = (await books.post('/api/tracking-dimensions', { label_singular: 'Region', is_required: true })).body;
+  const billed = await bill([(await record({ hourly_rate: 50 })).id]);
+  assert.equal(billed.status, 200, billed.body.error);
+  const path = `/api/invoices/${billed.body.invoice_id}`;
+  const missing = 'Required dimension(s) missing: Region';
+  await expectRefusal(books.put(path, { notes: 'Thank you', tracking_assignments: [] }), 400, missing);
+  await expectRefusal(books.post('/api/invoices', { customer_id: hotel, invoice_date: '2026-03-31' }), 400, missing);
+  await books.patch(`/api/tracking-dimensions/${region.id}`, { is_required: false });
+});
+
 test('hours are marked as billed on an invoice of their own customer only', async () => {
   const entry = await record({});
   const mark = (invoice_id: number) =>
