@@ -1,9 +1,7 @@
-// The list of all payments, page by page.
-import { isEmptyField } from '../../../frame/common/field-rules.ts';
 import type { Pagination } from '../../../frame/common/pagination.ts';
 import { readSnapshot } from '../../../frame/server/database.ts';
 import { type Paging, paginationOf } from '../../../frame/server/paging.ts';
-import { readId } from '../../../frame/server/routes.ts';
+import { readReference } from '../../../frame/server/routes.ts';
 import type { CustomerPayment, PaymentSummary } from '../../common/payments.ts';
 
 type Query = Record<string, string | undefined>;
@@ -22,7 +20,7 @@ export function listPayments(
 ): Promise<{ payments: CustomerPayment[]; pagination: Pagination; summary: PaymentSummary }> {
   const values = [
     companyId,
-    isEmptyField(query.customer_id) ? null : (readId(query.customer_id) ?? 0),
+    readReference(query.customer_id),
     query.status || null,
     query.from_date || null,
     query.to_date || null,

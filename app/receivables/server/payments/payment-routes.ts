@@ -4,7 +4,7 @@ import { database, type Transaction } from '../../../frame/server/database.ts';
 import { answerFile } from '../../../frame/server/downloads.ts';
 import { readPaging } from '../../../frame/server/paging.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
-import { type CompanyCall, created, pathId, type Route, readId } from '../../../frame/server/routes.ts';
+import { type CompanyCall, created, pathId, type Route, readId, readReference } from '../../../frame/server/routes.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { journalTransaction, postOnce } from '../../../ledger/server/journal/balances.ts';
 import type { PaymentDetails } from '../../common/payments.ts';
@@ -105,7 +105,7 @@ export const paymentRoutes: Route[] = [
     handle: ({ companyId, query }) => {
       if (isEmptyField(query.transaction_id) && isEmptyField(query.customer_id))
         throw badRequest('Customer ID or Transaction ID is required');
-      const transactionId = isEmptyField(query.transaction_id) ? null : (readId(query.transaction_id) ?? 0);
+      const transactionId = readReference(query.transaction_id);
       return listOlderPayments(companyId, { transactionId, customerId: readId(query.customer_id) });
     },
   },
