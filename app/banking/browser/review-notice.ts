@@ -1,9 +1,9 @@
 // New bank lines are reviewed on a screen of their own: whoever hears of them gets there from the notice.
-import { showNotice, showOffer } from '../../frame/browser/notice.ts';
-import { publishedFunction } from '../../frame/browser/publish.ts';
+import { showOffer } from '../../frame/browser/notice.ts';
+import { showContent } from '../../frame/browser/view.ts';
 
 export function announceNewLines(sentence: string, kind: 'success' | 'warning' = 'success'): void {
-  const openReview = publishedFunction('showMatchingWorkflow');
-  if (openReview) showOffer(sentence, kind, 'Review bank transactions', () => openReview());
-  else showNotice(sentence, kind);
+  showOffer(sentence, kind, 'Review bank transactions', reviewLines);
 }
+
+export const reviewLines = (): Promise<void> => showContent('matching');

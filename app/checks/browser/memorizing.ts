@@ -2,7 +2,7 @@
 import { type Content, html } from '../../frame/browser/draw.ts';
 import { icon } from '../../frame/browser/icons.ts';
 import { showNotice } from '../../frame/browser/notice.ts';
-import { publishedFunction } from '../../frame/browser/publish.ts';
+import { placeFor } from '../../frame/browser/places.ts';
 import { centsToNumber } from '../../frame/common/money.ts';
 import type { EntryLine } from '../../ledger/browser/journal/journal-lines.ts';
 
@@ -36,17 +36,17 @@ interface MemorizedLine {
   location_id?: number | null;
 }
 
-const dialog = 'memorizeGeneralTransaction';
+/** The dialog that keeps templates belongs to a later area. */
+export const memorizeDraft = placeFor<(entry: MemorizedEntry) => unknown>();
 
 /** The button of a form, where there is something that keeps templates. */
 export function memorizeButton(memorize: () => unknown): Content {
-  if (!publishedFunction(dialog)) return '';
+  if (!memorizeDraft.content) return '';
   return html`<button type="button" class="btn btn-quiet writes" @click=${memorize}>${icon('repeat')}Memorize</button>`;
 }
 
 export async function memorize(entry: MemorizedEntry): Promise<void> {
-  (window as unknown as Record<string, unknown>)._lastViewedTransaction = entry;
-  await publishedFunction(dialog)?.();
+  await memorizeDraft.content?.(entry);
 }
 
 /** True after telling the user what the form lacks for a template. */

@@ -91,12 +91,15 @@ test('a deposit of mixed money keeps what nobody has edited', async () => {
   const { id: customer_id } = (await other.post('/api/customers', { customer_name: 'Harbour Hotel' })).body;
   await signIn(other, '/?view=transactions');
   await page.getByRole('button', { name: 'New', exact: true }).waitFor();
-  // Stands in for what keeps templates.
-  await page.evaluate(() => {
-    const names = window as any;
-    names.memorizeGeneralTransaction = () => (names.memorized = names._lastViewedTransaction);
-    return names.openMakeDepositModal();
-  });
+  /** What the form has handed to the dialog that keeps templates. */
+  const memorized = async () => {
+    await opened('memorizeTransactionModal');
+    return page.evaluate(async () => {
+      await (window as any).closeModal('memorizeTransactionModal');
+      return (window as any)._lastViewedTransaction;
+    });
+  };
+  await page.evaluate(() => (window as any).openMakeDepositModal());
   await opened('makeDepositModal');
   await keyboard.type('checking');
   await keyboard.press('Enter');
@@ -120,7 +123,7 @@ test('a deposit of mixed money keeps what nobody has edited', async () => {
   await field(1, 'memo').fill('garage');
   await screenshot('deposit-form');
   await page.getByRole('button', { name: 'Memorize' }).click();
-  const { entries, transaction_type, description } = await page.evaluate(() => (window as any).memorized);
+  const { entries, transaction_type, description } = await memorized();
   assert.deepEqual([transaction_type, description], ['Deposit', 'May rents']);
   assert.deepEqual(
     entries.map((line: any) => [line.account_id, line.debit, line.credit, line.memo, line.entity_id]),
@@ -202,9 +205,7 @@ test('a deposit of mixed money keeps what nobody has edited', async () => {
   await notice('Distribution total ($250.00) must equal check amount ($249.99) before memorizing.');
   await page.locator('#checkAmount').fill('250');
   await memorizeCheck();
-  const { class_id, location_id, tracking_assignments, ...check } = await page.evaluate(
-    () => (window as any).memorized,
-  );
+  const { class_id, location_id, tracking_assignments, ...check } = await memorized();
   const payee = { entity_type: null, entity_id: null, entity_name: 'Acme Supply' };
   assert.deepEqual(check, {
     transaction_type: 'Check',

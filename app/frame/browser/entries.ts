@@ -114,6 +114,12 @@ export interface AreaEntry {
   partyPanels?: PartyPanel[];
   reports?: ReportGroup[];
   tiles?: TileEntry[];
+  /** Runs when the page loads, with the query of its address as it came: other services lead back here with an outcome. */
+  onLoad?(search: string): unknown;
+  /** Runs once the first view of a company stands, after each sign-in and each change of company. */
+  onCompanyOpened?(): unknown;
+  /** What this area adds to screens of earlier ones: each is `fill(place, content)`. */
+  fills?: (() => void)[];
   /** Opens the record with this id, by its type: what posts is called as in `owner` of its entry. */
   owners?: Record<string, OpenRecord>;
   /** Forms for plain journal entries of one shape, such as checks. All others open in the general form. */
@@ -128,6 +134,7 @@ interface EntryForm {
   open(entry: any): unknown;
 }
 
+let areas: readonly AreaEntry[] = [];
 const views = new Map<string, ViewEntry>();
 const modals = new Map<string, ModalEntry>();
 const quickActions: QuickAction[] = [];
@@ -139,6 +146,7 @@ const owners = new Map<string, OpenRecord>();
 const entryForms: EntryForm[] = [];
 
 export function addEntries(entries: readonly AreaEntry[]): void {
+  areas = [...areas, ...entries];
   for (const entry of entries) {
     for (const view of entry.views ?? []) views.set(view.view, view);
     for (const modal of entry.modals ?? []) modals.set(modal.id, modal);
@@ -149,9 +157,18 @@ export function addEntries(entries: readonly AreaEntry[]): void {
     partyPanels.push(...(entry.partyPanels ?? []));
     reports.push(...(entry.reports ?? []));
     tiles.push(...(entry.tiles ?? []));
+    for (const fill of entry.fills ?? []) fill();
     for (const [type, open] of Object.entries(entry.owners ?? {})) owners.set(type, open);
     entryForms.push(...(entry.entryForms ?? []));
   }
+}
+
+export function tellLoaded(search: string): void {
+  for (const area of areas) void area.onLoad?.(search);
+}
+
+export function tellCompanyOpened(): void {
+  for (const area of areas) void area.onCompanyOpened?.();
 }
 
 /** Every view that exists, in the order of the areas. */

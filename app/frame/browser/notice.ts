@@ -9,7 +9,7 @@ import {
 } from './health/service-notices.ts';
 import { type IconName, icon } from './icons.ts';
 import { openDialogs } from './modal-stack.ts';
-import { publishedFunction } from './publish.ts';
+import { helpDesk } from './places.ts';
 import { isAborted, RequestError, UnansweredError } from './request.ts';
 
 export type NoticeKind = 'success' | 'info' | 'warning' | 'error';
@@ -39,7 +39,7 @@ export function showNotice(
   options: NoticeOptions = {},
 ): HTMLElement {
   // Offered only where there is a form for it.
-  const canReport = kind === 'error' && !options.autoReported && publishedFunction('openBugReportModal') !== undefined;
+  const canReport = kind === 'error' && !options.autoReported && helpDesk.content !== undefined;
   const notice = drawInto(
     (kind === 'error' && refusalPlace()) || noticeArea(),
     html`<div class="notice notice-${kind}" role=${kind === 'error' ? 'alert' : 'status'}>
@@ -119,12 +119,11 @@ export async function reportNotice(notice: HTMLElement | null): Promise<void> {
   if (!notice) return;
   const { reportTitle = '', reportMessage = '' } = notice.dataset;
   closeNotice(notice);
-  const openReport = publishedFunction('openBugReportModal');
-  if (!openReport) {
+  if (!helpDesk.content) {
     console.warn('[Notification v3.0] Bug report modal unavailable');
     return;
   }
-  await openReport();
+  await helpDesk.content.reportProblem();
   const subject = (reportTitle || reportMessage).replace(/\s+/g, ' ').trim();
   fillField('bugReportSubject', truncate(subject, 90));
   const shown = [reportTitle, reportMessage].filter(Boolean).join('\n');

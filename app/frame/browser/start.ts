@@ -3,7 +3,7 @@
 import { fetchAppVersion, loadBranding } from './branding.ts';
 import { hasDesktopOperation } from './desktop-bridge.ts';
 import { watchDoubleClicks } from './double-clicks.ts';
-import { type AreaEntry, addEntries } from './entries.ts';
+import { type AreaEntry, addEntries, tellLoaded } from './entries.ts';
 import { entry as frameEntry } from './entry.ts';
 import { captureErrors } from './health/error-capture.ts';
 import { startFreezeWatchdog } from './health/freeze-watchdog.ts';
@@ -18,7 +18,7 @@ import { publishFrame } from './published.ts';
 import { installRequestRules } from './request.ts';
 import { checkAnswer } from './requests/answer-check.ts';
 import { endRefusedSession, followOtherWindows, restoreSession } from './requests/session.ts';
-import { onSignedOut, state } from './state.ts';
+import { onCompanyWanted, onSignedIn, onSignedOut, state } from './state.ts';
 import { unsavedChanges } from './unsaved-changes.ts';
 import { startViews } from './view.ts';
 import { initializeZoom } from './zoom.ts';
@@ -39,7 +39,7 @@ export async function startPage(areas: readonly AreaEntry[]): Promise<void> {
   void initializeZoom();
   void loadBranding();
   void fetchAppVersion();
-  if (location.search.includes('discord_')) void publishedFunction('checkDiscordCallback')?.(location.search);
+  tellLoaded(location.search);
   await showFirstScreen();
   publishedFunction('__hideDemoOverlay')?.();
   void registerServiceWorker();
@@ -52,7 +52,9 @@ function startListening(): void {
   watchPageKeys();
   startInputAids();
   startInputRepair({ isDesktop: hasDesktopOperation('autoUnstickTrigger') });
+  onSignedIn(enter);
   onSignedOut(showSignIn);
+  onCompanyWanted(async () => (await import('./main-app/company-selector.ts')).showCompanySelector());
   followOtherWindows();
   window.addEventListener('beforeunload', (event) => {
     if (unsavedChanges.hasAny()) event.preventDefault();
@@ -62,8 +64,14 @@ function startListening(): void {
 /** Each screen loads by itself: whoever signs in doesn't wait for the main application, and the other way round. */
 async function showFirstScreen(): Promise<void> {
   if (!(await restoreSession())) await showEntrance();
-  else if (state.user?.passwordResetRequired) (await import('./sign-in/password-change.ts')).showPasswordChangeScreen();
+  else if (state.user?.passwordResetRequired) await enter();
   else await (await import('./main-app/company-start.ts')).resumeMainApp();
+}
+
+/** For somebody who has just signed in, or has chosen the new password that was asked for. */
+async function enter(): Promise<void> {
+  if (state.user?.passwordResetRequired) (await import('./sign-in/password-change.ts')).showPasswordChangeScreen();
+  else await (await import('./main-app/company-start.ts')).enterMainApp();
 }
 
 /** On a new installation nobody could pass the sign-in, so it begins with the registration. */

@@ -1,5 +1,4 @@
 // Who is signed in and which company is open in this window. Everything that depends on either listens here.
-import { publishedFunction } from './publish.ts';
 
 export interface User {
   id: number;
@@ -53,7 +52,9 @@ export function isManager(): boolean {
 }
 
 const companyListeners = new Set<() => void>();
+const signInListeners = new Set<() => unknown>();
 const signOutListeners = new Set<() => void>();
+const companySeekers = new Set<() => void>();
 const awaitsRecord = new Set<() => void>();
 let booksOpened = 0;
 
@@ -87,7 +88,7 @@ export function setCompany(company: Company | null): void {
 export function companyIsKnown(): Promise<void> {
   if (current.company) return Promise.resolve();
   // No record is on its way then.
-  if (current.user && current.companyId === null) void publishedFunction('showCompanySelector')?.();
+  if (current.user && current.companyId === null) askForCompany();
   return new Promise((resolve) => awaitsRecord.add(resolve));
 }
 
@@ -120,6 +121,24 @@ export function announceCompanyChanged(): void {
 export function onCompanyChanged(listener: () => void): () => void {
   companyListeners.add(listener);
   return () => companyListeners.delete(listener);
+}
+
+/** Has the user choose a company, for whatever needs one. */
+export function askForCompany(): void {
+  callEach(companySeekers);
+}
+
+export function onCompanyWanted(listener: () => void): void {
+  companySeekers.add(listener);
+}
+
+export function onSignedIn(listener: () => unknown): void {
+  signInListeners.add(listener);
+}
+
+/** Brings the user to where they may go on. Resolves once they are there. */
+export async function announceSignedIn(): Promise<void> {
+  await Promise.all([...signInListeners].map((listener) => listener()));
 }
 
 /** Answers a function that ends the listening. */

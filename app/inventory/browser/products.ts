@@ -8,7 +8,7 @@ import { type IconName, icon } from '../../frame/browser/icons.ts';
 import { askFor } from '../../frame/browser/latest.ts';
 import { confirmDialog } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
-import { publishedFunction, publishValue } from '../../frame/browser/publish.ts';
+import { publishValue } from '../../frame/browser/publish.ts';
 import { actionsHead, menuButton } from '../../frame/browser/records/record-rows.ts';
 import { openRowMenu } from '../../frame/browser/records/row-menu.ts';
 import { watchRowKeys, workOnce } from '../../frame/browser/records/table-rows.ts';
@@ -18,6 +18,7 @@ import { mountView, registerView, whileShown } from '../../frame/browser/view.ts
 import { type ListedProduct, productTypeNames, productTypes } from '../common/products.ts';
 import { pcLoadCategories, pcPopulateFilterDropdown } from './categories.ts';
 import { onCategoriesChanged, onProductsChanged, productsChanged } from './changes.ts';
+import { sellingPrices } from './places.ts';
 import { type ProductRow, type ProductSection, productSections } from './product-sections.ts';
 import styles from './products.css' with { type: 'text' };
 
@@ -91,7 +92,7 @@ export function displayProducts(products: readonly ListedProduct[] = allProducts
   );
   draw(list, matching.length > 0 ? tableTemplate(productSections(matching, productCollapsedGroups)) : emptyTemplate());
   list.querySelector('tr[data-id]')?.setAttribute('tabindex', '0');
-  void publishedFunction('loadProductSSPCells')?.();
+  void sellingPrices.content?.fillColumn();
 }
 
 export async function deleteProduct(productId: number): Promise<void> {
@@ -136,7 +137,7 @@ const actions: Record<string, (id: number) => unknown> = {
   activate: (id) => toggleProductStatus(id, true),
   deactivate: (id) => toggleProductStatus(id, false),
   delete: deleteProduct,
-  sellingPrice: (id) => publishedFunction('openProductSSPModal')?.(id),
+  sellingPrice: (id) => sellingPrices.content?.open(id),
   fold(id) {
     if (!productCollapsedGroups.delete(id)) productCollapsedGroups.add(id);
     displayProducts();
@@ -164,7 +165,7 @@ function openMenu(row: HTMLElement, button: HTMLElement, run: (action: string) =
 }
 
 function tableTemplate(sections: readonly ProductSection[]): Content {
-  const hasSellingPrices = publishedFunction('loadProductSSPCells') !== undefined;
+  const hasSellingPrices = sellingPrices.content !== undefined;
   return html`<table class="table product-table">
     <thead><tr><th>Item</th><th class="col-type roomy">Type</th><th class="col-number spare">SKU</th>
       <th class="spare">Income account</th><th class="col-amount amount spare">Cost</th><th class="col-amount amount">Price</th>

@@ -26,7 +26,6 @@ export const entry: AreaEntry = {
       load: () => import('./vendor-form.ts'),
     },
     { names: ['openMultiAddClients', 'openMultiAddVendors'], load: () => import('./multi-add.ts') },
-    { names: ['loadIntercompanyPartners'], load: () => import('./intercompany-partner.ts') },
     { names: ['saveQuickCreate'], load: () => import('./quick-create.ts') },
     {
       names: ['dpLoadSalesReps', 'dpPopulateSalesRepDropdown'],

@@ -4,11 +4,14 @@ import type { PartyType } from '../../frame/browser/inputs/party-field.ts';
 import { type Vendor, vendorList } from '../../frame/browser/lists.ts';
 import { onModalClosed } from '../../frame/browser/modal.ts';
 import { customerPicker, vendorPicker } from '../../frame/browser/picker.ts';
-import { publishedFunction } from '../../frame/browser/publish.ts';
 import { request } from '../../frame/browser/request.ts';
 
 const addCommand = '__add_new__';
 const words = { customer: 'Customer', vendor: 'Vendor' };
+const openForm = {
+  customer: async () => (await import('./customer-form.ts')).openNewCustomerModal(),
+  vendor: async () => (await import('./vendor-form.ts')).openNewVendorModal(),
+};
 
 /** Lets the select offer all parties of this type, and a new one. */
 export function partyChoice(select: HTMLSelectElement, type: PartyType, placeholder: string): void {
@@ -40,14 +43,14 @@ async function addParty(type: PartyType, typedName: string, choose: (id: number)
   const heard = (_name: string, id: number) => choose(id);
   slots._prefilledEntityName = typedName || null;
   slots[slot] = heard;
-  const isOpen = await publishedFunction(`openNew${words[type]}Modal`)?.();
+  const isOpen = await openForm[type]();
   // A form that was closed without a party must not answer for the next one.
   const forget = () => {
     if (slots[slot] === heard) slots[slot] = null;
     stopListening();
   };
   const stopListening = onModalClosed(forget);
-  if (isOpen === false) forget();
+  if (!isOpen) forget();
 }
 
 /** Chooses a party that has just been added. */

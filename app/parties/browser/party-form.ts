@@ -8,9 +8,12 @@ import { closeModal, markModalSaved, mountModal, openModal } from '../../frame/b
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
 import { request } from '../../frame/browser/request.ts';
 import { renderCustomFieldsForEntity, saveCustomFieldValues } from '../../ledger/browser/dimensions/custom-fields.ts';
+import {
+  loadIntercompanyPartners,
+  readIntercompanyPartner,
+} from '../../ledger/browser/journal/intercompany-partner.ts';
 import type { PartyKind } from '../common/party-kinds.ts';
 import { ContactRows } from './contact-rows.ts';
-import { loadIntercompanyPartners, readIntercompanyPartner } from './intercompany-partner.ts';
 import { deleteParty, type Party, togglePartyStatus } from './party-actions.ts';
 import { partiesChanged, partyLists } from './party-changes.ts';
 import { endPartyRequest, takePrefilledName } from './party-requests.ts';

@@ -1,6 +1,9 @@
 // What getting paid offers to the page.
 import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { fill } from '../../frame/browser/places.ts';
 import { showContent } from '../../frame/browser/view.ts';
+import { openOlderPayment } from '../../ledger/browser/places.ts';
+import { receiveInvoicePayment, showInvoicePayments } from '../../sales/browser/places.ts';
 
 const customers = () => import('./customers/customers.ts');
 const customer = () => import('./customers/customer.ts');
@@ -179,6 +182,16 @@ export const entry: AreaEntry = {
       run: async () => (await import('./credits/credit-memo.ts')).openCreditMemoModal(),
     },
     { label: 'Deposit payments', group: 'Banking', run: async () => (await depositForm()).openBankDepositModal() },
+  ],
+  fills: [
+    fill(receiveInvoicePayment, async (customerId, invoiceId) =>
+      (await paymentForm()).openRecordPaymentModal(customerId, invoiceId),
+    ),
+    fill(showInvoicePayments, async (invoice) => {
+      const { loadInvoicePayments, loadRefundHistory } = await invoicePayments();
+      await Promise.all([loadInvoicePayments(invoice), loadRefundHistory(invoice.id)]);
+    }),
+    fill(openOlderPayment, async (entry) => (await import('./payments/older-payment.ts')).openPaymentOfEntry(entry)),
   ],
   settings: [
     {

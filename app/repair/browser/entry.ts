@@ -3,6 +3,7 @@ import type { AreaEntry } from '../../frame/browser/entries.ts';
 
 export const entry: AreaEntry = {
   published: [{ names: ['openReviewRepair', 'startReviewNotice'], load: () => import('./review-notice.ts') }],
+  onCompanyOpened: async () => (await import('./review-notice.ts')).startReviewNotice(),
   settings: [
     {
       section: 'review-repair',

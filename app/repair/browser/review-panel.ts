@@ -7,11 +7,12 @@ import { formatNumber } from '../../frame/browser/format.ts';
 import { icon } from '../../frame/browser/icons.ts';
 import { formatDateDisplay } from '../../frame/browser/local-dates.ts';
 import { showNotice, showProgress } from '../../frame/browser/notice.ts';
-import { publishedFunction } from '../../frame/browser/publish.ts';
 import { isAborted, request } from '../../frame/browser/request.ts';
 import { state } from '../../frame/browser/state.ts';
 import { countOf } from '../../frame/common/words.ts';
 import { booksChanged, changeJournal } from '../../ledger/browser/journal/closed-year.ts';
+import { openAccountRegister } from '../../ledger/browser/register/register.ts';
+import { editTransaction } from '../../ledger/browser/transactions/transaction-editing.ts';
 import type { ReopenedYear } from '../../ledger/common/fiscal-years.ts';
 import type { Finding, FindingCategory, ReviewedDocument, ScanAnswer } from '../common/review.ts';
 import { fixTemplate } from './review-fix.ts';
@@ -221,8 +222,8 @@ function flip(names: Set<string>, name: string): void {
 
 async function openDocument({ type, id }: ReviewedDocument): Promise<void> {
   if (id === null) return;
-  if (type === 'account') await publishedFunction('openAccountRegister')?.(id);
-  else if (type === 'transaction') await publishedFunction('editTransaction')?.(id);
+  if (type === 'account') await openAccountRegister(id);
+  else if (type === 'transaction') await editTransaction(id);
   else await findOwner(type.replace('_', ' '))?.(id);
 }
 

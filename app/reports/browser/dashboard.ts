@@ -6,11 +6,11 @@ import { leadingAmount } from '../../frame/browser/figures.ts';
 import { latest } from '../../frame/browser/latest.ts';
 import { formatDateDisplay, todayLocal } from '../../frame/browser/local-dates.ts';
 import { navigateView } from '../../frame/browser/main-app/navigation.ts';
-import { publishedFunction } from '../../frame/browser/publish.ts';
 import { isAborted, request } from '../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../frame/browser/state.ts';
 import { currentView, mountView, registerView, showContent } from '../../frame/browser/view.ts';
 import { formatMoney, toCents } from '../../frame/common/money.ts';
+import { onJournalChanged } from '../../ledger/browser/journal/journal-changes.ts';
 import type { Dashboard } from '../common/dashboard.ts';
 import { healthTemplate, updateSaasMetrics } from './business-health.ts';
 import { barsTemplate, trendTemplate } from './dashboard-charts.ts';
@@ -38,6 +38,7 @@ mountView('dashboard', {
   </div>`,
 });
 registerView('dashboard', { onShow: () => loadDashboardData() });
+onJournalChanged(() => loadDashboard());
 onCompanyChanged(() => {
   for (const { id } of allTiles()) element(id).replaceChildren();
 });
@@ -87,7 +88,8 @@ function headTemplate(title: string, view: string, link: string): TemplateResult
 function cashTemplate({ totalCash, bankAccounts, cashHistory }: Dashboard): Content {
   // The largest say most; the others are in the chart of accounts.
   const shown = bankAccounts.toSorted((one, other) => Math.abs(other.balance) - Math.abs(one.balance)).slice(0, 3);
-  const open = (id: number, name: string) => () => publishedFunction('openAccountRegister')?.(id, name);
+  const open = (id: number, name: string) => async () =>
+    (await import('../../ledger/browser/register/register.ts')).openAccountRegister(id, name);
   return html`${headTemplate('Cash', 'accounts', 'Bank accounts')}<p class="lead-figure">${leadingAmount(totalCash)}</p>
     ${trendTemplate(cashHistory)}
     <dl class="facts-row">${shown.map(

@@ -1,7 +1,11 @@
 // What the reports offer to the page.
 import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { fill } from '../../frame/browser/places.ts';
 import { companyIsKnown } from '../../frame/browser/state.ts';
+import { showStockReports } from '../../inventory/browser/places.ts';
 import { reports } from './kinds/entry.ts';
+
+const stockReports = () => companyIsKnown().then(() => import('./inventory-reports.ts'));
 
 export const entry: AreaEntry = {
   views: [
@@ -24,15 +28,13 @@ export const entry: AreaEntry = {
     },
   ],
   reports,
+  fills: [fill(showStockReports, async (container) => (await stockReports()).loadInventoryReportsView(container))],
   modals: [
     { id: 'dataExportModal', load: () => import('./data-export.ts') },
     { id: 'memorizeReportModal', load: () => import('./memorize-form.ts') },
   ],
   published: [
-    {
-      names: ['loadInventoryReportsView'],
-      load: () => companyIsKnown().then(() => import('./inventory-reports.ts')),
-    },
+    { names: ['loadInventoryReportsView'], load: stockReports },
     {
       names: [
         'closeMemorizeReportModal',

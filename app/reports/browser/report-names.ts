@@ -1,8 +1,8 @@
 // The reports by the names under which the assistant, links and other screens ask for them.
 import { showNotice } from '../../frame/browser/notice.ts';
-import { publishedFunction } from '../../frame/browser/publish.ts';
 import { reportingStandard } from '../../frame/browser/reporting-standard.ts';
 import { showContent } from '../../frame/browser/view.ts';
+import { ownStatements } from './places.ts';
 import { findReport } from './report-list.ts';
 import {
   isComparison,
@@ -40,29 +40,13 @@ export const showBSByLocationReport = opener('balance-sheet-by-location');
 export const showLoanSummaryReport = opener('loan-summary');
 export const showProgressInvoicingReport = opener('progress-invoicing');
 
-/** Non-profits and governments have statements of their own, in views that are there where their edition is. */
-const ownStatements: Record<string, { view: string; select: string; sheet: string; income?: string }> = {
-  fasb_958: { view: 'nonprofit-reports', select: 'switchNonprofitReport', sheet: 'financial-position' },
-  gasb: {
-    view: 'government-reports',
-    select: 'switchGovernmentReport',
-    sheet: 'balance-sheet-by-fund',
-    income: 'statement-revenues-expenditures',
-  },
-};
+export const generateIncomeStatement = () => openStatement('incomeStatement', 'income-statement');
+export const generateBalanceSheet = () => openStatement('balanceSheet', 'balance-sheet');
 
-export const generateIncomeStatement = () => openStatement('income', 'income-statement');
-export const generateBalanceSheet = () => openStatement('sheet', 'balance-sheet');
-
-async function openStatement(statement: 'income' | 'sheet', key: string): Promise<void> {
-  const own = ownStatements[reportingStandard()];
-  const select = own && publishedFunction(own.select);
-  if (!own?.[statement] || !select) {
-    await openReport(key);
-    return;
-  }
-  await showContent(own.view);
-  await select(own[statement]);
+async function openStatement(statement: 'incomeStatement' | 'balanceSheet', key: string): Promise<void> {
+  const standard = reportingStandard();
+  const own = standard in ownStatements && ownStatements[standard as keyof typeof ownStatements].content?.[statement];
+  await (own ? own() : openReport(key));
 }
 
 /** Every entry of a customer or vendor in this year. */

@@ -9,11 +9,11 @@ import { accountList } from '../../frame/browser/lists.ts';
 import { requireCompanySelection } from '../../frame/browser/main-app/company-switch.ts';
 import { openModal } from '../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../frame/browser/notice.ts';
-import { publishedFunction, publishValue } from '../../frame/browser/publish.ts';
+import { publishValue } from '../../frame/browser/publish.ts';
 import { openRowMenu } from '../../frame/browser/records/row-menu.ts';
 import { isAborted, request } from '../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../frame/browser/state.ts';
-import { currentView, mountView, nameRecord, registerView } from '../../frame/browser/view.ts';
+import { currentView, mountView, nameRecord, registerView, showContent } from '../../frame/browser/view.ts';
 import { toCents } from '../../frame/common/money.ts';
 import {
   loadTrackingSettings,
@@ -422,8 +422,7 @@ function rowOpener(row: ReportRow): (() => unknown) | undefined {
 }
 
 function openRecord({ type, id }: NonNullable<ReportRow['record']>): unknown {
-  if (type === 'customer') return publishedFunction('viewCustomerDetail')?.(id);
-  if (type === 'vendor') return publishedFunction('viewVendorDetail')?.(id);
+  if (type === 'customer' || type === 'vendor') return showContent(type, undefined, { id: String(id) });
   return findOwner(type)?.(id);
 }
 

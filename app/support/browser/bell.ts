@@ -1,7 +1,8 @@
 // The count at the header's bell, and what the page may ask or tell by itself once somebody has begun to work.
+import { checkBackupHealth, checkBackupLocationReminder } from '../../backup/browser/backup-notices.ts';
 import { checkAutoBugReportPrompt } from '../../frame/browser/health/error-capture.ts';
 import { openDialogs } from '../../frame/browser/modal-stack.ts';
-import { publishedFunction } from '../../frame/browser/publish.ts';
+import { greet } from '../../frame/browser/places.ts';
 import { onSignedOut, state } from '../../frame/browser/state.ts';
 import { readStored } from '../../frame/browser/storage.ts';
 import { changelogState, loadChangelogState } from './product-updates.ts';
@@ -27,11 +28,11 @@ export async function startSupport(): Promise<void> {
   clearInterval(timer);
   timer = setInterval(checkSupportNotifications, checkEveryMs);
   if (readStored('logViewerGlobalEnabled') === 'true' && readStored('floatingLogVisible') === 'true')
-    void publishedFunction('initFloatingLogViewer')?.();
-  void publishedFunction('checkDiscordStatus')?.();
+    void import('./logs/floating-logs.ts').then((logs) => logs.initFloatingLogViewer());
+  void import('./community.ts').then((community) => community.checkDiscordStatus());
   await checkSupportNotifications();
   await askOneThing();
-  await publishedFunction('checkBackupHealth')?.();
+  await checkBackupHealth();
 }
 
 /** Asks the service for unread answers. Without one the count stays. */
@@ -61,6 +62,6 @@ export function updateNotificationBadge(count: number): void {
 /** Nobody is asked several things at once, and nobody who is still being set up. */
 async function askOneThing(): Promise<void> {
   if (openDialogs().length > 0 || document.getElementById('ezChooserOverlay')) return;
-  if (await publishedFunction('showWelcomeModalIfFirstLaunch')?.()) return;
-  if (!checkAutoBugReportPrompt()) await publishedFunction('checkBackupLocationReminder')?.();
+  if (await greet.content?.()) return;
+  if (!checkAutoBugReportPrompt()) await checkBackupLocationReminder();
 }

@@ -1,9 +1,11 @@
 // What the page offers on the way to support.
 import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { fill, helpDesk } from '../../frame/browser/places.ts';
 
 const forms = () => import('./report-forms.ts');
 const bell = () => import('./bell.ts');
 const panel = () => import('./bell-panel.ts');
+const community = () => import('./community.ts');
 
 export const entry: AreaEntry = {
   views: [
@@ -45,7 +47,7 @@ export const entry: AreaEntry = {
         'openDiscordConnect',
         'openHelpDesk',
       ],
-      load: () => import('./community.ts'),
+      load: community,
     },
     { names: ['loadFileHealth'], load: () => import('./health/file-health.ts') },
     { names: ['loadFileHealthCard'], load: () => import('./health/file-health-card.ts') },
@@ -64,11 +66,26 @@ export const entry: AreaEntry = {
       fill: async () => (await import('./health/file-health-card.ts')).loadFileHealthCard(),
     },
   ],
+  fills: [
+    fill(helpDesk, {
+      reportProblem: async () => (await forms()).openBugReportModal(),
+      requestFeature: async () => (await forms()).openFeatureRequestModal(),
+      askQuestion: async () => (await forms()).openAskQuestionModal(),
+      giveFeedback: async () => (await forms()).openGeneralFeedbackModal(),
+      showTickets: async () => (await panel()).openSupportTickets(),
+      joinCommunity: async () => (await community()).openDiscordConnect(),
+      askCommunity: async () => (await community()).openHelpDesk(),
+    }),
+  ],
+  onLoad: async (search) => {
+    if (search.includes('discord_')) await (await community()).checkDiscordCallback(search);
+  },
+  onCompanyOpened: async () => (await bell()).startSupport(),
   settings: [
     {
       section: 'my-preferences',
       title: 'Community',
-      show: async (container) => (await import('./community.ts')).showCommunitySettings(container),
+      show: async (container) => (await community()).showCommunitySettings(container),
     },
     {
       section: 'diagnostics',

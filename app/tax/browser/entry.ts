@@ -1,5 +1,7 @@
 // What tax codes offer to the page.
 import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { fill } from '../../frame/browser/places.ts';
+import { registerTaxCodes } from '../../ledger/browser/places.ts';
 import { formatTaxRate } from '../common/tax-codes.ts';
 import {
   getActiveTaxCodes,
@@ -28,6 +30,14 @@ export const entry: AreaEntry = {
       ],
       load: () => import('./tax-code-settings.ts'),
     },
+  ],
+  fills: [
+    fill(registerTaxCodes, {
+      active: getActiveTaxCodes,
+      load: loadTaxCodes,
+      options: registerTaxCodeOptions,
+      split: splitAmountByTaxCode,
+    }),
   ],
   publishedAtOnce: {
     formatTaxRate,

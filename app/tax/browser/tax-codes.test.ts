@@ -6,7 +6,8 @@ const page = await openComponent(`
   import * as taxCodes from './app/tax/browser/tax-codes.ts';
   import { setCompanyId } from './app/frame/browser/state.ts';
   document.querySelector('main').innerHTML = '<select id="invoiceTaxCode"></select><input id="invoiceTaxRate" value="3">';
-  Object.assign(window, { ...taxCodes, setCompanyId, calculateInvoiceTotals: () => (window.totals = (window.totals ?? 0) + 1) });
+  Object.assign(window, { ...taxCodes, setCompanyId, totals: 0 });
+  document.getElementById('invoiceTaxRate').addEventListener('input', () => (window.totals += 1));
 `);
 const [picker, rate] = [page.locator('#invoiceTaxCode'), page.locator('#invoiceTaxRate')];
 

@@ -2,10 +2,8 @@
 // of an amount while it is typed. What is posted the server works out.
 import { draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { field } from '../../frame/browser/form.ts';
-import { capitalize } from '../../frame/browser/format.ts';
 import { SharedList } from '../../frame/browser/lists.ts';
 import { chooseStored } from '../../frame/browser/picker.ts';
-import { publishedFunction } from '../../frame/browser/publish.ts';
 import { onCompanyChanged, state } from '../../frame/browser/state.ts';
 import { centsToNumber, toCents } from '../../frame/common/money.ts';
 import { formatTaxRate, type TaxCode } from '../common/tax-codes.ts';
@@ -13,12 +11,8 @@ import { splitAmount } from '../common/tax-split.ts';
 
 export const taxCodesCache = new SharedList<TaxCode>({ path: '/api/tax-codes' });
 
-/** The parts of a form in which a code takes over the rate, and what works out its totals. `form` begins their ids: 'invoice'. */
-const partsOf = (form: string) => ({
-  picker: `${form}TaxCode`,
-  rate: `${form}TaxRate`,
-  totals: `calculate${capitalize(form)}Totals`,
-});
+/** The fields of a form in which a code takes over the rate. `form` begins their ids: 'invoice'. */
+const partsOf = (form: string) => ({ picker: `${form}TaxCode`, rate: `${form}TaxRate` });
 
 /** Forms ask at every key: a server that fails is left alone for a while. */
 const TAX_CODE_RETRY_COOLOFF_MS = 30_000;
@@ -87,12 +81,13 @@ export function registerTaxCodeOptions(selectedId?: unknown): TemplateResult[] {
 
 /** The form's rate follows the code that was just chosen. Without a code it stays as it is, to be typed over. */
 export function onTaxCodeSelectChange(form: string): void {
-  const { picker, rate, totals } = partsOf(form);
+  const { picker, rate } = partsOf(form);
   if (!field(picker) || !field(rate)) return;
   const code = getTaxCodeById(field(picker).value);
   if (code) field(rate).value = formatTaxRate(code.total_rate);
   lockRate(field(rate), code !== null);
-  publishedFunction(totals)?.();
+  // The form works out its totals as if the rate had been typed.
+  field(rate).dispatchEvent(new Event('input', { bubbles: true }));
 }
 
 /** Shows the code of a stored document, also one that is no longer offered. The rate stays the document's. */

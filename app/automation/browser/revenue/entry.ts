@@ -1,5 +1,7 @@
 // What contract revenue offers to the page.
 import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { fill } from '../../../frame/browser/places.ts';
+import { sellingPrices as productPrices } from '../../../inventory/browser/places.ts';
 
 const screen = () => import('./revenue.ts');
 const contractForm = () => import('./contract-form.ts');
@@ -76,6 +78,12 @@ export const entry: AreaEntry = {
       ],
       load: sellingPrices,
     },
+  ],
+  fills: [
+    fill(productPrices, {
+      fillColumn: async () => (await sellingPrices()).loadProductSSPCells(),
+      open: async (productId) => (await sellingPrices()).openProductSSPModal(productId),
+    }),
   ],
   owners: { 'revenue contract': async (id) => (await obligations()).viewRevRecObligations(id) },
 };

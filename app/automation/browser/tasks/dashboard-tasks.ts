@@ -6,11 +6,12 @@ import { latest } from '../../../frame/browser/latest.ts';
 import { navigateView } from '../../../frame/browser/main-app/navigation.ts';
 import { once } from '../../../frame/browser/records/table-rows.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { whileShown } from '../../../frame/browser/view.ts';
 import { formatTaskDate } from '../../common/task-words.ts';
 import type { DueStatus, DueTask, DueTasks } from '../../common/tasks.ts';
 import styles from './dashboard-tasks.css' with { type: 'text' };
 import { dueStatuses } from './due-status.ts';
-import { completeScheduledTask, tasksPath } from './task-actions.ts';
+import { completeScheduledTask, onTasksChanged, tasksPath } from './task-actions.ts';
 
 addStyles(styles);
 
@@ -18,6 +19,8 @@ const tasksShown = 5;
 const view = 'scheduled-tasks';
 
 const looks: Partial<Record<DueStatus, string>> = { overdue: 'text-danger', due_today: 'text-warning' };
+
+onTasksChanged(whileShown('dashboard', loadDashboardTasks));
 
 /** The figures beside them say enough where these can't be read. */
 export async function loadDashboardTasks(): Promise<void> {

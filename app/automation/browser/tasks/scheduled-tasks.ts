@@ -4,7 +4,7 @@ import { icon } from '../../../frame/browser/icons.ts';
 import { RecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
-import { mountView, registerView } from '../../../frame/browser/view.ts';
+import { mountView, registerView, whileShown } from '../../../frame/browser/view.ts';
 import { formatTaskDate, getScheduleDescription, getTaskTypeLabel } from '../../common/task-words.ts';
 import { type DueStatus, type ListedTask, taskKinds } from '../../common/tasks.ts';
 import { loadAutomatedJobs } from '../jobs/job-panel.ts';
@@ -13,6 +13,7 @@ import styles from './scheduled-tasks.css' with { type: 'text' };
 import {
   completeScheduledTask,
   deleteScheduledTask,
+  onTasksChanged,
   runScheduledTask,
   skipScheduledTask,
   tasksPath,
@@ -104,4 +105,6 @@ onCompanyChanged(() => {
 });
 
 export const loadScheduledTasks = (): Promise<void> => list.load();
+onTasksChanged(whileShown('scheduled-tasks', loadScheduledTasks));
+
 export const filterScheduledTasks = (): Promise<void> => list.load(1);

@@ -1,21 +1,17 @@
 // What can be done with a reminder, from its list and from the dashboard.
+
+import { announcement } from '../../../frame/browser/announcement.ts';
 import { askAndSend, deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { findView } from '../../../frame/browser/entries.ts';
 import { showNotice, showOffer } from '../../../frame/browser/notice.ts';
-import { publishedFunction } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { currentView, showContent } from '../../../frame/browser/view.ts';
+import { showContent } from '../../../frame/browser/view.ts';
 import type { TaskRun } from '../../common/tasks.ts';
 
 export const tasksPath = '/api/scheduled-tasks';
+const reports = () => import('../../../reports/browser/report-names.ts');
 
-/** What shows reminders, and reads them anew each time it is shown. */
-const readers: Record<string, string> = { 'scheduled-tasks': 'loadScheduledTasks', dashboard: 'loadDashboardTasks' };
-
-export async function tasksChanged(): Promise<void> {
-  const reader = readers[currentView() ?? ''];
-  if (reader) await publishedFunction(reader)?.();
-}
+export const [tasksChanged, onTasksChanged] = announcement();
 
 export async function completeScheduledTask(id: number): Promise<void> {
   await request('POST', `${tasksPath}/${id}/complete`, {});
@@ -45,10 +41,10 @@ export async function deleteScheduledTask(id: number): Promise<void> {
 }
 
 /** What the screen does next, by the action that the server names. */
-const nextSteps: Record<string, string> = {
-  sync: 'showBankFeedsSection',
-  ar_aging: 'generateARAgingReport',
-  ap_aging: 'generateAPAgingReport',
+const nextSteps: Record<string, () => unknown> = {
+  sync: () => showContent('bank-feeds'),
+  ar_aging: async () => (await reports()).generateARAgingReport(),
+  ap_aging: async () => (await reports()).generateAPAgingReport(),
 };
 
 /** Leads to where the work is done. A chore without such a place is done by saying so. */
@@ -57,7 +53,7 @@ export async function runScheduledTask(id: number): Promise<void> {
   if (!navigate) return completeScheduledTask(id);
   const open = async () => {
     await showContent(navigate);
-    await publishedFunction(nextSteps[action ?? ''] ?? '')?.();
+    await nextSteps[action ?? '']?.();
   };
   if (!task.auto_navigate) {
     showOffer(task.task_name, 'info', `Open ${findView(navigate)?.title}`, open);

@@ -1,5 +1,11 @@
-// What templates offer to the page. The forms of documents show their button "Memorize" because of the names here.
+// What templates offer to the page. The forms of documents show their button "Memorize" because of the places that are filled here.
+
+import { memorizeDraft } from '../../../checks/browser/memorizing.ts';
 import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { fill } from '../../../frame/browser/places.ts';
+import { memorizeEntry } from '../../../ledger/browser/places.ts';
+import { memorizeBill } from '../../../purchases/browser/places.ts';
+import { memorizeInvoice, memorizeWrittenInvoice } from '../../../sales/browser/places.ts';
 import { memorizedManualDateUsesToday } from './date-preference.ts';
 
 const memorizing = () => import('./memorizing.ts');
@@ -93,6 +99,13 @@ export const entry: AreaEntry = {
       load: recurring,
     },
     { names: ['onMemorizedManualDateToggle', 'renderMemorizedDatePref'], load: preference },
+  ],
+  fills: [
+    fill(memorizeEntry, async (id) => (await memorizing()).memorizeTransactionFromList(id)),
+    fill(memorizeDraft, async (entry) => (await memorizing()).memorizeEntry(entry)),
+    fill(memorizeInvoice, async (invoice) => (await memorizing()).memorizeInvoice(invoice)),
+    fill(memorizeWrittenInvoice, async () => (await memorizing()).memorizeInvoiceFromForm()),
+    fill(memorizeBill, async (bill) => (await memorizing()).memorizeBill(bill)),
   ],
   publishedAtOnce: { memorizedManualDateUsesToday },
   settings: [

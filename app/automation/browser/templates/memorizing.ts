@@ -104,7 +104,7 @@ export async function memorizeInvoiceFromForm(): Promise<boolean> {
   });
 }
 
-/** The entry that was looked at last, or the check or deposit whose form hands itself over. */
+/** The entry that was looked at last. */
 export async function memorizeGeneralTransaction(): Promise<boolean> {
   const entry = (window as unknown as Fields)._lastViewedTransaction as Fields | undefined;
   if (!entry) return complain('No transaction loaded');
@@ -116,6 +116,12 @@ export async function memorizeGeneralTransaction(): Promise<boolean> {
     name,
     entry.id ? entry.transaction_date : null,
   );
+}
+
+/** An entry that is stored, or a check or deposit as its form hands it over. */
+export function memorizeEntry(entry: object): Promise<boolean> {
+  (window as unknown as Fields)._lastViewedTransaction = entry;
+  return memorizeGeneralTransaction();
 }
 
 /** What a template keeps of an entry: one that is stored, or a check or deposit as its form hands it over. */
@@ -153,8 +159,7 @@ export async function memorizeTransactionFromList(transactionId: number): Promis
     const document = await readRecord(`/api/${entry.owner_type}s/${entry.owner_id}`);
     return document !== null && (entry.owner_type === 'bill' ? memorizeBill : memorizeInvoice)(document);
   }
-  (window as unknown as Fields)._lastViewedTransaction = entry;
-  return memorizeGeneralTransaction();
+  return memorizeEntry(entry);
 }
 
 async function readRecord(path: string): Promise<Fields | null> {

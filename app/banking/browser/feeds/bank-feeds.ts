@@ -4,10 +4,11 @@ import { addStyles, drawInPlace, html, nothing } from '../../../frame/browser/dr
 import { icon } from '../../../frame/browser/icons.ts';
 import { closeModal, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
-import { publish, publishedFunction } from '../../../frame/browser/publish.ts';
+import { publish } from '../../../frame/browser/publish.ts';
 import { once } from '../../../frame/browser/records/table-rows.ts';
 import { mayWrite } from '../../../frame/browser/state.ts';
 import { mountView, registerView, showContent } from '../../../frame/browser/view.ts';
+import { reviewLines } from '../review-notice.ts';
 import { flagOf } from './feed-list.ts';
 import styles from './feeds.css' with { type: 'text' };
 import {
@@ -33,14 +34,8 @@ import {
 
 addStyles(styles);
 
-const reviewLines = publishedFunction('showMatchingWorkflow');
-
 mountView('bank-feeds', {
-  actions: html`${
-    reviewLines
-      ? html`<button type="button" class="btn btn-quiet" @click=${() => reviewLines()}>${icon('reconcile')}Review transactions</button>`
-      : nothing
-  }
+  actions: html`<button type="button" class="btn btn-quiet" @click=${reviewLines}>${icon('reconcile')}Review transactions</button>
     <button type="button" class="btn btn-quiet writes hidden" id="syncAllFeedsBtn" @click=${once(syncAll)}>${icon('repeat')}Sync all</button>
     <button type="button" class="btn btn-quiet" id="bankInvitesToggle" aria-pressed="false" @click=${toggleInvites}>
       ${icon('mail')}Client invitations</button>

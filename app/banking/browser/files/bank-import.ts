@@ -8,13 +8,13 @@ import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { publishedFunction } from '../../../frame/browser/publish.ts';
 import { workOnce } from '../../../frame/browser/records/table-rows.ts';
 import { RequestError, request } from '../../../frame/browser/request.ts';
 import { mountView, registerView, showContent } from '../../../frame/browser/view.ts';
 import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { BankImport, ReadStatementFile } from '../../common/files/statements.ts';
+import { reviewLines } from '../review-notice.ts';
 import { showTransactionPreview } from './statement-review.ts';
 
 interface MappingRule {
@@ -24,14 +24,8 @@ interface MappingRule {
   match_count: number;
 }
 
-const reviewLines = publishedFunction('showMatchingWorkflow');
-
 const section = mountView('bankimport', {
-  actions: html`${
-    reviewLines
-      ? html`<button type="button" class="btn btn-quiet" @click=${() => reviewLines()}>${icon('reconcile')}Review transactions</button>`
-      : nothing
-  }
+  actions: html`<button type="button" class="btn btn-quiet" @click=${reviewLines}>${icon('reconcile')}Review transactions</button>
     <button type="button" class="btn btn-quiet writes" @click=${() => showContent('bank-feeds')}>${icon('link')}Connect a bank</button>
     <button type="button" class="btn btn-quiet writes" @click=${() => openModal('statementBucketModal')}>${icon('invoice')}PDF statements</button>
     <button type="button" class="btn btn-primary writes" @click=${() => openModal('bankImportModal')}>${icon('upload')}Import statement</button>`,

@@ -1,5 +1,7 @@
 // What filing receipts offers to the page.
 import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { fill } from '../../../frame/browser/places.ts';
+import { billReceipts } from '../../../purchases/browser/places.ts';
 
 const scanner = () => import('./receipts.ts');
 const upload = () => import('./receipt-upload.ts');
@@ -41,6 +43,13 @@ export const entry: AreaEntry = {
     { names: ['closeReceiptPreviewModal', 'downloadPreviewedReceipt', 'viewReceiptFile'], load: preview },
     { names: ['linkReceiptToBill', 'openAttachReceipt', 'unlinkReceiptFromBill'], load: bills },
     { names: ['loadVendorDocuments'], load: () => import('./vendor-documents.ts') },
+  ],
+  fills: [
+    fill(billReceipts, {
+      attach: async (billId) => (await bills()).openAttachReceipt(billId),
+      view: async (receiptId, name) => (await preview()).viewReceiptFile(receiptId, name),
+      detach: async (receiptId, billId) => (await bills()).unlinkReceiptFromBill(receiptId, billId),
+    }),
   ],
   partyPanels: [
     {

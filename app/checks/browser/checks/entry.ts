@@ -1,7 +1,9 @@
 // What writing and printing checks offers to the page.
 import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { fill } from '../../../frame/browser/places.ts';
 import { companyIsKnown } from '../../../frame/browser/state.ts';
 import type { StoredEntry } from '../../../ledger/browser/journal/journal-lines.ts';
+import { showOtherPayees } from '../../../ledger/browser/places.ts';
 import { numberToWords } from '../../common/amount-words.ts';
 import { findBankLine } from '../../common/entry-shape.ts';
 import { applyCheckAmountFill } from '../printing/check-settings.ts';
@@ -39,6 +41,7 @@ export const entry: AreaEntry = {
       load: printRouting,
     },
   ],
+  fills: [fill(showOtherPayees, async () => (await otherPayees()).openOtherPayeesModal())],
   publishedAtOnce: { applyCheckAmountFill, numberToWords, numberToWordsForCheck: numberToWords },
   quickActions: [
     { label: 'Check', group: 'Purchases', run: async () => (await checkForm()).openWriteCheckModal() },

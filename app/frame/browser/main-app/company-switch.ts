@@ -5,12 +5,11 @@ import { latest } from '../latest.ts';
 import { dropModals } from '../modal.ts';
 import { openDialogs } from '../modal-stack.ts';
 import { showFailure, showNotice } from '../notice.ts';
-import { publishedFunction } from '../publish.ts';
 import { request } from '../request.ts';
 import { leaveRemoteClient } from '../requests/remote-client.ts';
 import { saveAuthState, startSessionKeeping } from '../requests/session.ts';
 import { isScreenShown } from '../screens.ts';
-import { type Company, setCompany, setRole, state } from '../state.ts';
+import { askForCompany, type Company, setCompany, setRole, state } from '../state.ts';
 import { windowStorage } from '../storage.ts';
 import { unsavedChanges } from '../unsaved-changes.ts';
 import { leaveView } from '../view.ts';
@@ -36,7 +35,6 @@ export async function selectCompany(companyId: number, companyName: string): Pro
   takeCompany(answer.company);
   saveAuthState();
   dropModals();
-  publishedFunction('resetQBImportState')?.();
   if (isScreenShown('mainApp')) clearAddress();
   else {
     showMainApp();
@@ -72,6 +70,6 @@ export async function closeOpenModalsBeforeCompanySwitch(): Promise<boolean> {
 export function requireCompanySelection(feature = 'this feature'): boolean {
   if (state.companyId !== null) return true;
   showNotice(`Please select a company before using ${feature}`, 'warning');
-  void publishedFunction('showCompanySelector')?.();
+  askForCompany();
   return false;
 }

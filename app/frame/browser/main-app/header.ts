@@ -4,9 +4,9 @@ import { branding } from '../branding.ts';
 import { draw, drawInto, html, nothing, type TemplateResult } from '../draw.ts';
 import { allQuickActions, findView } from '../entries.ts';
 import { icon } from '../icons.ts';
-import { publishedFunction } from '../publish.ts';
+import { helpDesk } from '../places.ts';
 import { logout } from '../requests/session.ts';
-import { mayWrite, state } from '../state.ts';
+import { askForCompany, mayWrite, state } from '../state.ts';
 import { zoomFactor, zoomIn, zoomOut } from '../zoom.ts';
 import { showConnectionInfo } from './connection-status.ts';
 import { closeMenu, toggleMenu } from './header-menu.ts';
@@ -68,14 +68,14 @@ function drawHeader(): void {
         <span id="headerLogoText" hidden>${app.name}</span>
       </span>
       <button type="button" class="header-button company-button" title="Switch company"
-        @click=${() => publishedFunction('showCompanySelector')?.()}>
+        @click=${askForCompany}>
         <span class="visually-hidden">Switch company:</span><span id="currentCompanyName"></span>${icon('down')}
       </button>
       <span class="spacer"></span>
       ${updateBadge('header')}
       <button type="button" id="connectionStatus" class="header-button connection-status local" title="Connection"
         @click=${showConnectionInfo}><span id="connectionText">Local</span></button>
-      ${quickActionMenu()} ${helpDesk()} ${bell()}
+      ${quickActionMenu()} ${helpMenu()} ${bell()}
       <span id="welcomeText"></span>
       <span id="roleBadgeHeader" class="badge" hidden></span>
       ${userMenu()}
@@ -100,24 +100,24 @@ function quickActionMenu(): TemplateResult {
 }
 
 /** The ways to write to support, where there are any. */
-function helpDesk(): TemplateResult | typeof nothing {
-  if (!publishedFunction('openBugReportModal')) return nothing;
-  const item = (label: string, opener: string) =>
-    menuItem('helpDeskPopover', label, () => publishedFunction(opener)?.());
+function helpMenu(): TemplateResult | typeof nothing {
+  const desk = helpDesk.content;
+  if (!desk) return nothing;
+  const item = (label: string, run: () => unknown) => menuItem('helpDeskPopover', label, run);
   return html`<button type="button" id="discordHeaderBtn" class="header-button" hidden
-      @click=${() => publishedFunction('openDiscordConnect')?.()}>${icon('people')}<span id="discordHeaderText"></span></button>
+      @click=${desk.joinCommunity}>${icon('people')}<span id="discordHeaderText"></span></button>
     <div id="helpDeskWrap" class="menu-wrap">
     <button type="button" class="header-button" title="Help desk" aria-label="Help desk" aria-haspopup="menu"
       aria-expanded="false" @click=${toggleHelpDeskPopover}>${icon('help')}</button>
     <div id="helpDeskPopover" class="menu" style="display: none">
       <div class="menu-heading">Help desk</div>
-      ${item('Report a Problem', 'openBugReportModal')}
-      ${item('Request a Feature', 'openFeatureRequestModal')}
-      ${item('Ask a Question', 'openAskQuestionModal')}
-      ${item('Give Feedback', 'openGeneralFeedbackModal')}
+      ${item('Report a Problem', desk.reportProblem)}
+      ${item('Request a Feature', desk.requestFeature)}
+      ${item('Ask a Question', desk.askQuestion)}
+      ${item('Give Feedback', desk.giveFeedback)}
       <hr>
-      ${item('Your tickets', 'openSupportTickets')}
-      <div id="helpDeskCommunity" hidden>${item('Ask the community', 'openHelpDesk')}</div>
+      ${item('Your tickets', desk.showTickets)}
+      <div id="helpDeskCommunity" hidden>${item('Ask the community', desk.askCommunity)}</div>
     </div>
   </div>`;
 }
@@ -125,7 +125,7 @@ function helpDesk(): TemplateResult | typeof nothing {
 /** Hidden until something can be told: the support center shows it with its count. */
 function bell(): TemplateResult {
   return html`<button type="button" id="supportNotificationBell" class="header-button" aria-label="Notifications" title="Notifications"
-    hidden @click=${() => publishedFunction('openSupportTickets')?.()}>
+    hidden @click=${() => helpDesk.content?.showTickets()}>
     <span class="bell-icon">${icon('bell')}</span><span class="bell-pulse-ring"></span>
     <span id="supportNotificationBadge" class="bell-badge" style="display: none"></span>
   </button>`;
@@ -139,8 +139,8 @@ function userMenu(): TemplateResult {
     <div id="headerOverflowMenu" class="menu" style="display: none">
       <div id="headerOverflowName" class="menu-heading"></div>
       ${findView('settings') ? item('Settings', () => navigateView(null, 'settings')) : nothing}
-      ${item('Switch company', () => publishedFunction('showCompanySelector')?.())}
-      ${item('Change password', () => publishedFunction('showPasswordChangeModal')?.())}
+      ${item('Switch company', askForCompany)}
+      ${item('Change password', changePassword)}
       ${item('Open in new window', openCurrentViewInNewWindow)}
       <div class="menu-zoom"><span>Zoom</span>
         <button type="button" class="btn btn-small" aria-label="Zoom out" @click=${zoomOut}>−</button>
@@ -150,6 +150,10 @@ function userMenu(): TemplateResult {
       ${item('Sign out', logout)}
     </div>
   </div>`;
+}
+
+async function changePassword(): Promise<void> {
+  await (await import('../sign-in/password-change.ts')).showPasswordChangeModal();
 }
 
 function menuItem(menuId: string, label: string, run: () => unknown): TemplateResult {

@@ -2,7 +2,7 @@
 
 import { branding, onBrandLoaded } from '../branding.ts';
 import { addStyles, drawInto, html } from '../draw.ts';
-import { publishedFunction } from '../publish.ts';
+import { tellCompanyOpened } from '../entries.ts';
 import { setReportingStandard } from '../reporting-standard.ts';
 import { markUsable, showScreen } from '../screens.ts';
 import { onSignedOut, setRole, state } from '../state.ts';
@@ -70,8 +70,7 @@ export function initializeUIFromSession(): void {
 export async function openFirstView(): Promise<void> {
   if (!(await checkUrlViewParameter())) await openUsualView();
   markUsable();
-  void publishedFunction('startSupport')?.();
-  void publishedFunction('startReviewNotice')?.();
+  tellCompanyOpened();
   void readCounts();
 }
 

@@ -2,6 +2,7 @@
 // asked.
 import { sendAutoBugReport, truncateMiddle } from '../health/error-capture.ts';
 import type { SentRequest } from '../request.ts';
+import { askForCompany } from '../state.ts';
 import { endRefusedSession } from './session.ts';
 
 /** Conditions that the server expects and the user settles; they answer 5xx and are no faults. */
@@ -21,8 +22,7 @@ export async function checkAnswer(sent: SentRequest, answer: Response): Promise<
   const text = await answer.clone().text();
   const refusal = readRefusal(text);
   if (refusal.code === 'COMPANY_UNAVAILABLE') (await import('../main-app/company-start.ts')).handleNoActiveCompany();
-  else if (refusal.code === 'NO_COMPANY_SELECTED')
-    (await import('../main-app/company-selector.ts')).showCompanySelector();
+  else if (refusal.code === 'NO_COMPANY_SELECTED') askForCompany();
   else if (refusesSession(sent, answer.status, refusal)) endRefusedSession(sent.authorization);
   else if (answer.status >= 500 && !HANDLED_ERROR_TYPES.includes(refusal.errorType ?? ''))
     sendAutoBugReport(`${sent.method} ${sent.path} answered ${answer.status}`, truncateMiddle(text), 'normal');

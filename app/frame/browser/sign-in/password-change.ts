@@ -4,12 +4,11 @@ import { draw, html, type TemplateResult } from '../draw.ts';
 import { isServiceUnreachableError } from '../health/service-notices.ts';
 import { closeModal, markModalSaved, mountModal, openModal } from '../modal.ts';
 import { showNotice } from '../notice.ts';
-import { publishedFunction } from '../publish.ts';
 import { request } from '../request.ts';
 import { withBusyButton } from '../requests/open-request.ts';
-import { saveAuthState } from '../requests/session.ts';
+import { logout, saveAuthState } from '../requests/session.ts';
 import { showMessage, showScreen } from '../screens.ts';
-import { setUser, state } from '../state.ts';
+import { announceSignedIn, setUser, state } from '../state.ts';
 
 let isForced = false;
 /** Whoever takes the old password for the valid one would lock themselves out. */
@@ -50,7 +49,7 @@ export function showPasswordChangeScreen(): void {
         <div id="passwordChangeScreenMessage"></div>
         ${passwordFields('screenChange')}
         <button type="submit" class="btn btn-primary btn-wide">Change password</button>
-        <button type="button" class="btn-link" @click=${() => publishedFunction('logout')?.()}>Sign out</button>
+        <button type="button" class="btn-link" @click=${logout}>Sign out</button>
       </form>
     </main></div>`,
   );
@@ -74,7 +73,7 @@ function passwordFields(prefix: string): TemplateResult {
 async function submitScreen(event: SubmitEvent): Promise<void> {
   if (!(await changePassword(event, 'passwordChangeScreenMessage'))) return;
   showNotice('Password changed successfully! Please select a company to continue.', 'success');
-  await publishedFunction('enterMainApp')?.();
+  await announceSignedIn();
 }
 
 async function submitModal(event: SubmitEvent): Promise<void> {
@@ -84,7 +83,7 @@ async function submitModal(event: SubmitEvent): Promise<void> {
   markModalSaved('passwordChangeModal');
   await closeModal('passwordChangeModal');
   showNotice('Password changed successfully', 'success');
-  if (wasForced) await publishedFunction('enterMainApp')?.();
+  if (wasForced) await announceSignedIn();
 }
 
 async function changePassword(event: SubmitEvent, messageId: string): Promise<boolean> {

@@ -6,11 +6,10 @@ import { setSentryUserContext } from '../health/crash-reports.ts';
 import { isServiceUnreachableError, localServerUnreachable } from '../health/service-notices.ts';
 import { dropModals } from '../modal.ts';
 import { openDialogs } from '../modal-stack.ts';
-import { publishedFunction } from '../publish.ts';
 import { postOpenly, withBusyButton } from '../requests/open-request.ts';
 import { storeSession } from '../requests/session.ts';
 import { markUsable, showMessage, showScreen } from '../screens.ts';
-import type { User } from '../state.ts';
+import { announceSignedIn, type User } from '../state.ts';
 import { writeStored } from '../storage.ts';
 import { getDeviceFingerprint } from './device-id.ts';
 import styles from './sign-in.css' with { type: 'text' };
@@ -63,7 +62,7 @@ function drawLogin(): void {
           <input id="loginPassword" class="form-input" name="password" type="password" autocomplete="current-password"
             required></label>
         <button type="submit" class="btn btn-primary btn-wide">Sign in</button>
-        <button type="button" class="btn-link" @click=${() => openHelp('showForgotPassword')}>Forgot your password?</button>
+        <button type="button" class="btn-link" @click=${showForgotPassword}>Forgot your password?</button>
       </form>
       <hr>
       <p class="login-other">New here?
@@ -106,7 +105,7 @@ function card(content: TemplateResult): TemplateResult {
   return html`<div class="screen-card">
     <main class="card stack">${content}</main>
     <footer class="login-footer">
-      <button type="button" class="btn-link" @click=${() => openHelp('showContactSupportModal')}>Contact support</button>
+      <button type="button" class="btn-link" @click=${contactSupport}>Contact support</button>
       <span id="loginVersionTag" class="app-version-display">${appVersion() ? `v${appVersion()}` : ''}</span>
     </footer>
   </div>`;
@@ -165,9 +164,13 @@ async function enter(token: string, user: User): Promise<void> {
   storeSession(token, user);
   if (user.email) writeStored('lastKnownEmail', user.email);
   setSentryUserContext(user);
-  await publishedFunction(user.passwordResetRequired ? 'showPasswordChangeScreen' : 'enterMainApp')?.();
+  await announceSignedIn();
 }
 
-function openHelp(name: string): void {
-  void publishedFunction(name)?.();
+async function showForgotPassword(): Promise<void> {
+  (await import('./forgotten-password.ts')).showForgotPassword();
+}
+
+async function contactSupport(): Promise<void> {
+  (await import('./support-message.ts')).showContactSupportModal();
 }

@@ -2,9 +2,9 @@
 import { notePlace, type Place } from '../../../frame/browser/address.ts';
 import { addStyles, type Content, draw, html } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
-import { publishedFunction } from '../../../frame/browser/publish.ts';
 import { currentView, mountView, registerView, showContent } from '../../../frame/browser/view.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
+import { showStockReports } from '../places.ts';
 import { onLocationsChanged } from './location-list.ts';
 import { showStock } from './stock-list.ts';
 import styles from './workspace.css' with { type: 'text' };
@@ -53,7 +53,7 @@ const tabs = {
   },
   inventoryReports: {
     title: 'Reports',
-    show: (container) => publishedFunction('loadInventoryReportsView')?.(container),
+    show: (container) => showStockReports.content?.(container),
   },
   inventorySettings: {
     title: 'Settings',

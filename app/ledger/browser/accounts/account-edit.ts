@@ -5,9 +5,9 @@ import { latest } from '../../../frame/browser/latest.ts';
 import { type Account, accountList } from '../../../frame/browser/lists.ts';
 import { closeModal, markModalSaved, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { publishedFunction } from '../../../frame/browser/publish.ts';
 import { isAborted, RequestError, request } from '../../../frame/browser/request.ts';
 import { companyIsKnown } from '../../../frame/browser/state.ts';
+import { journalChanged } from '../journal/journal-changes.ts';
 import { AccountFields, accountFieldsTemplate } from './account-fields.ts';
 import { openNewAccountModal } from './account-form.ts';
 
@@ -109,6 +109,5 @@ export async function deleteCurrentAccount(): Promise<void> {
   if (!(await deleteRecord(`/api/accounts/${accountId}`, 'account', question, { done }))) return;
   markModalSaved('editAccountModal');
   await closeModal('editAccountModal');
-  await accountList.reload();
-  await publishedFunction('loadDashboard')?.();
+  journalChanged();
 }

@@ -4,7 +4,6 @@ import { addStyles, drawInPlace, html, type TemplateResult } from '../../../fram
 import { icon } from '../../../frame/browser/icons.ts';
 import { accountList } from '../../../frame/browser/lists.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { publishedFunction } from '../../../frame/browser/publish.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
 import { readStored, writeStored } from '../../../frame/browser/storage.ts';
 import { mountView, registerView, whileShown } from '../../../frame/browser/view.ts';
@@ -202,8 +201,9 @@ function handleTick({ target }: Event): void {
   else if (box.matches('.bulk-select-cb')) toggleSelected(Number(box.dataset.accountId));
 }
 
-function openRegister({ dataset }: HTMLElement): void {
-  publishedFunction('openAccountRegister')?.(Number(dataset.accountId), dataset.accountName);
+async function openRegister({ dataset }: HTMLElement): Promise<void> {
+  const { openAccountRegister } = await import('../register/register.ts');
+  await openAccountRegister(Number(dataset.accountId), dataset.accountName!);
 }
 
 async function editAccount(id: number): Promise<void> {

@@ -10,6 +10,7 @@ export const entry: AreaEntry = {
     { id: 'voidTransactionModal', load: () => import('./void-entry.ts') },
   ],
   published: [
+    { names: ['loadIntercompanyPartners'], load: () => import('./intercompany-partner.ts') },
     {
       names: [
         'openEditTransactionModal',

@@ -11,7 +11,7 @@ import { requireCompanySelection } from '../../../frame/browser/main-app/company
 import { closeModal, markModalSaved, mountModal, saveModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { chooseStored } from '../../../frame/browser/picker.ts';
-import { publish, publishedFunction, publishValue } from '../../../frame/browser/publish.ts';
+import { publish, publishValue } from '../../../frame/browser/publish.ts';
 import { RequestError, request } from '../../../frame/browser/request.ts';
 import { showMessage } from '../../../frame/browser/screens.ts';
 import { fillTrackingFields, readTrackingFields, trackingFields } from '../dimensions/dimension-pickers.ts';
@@ -217,10 +217,8 @@ async function settleOrigin(transactionId: number, transactionDate: string): Pro
       });
   } catch (error) {
     // Somebody else has settled the bank line meanwhile; its list is out of date.
-    if (error instanceof RequestError && error.body?.refresh) {
-      showNotice(error.message, 'info');
-      await publishedFunction('loadPendingTransactions')?.();
-    } else showFailure(error, 'The entry is saved, but what it came from was not updated: ');
+    if (error instanceof RequestError && error.body?.refresh) showNotice(error.message, 'info');
+    else showFailure(error, 'The entry is saved, but what it came from was not updated: ');
   }
 }
 

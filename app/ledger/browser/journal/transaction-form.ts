@@ -9,11 +9,13 @@ import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { closeModal, markModalSaved, mountModal, renewRequestKey, saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { publish, publishedFunction, publishValue } from '../../../frame/browser/publish.ts';
+import { publish, publishValue } from '../../../frame/browser/publish.ts';
 import { showMessage } from '../../../frame/browser/screens.ts';
 import { centsToDecimal, centsToNumber } from '../../../frame/common/money.ts';
 import { renderCustomFieldsForEntity, saveCustomFieldValues } from '../dimensions/custom-fields.ts';
 import { fillTrackingFields, readTrackingFields, trackingFields } from '../dimensions/dimension-pickers.ts';
+import { memorizeEntry } from '../places.ts';
+import { loadIntercompanyPartners } from './intercompany-partner.ts';
 import { addAccountTo, openAfresh, saveByCtrlEnter, watchLineEntry } from './journal-line-entry.ts';
 import { complainAboutLine, editedText, readLines } from './journal-line-reader.ts';
 import { JournalLineTable, journalSheet, showTotal, type Totals } from './journal-line-table.ts';
@@ -162,7 +164,7 @@ export async function openQuickAddAccountFromTransaction(lineNumber: number): Pr
 /** The template gets what is stored: the form closes first, and asks about changes. */
 async function memorize(): Promise<void> {
   const { id } = edited!;
-  if (await closeModal(modalId)) await publishedFunction('memorizeTransactionFromList')?.(id);
+  if (await closeModal(modalId)) await memorizeEntry.content?.(id);
 }
 
 /** Appends a line. The account is an id or, as in templates, a name. */
@@ -201,7 +203,7 @@ async function offerPartners(partnerId: number | null): Promise<void> {
   const [partner, section] = ['enhancedTransactionICPartner', 'enhancedTransactionICSection'];
   // Until the choice is there, a save says nothing of it.
   document.getElementById(section)!.classList.add('hidden');
-  await publishedFunction('loadIntercompanyPartners')?.(partner, section, partnerId);
+  await loadIntercompanyPartners(partner, section, partnerId);
 }
 
 function showPartner(): void {
@@ -305,7 +307,7 @@ function namesEverybody(): boolean {
 function showMode(title: string, saveText: string): void {
   modal.querySelector('.modal-title')!.textContent = title;
   saveButton.textContent = saveText;
-  const isMemorable = edited && !edited.is_voided && publishedFunction('memorizeTransactionFromList');
+  const isMemorable = edited && !edited.is_voided && memorizeEntry.content;
   document.getElementById('memorizeEnhancedBtn')!.classList.toggle('hidden', !isMemorable);
   if (edited) Object.assign(saveButton.dataset, { transactionId: edited.id, editMode: 'true' });
   else for (const mark of ['transactionId', 'editMode']) delete saveButton.dataset[mark];

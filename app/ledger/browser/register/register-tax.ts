@@ -2,8 +2,8 @@
 // a new entry a suggestion that the user may overwrite. The codes and their arithmetic belong to the tax screens.
 import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { complainAbout } from '../../../frame/browser/form.ts';
-import { publishedFunction } from '../../../frame/browser/publish.ts';
 import { centsToDecimal, centsToNumber, formatMoney, parseAmount, toCents } from '../../../frame/common/money.ts';
+import { registerTaxCodes, type TaxComponent, type TaxSplit } from '../places.ts';
 import type { Share } from './register-posting.ts';
 import { register } from './register-state.ts';
 import { registerTable, syncTaxColumn } from './register-table.ts';
@@ -11,22 +11,6 @@ import { registerTable, syncTaxColumn } from './register-table.ts';
 type Row = HTMLTableRowElement;
 
 const REGISTER_TAX_ACCOUNT_TYPES = ['Bank', 'Credit Card', 'Line of Credit'];
-
-/** An amount as a tax code divides it. */
-interface TaxSplit {
-  totalTax: number;
-  components: TaxComponent[];
-}
-
-interface TaxComponent {
-  name: string;
-  rate: number;
-  amount: number;
-  liability_account_id: number | null;
-  /** Where the tax on a purchase is claimed back. */
-  itc_account_id: number | null;
-  recoverable: boolean;
-}
 
 let isLoadingCodes = false;
 
@@ -36,10 +20,11 @@ export function applyRegisterTaxColumnVisibility(mayLoad = true): void {
   const hasCodes = activeTaxCodes().length > 0;
   registerTable().classList.toggle('register-no-tax', !suits || !hasCodes);
   syncTaxColumn();
-  const loadTaxCodes = publishedFunction('loadTaxCodes') as (() => Promise<unknown>) | undefined;
-  if (!suits || hasCodes || !mayLoad || !loadTaxCodes || isLoadingCodes) return;
+  const codes = registerTaxCodes.content;
+  if (!suits || hasCodes || !mayLoad || !codes || isLoadingCodes) return;
   isLoadingCodes = true;
-  loadTaxCodes()
+  codes
+    .load()
     .then(() => applyRegisterTaxColumnVisibility(false))
     .catch((error) => console.error('Tax codes:', error))
     .finally(() => (isLoadingCodes = false));
@@ -59,13 +44,12 @@ export function wireRegisterTax(row: Row): void {
   const tax = taxField(row);
   const offerCodes = () => {
     const { value } = code;
-    const options = publishedFunction('registerTaxCodeOptions')?.(value);
+    const options = registerTaxCodes.content?.options(value);
     if (options) draw(code, options);
     code.value = value;
   };
   offerCodes();
-  if (activeTaxCodes().length === 0)
-    void Promise.resolve(publishedFunction('loadTaxCodes')?.()).then(offerCodes, () => {});
+  if (activeTaxCodes().length === 0) void registerTaxCodes.content?.load().then(offerCodes, () => {});
   const follow = ({ target }: Event) => {
     if (target === tax) tax.dataset.userEdited = tax.value.trim() === '' ? '' : '1';
     else if ((target as Element).matches('.register-tax-code, .register-tax-inclusive')) tax.dataset.userEdited = '';
@@ -140,14 +124,13 @@ function showPreview(row: Row): void {
 }
 
 function splitByCode(row: Row): TaxSplit | null {
-  const split = publishedFunction('splitAmountByTaxCode');
   const code = codeOf(row);
-  if (!split || code === '') return null;
-  return split(centsToNumber(amountCents(row)), code, isInclusive(row)) as TaxSplit | null;
+  if (code === '') return null;
+  return registerTaxCodes.content?.split(centsToNumber(amountCents(row)), code, isInclusive(row)) ?? null;
 }
 
 function activeTaxCodes(): readonly unknown[] {
-  return (publishedFunction('getActiveTaxCodes')?.() as unknown[] | undefined) ?? [];
+  return registerTaxCodes.content?.active() ?? [];
 }
 
 function amountCents(row: Row): number {

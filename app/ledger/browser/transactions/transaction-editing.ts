@@ -5,12 +5,12 @@ import { formatCurrency } from '../../../frame/browser/format.ts';
 import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
-import { publishedFunction } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { currentView } from '../../../frame/browser/view.ts';
 import type { ReopenedYear } from '../../common/fiscal-years.ts';
 import { booksChanged, changeJournal } from '../journal/closed-year.ts';
 import type { StoredEntry } from '../journal/journal-lines.ts';
+import { openOlderPayment } from '../places.ts';
 import { confirmReconciledEdit } from '../reconciliation/reconciled-guard.ts';
 
 /**
@@ -91,18 +91,8 @@ function isOwned({ owner_refusal: refusal }: StoredEntry): boolean {
 /** Opens the document that the entry belongs to. False when it belongs to none, or nothing here can show it. */
 async function openDocument(entry: StoredEntry): Promise<boolean> {
   const open = findOwner(entry.owner_type);
-  if (!open) return openInvoicePayment(entry);
+  if (!open) return (await openOlderPayment.content?.(entry)) ?? false;
   await open(entry.owner_id!);
-  return true;
-}
-
-/** False when the entry is no payment of an invoice, or nothing here can show one. */
-async function openInvoicePayment({ id, transaction_type: type }: StoredEntry): Promise<boolean> {
-  const openPayment = publishedFunction('openEditPaymentModal');
-  if (type !== 'Invoice Payment' || !openPayment) return false;
-  const [payment] = await request<{ id: number }[]>('GET', `/api/invoice-payments?transaction_id=${id}`);
-  if (payment) await openPayment(payment.id);
-  else showNotice('Invoice payment details not found', 'error');
   return true;
 }
 

@@ -2,12 +2,13 @@
 
 import { addStyles } from '../../../frame/browser/draw.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
-import { publishedFunction, publishValue } from '../../../frame/browser/publish.ts';
+import { publishValue } from '../../../frame/browser/publish.ts';
 import { mountRecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
 import type { Pagination } from '../../../frame/common/pagination.ts';
 import { onJournalChanged } from '../journal/journal-changes.ts';
+import { memorizeEntry, showOtherPayees } from '../places.ts';
 import { advanceMark } from '../reconciliation/reconciliation-marks.ts';
 import { deleteTransaction, editTransaction, openAdvancedTransactionEditor } from './transaction-editing.ts';
 import {
@@ -40,8 +41,8 @@ const transactionList = mountRecordList<ListedTransaction>('transactions', {
     {
       text: 'Memorize',
       icon: 'repeat',
-      isOffered: (entry) => !entry.is_voided && publishedFunction('memorizeTransactionFromList') !== undefined,
-      run: ({ id }) => void publishedFunction('memorizeTransactionFromList')?.(id),
+      isOffered: (entry) => !entry.is_voided && memorizeEntry.content !== undefined,
+      run: ({ id }) => void memorizeEntry.content?.(id),
     },
     { text: 'Delete', icon: 'delete', run: async ({ id }) => void (await deleteTransaction(id)) },
   ],
@@ -55,7 +56,7 @@ const transactionList = mountRecordList<ListedTransaction>('transactions', {
   buttons: [
     { text: 'Cash sale', icon: 'cash', fillsList: true, run: () => newQuickEntry('cash-sale') },
     { text: 'Expense', icon: 'payment', fillsList: true, run: () => newQuickEntry('expense') },
-    { text: 'Other payees', icon: 'people', reads: true, run: () => publishedFunction('openOtherPayeesModal')?.() },
+    { text: 'Other payees', icon: 'people', reads: true, run: () => showOtherPayees.content?.() },
     { text: 'Import CSV', icon: 'upload', fillsList: true, run: openImport },
     { text: 'Export CSV', icon: 'download', reads: true, run: exportTransactions },
   ],

@@ -15,12 +15,13 @@ import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { closeModal, isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { publishedFunction, publishValue } from '../../../frame/browser/publish.ts';
+import { publishValue } from '../../../frame/browser/publish.ts';
 import { isAborted, request } from '../../../frame/browser/request.ts';
 import type { AttachedReceipt, BillDetail, CreditOfBill, PaymentOfBill } from '../../common/bills.ts';
 import { followOpenTransfers } from '../payments/open-transfers.ts';
 import { removeBillPaymentFromBill } from '../payments/payment-actions.ts';
 import { loadBillUnappliedPayments } from '../payments/unapplied-payments.ts';
+import { type BillReceipts, billReceipts, memorizeBill } from '../places.ts';
 import { deleteBill } from './bill-actions.ts';
 import { balanceCents, getBillStatusBadge, isPayable, isVoid } from './bill-status.ts';
 
@@ -140,17 +141,15 @@ function creditRow(
 }
 
 function receiptSection(bill: BillDetail, receipts: readonly AttachedReceipt[]): Content {
-  const attach = publishedFunction('openAttachReceipt');
-  if (receipts.length === 0 && !attach) return '';
-  return html`<section><h3>Documents</h3>${receipts.map((each) => receiptRow(bill, each))}
-    ${attach ? html`<button type="button" class="btn btn-small writes" @click=${() => attach(bill.id)}>${icon('attach')}Attach a document</button>` : nothing}
+  const documents = billReceipts.content;
+  if (!documents) return '';
+  return html`<section><h3>Documents</h3>${receipts.map((each) => receiptRow(bill, each, documents))}
+    <button type="button" class="btn btn-small writes" @click=${() => documents.attach(bill.id)}>${icon('attach')}Attach a document</button>
   </section>`;
 }
 
-/** What other areas add appears as soon as they publish it. */
-function receiptRow(bill: BillDetail, receipt: AttachedReceipt): Content {
+function receiptRow(bill: BillDetail, receipt: AttachedReceipt, { view, detach }: BillReceipts): Content {
   const { id, original_filename: name, receipt_type: type, file_size: size } = receipt;
-  const [view, unlink] = [publishedFunction('viewReceiptFile'), publishedFunction('unlinkReceiptFromBill')];
   const about = [
     type === 'vendor_invoice' ? 'Vendor Invoice' : 'Receipt',
     size && `${Math.round(size / 1024)} KB`,
@@ -158,8 +157,8 @@ function receiptRow(bill: BillDetail, receipt: AttachedReceipt): Content {
   ];
   return html`<div class="document-file">${icon(isPicture(receipt) ? 'eye' : 'attach')}<span>${name || 'Receipt'}
       <small class="text-muted">${about.filter(Boolean).join(' • ')}</small></span>
-    ${view && rowButton('Preview file', 'View document', 'window', () => view(id, name))}
-    ${unlink && rowButton('Remove attachment', 'Remove attachment', 'delete', () => unlink(id, bill.id))}</div>`;
+    ${rowButton('Preview file', 'View document', 'window', () => view(id, name))}
+    ${rowButton('Remove attachment', 'Remove attachment', 'delete', () => detach(id, bill.id))}</div>`;
 }
 
 function isPicture({ file_type: type, original_filename: name }: AttachedReceipt): boolean {
@@ -173,7 +172,7 @@ function rowButton(hint: string, label: string, sign: IconName, run: () => unkno
 
 function actionsOf(bill: BillDetail): (DocumentAction | false | null)[] {
   const { id, vendor_id: vendorId } = bill;
-  const memorize = publishedFunction('memorizeBill');
+  const memorize = memorizeBill.content;
   return [
     {
       text: 'Delete',

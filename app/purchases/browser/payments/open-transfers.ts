@@ -1,9 +1,9 @@
 // Transfers to vendors that were still under way when somebody last looked. Nobody tells this program what became of them, so
 // it asks when their vendor or bill opens.
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { publishedFunction } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { mayWrite } from '../../../frame/browser/state.ts';
+import { showContent } from '../../../frame/browser/view.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import { booksChanged } from '../../../ledger/browser/journal/closed-year.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
@@ -52,5 +52,5 @@ export async function followOpenTransfers(vendorId: number | null): Promise<bool
 /** Opens the vendor whom the transfer was for. */
 export async function openTransfer(id: number): Promise<void> {
   const [transfer] = await request<Transfer[]>('GET', `/api/bank-transfers?id=${id}`);
-  if (transfer?.vendor_id) await publishedFunction('viewVendorDetail')?.(transfer.vendor_id);
+  if (transfer?.vendor_id) await showContent('vendor', undefined, { id: String(transfer.vendor_id) });
 }

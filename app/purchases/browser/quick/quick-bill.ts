@@ -6,7 +6,6 @@ import { type Vendor, vendorList } from '../../../frame/browser/lists.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { closeModal, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
-import { publishedFunction } from '../../../frame/browser/publish.ts';
 import styles from './quick-lists.css' with { type: 'text' };
 
 addStyles(styles);
@@ -113,7 +112,7 @@ export async function addVendorFromQuickSelect(): Promise<void> {
   const typed = field('quickVendorSearch').value.trim();
   await closeQuickVendorSelectModal();
   (window as unknown as Record<string, unknown>)._prefilledEntityName = typed || null;
-  await publishedFunction('openNewVendorModal')?.();
+  await (await import('../../../parties/browser/vendor-form.ts')).openNewVendorModal();
 }
 
 function visibleRows(): HTMLElement[] {

@@ -2,12 +2,11 @@
 import { type Content, draw, html } from '../../../frame/browser/draw.ts';
 import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
-import { publishedFunction } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { writeStored } from '../../../frame/browser/storage.ts';
-import { showContent } from '../../../frame/browser/view.ts';
 import { formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { Party } from '../../../parties/browser/party-actions.ts';
+import { showBookings } from '../places.ts';
 
 interface TravelSummary {
   booking_count: number;
@@ -39,7 +38,7 @@ export async function loadCustomerTravelSummary(customer: Party): Promise<void> 
   shownFor = customer;
   const place = document.getElementById('customerTravelActivity')!;
   place.classList.add('hidden');
-  if (!publishedFunction('travelShowTab')) return;
+  if (!showBookings.content) return;
   try {
     const reading = request<TravelSummary>('GET', `/api/travel/customer-summary/${customer.id}`);
     const summary = await latest(place, reading);
@@ -66,8 +65,7 @@ export function renderCustomerTravelActivityPanel(place: HTMLElement, summary: T
 export async function travelOpenBookingsForCustomer(): Promise<void> {
   if (!shownFor) return;
   writeStored('travelBookingsInitialSearch', shownFor.customer_name);
-  await showContent('travel');
-  await publishedFunction('travelShowTab')?.('bookings');
+  await showBookings.content?.();
 }
 
 function bookingRow(booking: TravelBooking, money: (amount: number | string) => string): Content {

@@ -7,7 +7,6 @@ import { capitalize } from '../../../frame/browser/format.ts';
 import { closeModal, confirmDialog } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { openPaper, printPage } from '../../../frame/browser/paper.ts';
-import { publishedFunction } from '../../../frame/browser/publish.ts';
 import { newRequestKey, requestFile } from '../../../frame/browser/request.ts';
 import { showContent } from '../../../frame/browser/view.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
@@ -115,7 +114,7 @@ export async function offerInvoice({ invoice_id }: EstimateInvoice, question: st
   if (!agrees) return false;
   await closeModal(viewId);
   await showContent('invoices');
-  await publishedFunction('openInvoiceDetailModal')?.(invoice_id);
+  await (await import('../invoices/invoice-detail.ts')).openInvoiceDetailModal(invoice_id);
   return true;
 }
 

@@ -10,7 +10,7 @@ import { addStyles, html } from '../../../frame/browser/draw.ts';
 import { findOwner } from '../../../frame/browser/entries.ts';
 import { field } from '../../../frame/browser/form.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { publishedFunction } from '../../../frame/browser/publish.ts';
+import { pcApplyClassFromProduct } from '../../../inventory/browser/categories.ts';
 import {
   renderCustomFieldsForEntity,
   saveCustomFieldValues,
@@ -57,7 +57,7 @@ const form: DocumentForm<StoredEstimate, SavedEstimate> = new DocumentForm<Store
     <div class="stack hidden" id="estimateScheduleSection">${scheduleSheet('estimateSchedule', () => schedule)}</div>
     <div class="hidden" id="estimateCustomFields"></div>`,
   lines: {
-    onProduct: (item) => publishedFunction('pcApplyClassFromProduct')?.(item),
+    onProduct: pcApplyClassFromProduct,
     onTotals: (totals) => {
       totalCents = totals.totalCents;
       schedule.changed();

@@ -86,7 +86,6 @@ export const estimateList = mountRecordList<ListedEstimate, EstimateSummary>('es
 customerPicker(document.getElementById('estimateFilterCustomer') as HTMLSelectElement, {
   placeholder: 'All Customers',
 });
-// Invoices say how far an estimate is billed.
 
 /** Reads the list again as it is filtered. It never fails: the list says what is wrong. */
 export async function loadEstimates(): Promise<void> {

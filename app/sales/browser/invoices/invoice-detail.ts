@@ -10,18 +10,20 @@ import {
 import { formatCents, formatCurrencyWithSymbol } from '../../../documents/common/currency-symbols.ts';
 import { addStyles, type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { figure } from '../../../frame/browser/figures.ts';
-import { type IconName, icon } from '../../../frame/browser/icons.ts';
+import { icon } from '../../../frame/browser/icons.ts';
 import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { closeModal, isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { openDialogs } from '../../../frame/browser/modal-stack.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
-import { publishedFunction, publishValue } from '../../../frame/browser/publish.ts';
+import { publishValue } from '../../../frame/browser/publish.ts';
 import { isAborted, request } from '../../../frame/browser/request.ts';
 import { toCents } from '../../../frame/common/money.ts';
 import { renderCustomFieldValuesReadOnly } from '../../../ledger/browser/dimensions/custom-fields.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
 import { depositCents, type InvoiceDetail, type InvoiceLine } from '../../common/invoices.ts';
+import { memorizeInvoice, receiveInvoicePayment, showInvoicePayments } from '../places.ts';
+import { loadScheduleForDetailView } from '../schedule/schedule-view.ts';
 import { deleteInvoice, emailInvoice, finalizeInvoice, offerToSend } from './invoice-actions.ts';
 import { attachmentsTemplate, loadInvoiceAttachments } from './invoice-attachments.ts';
 import styles from './invoice-detail.css' with { type: 'text' };
@@ -65,12 +67,8 @@ export async function openInvoiceDetailModal(invoiceId: number | string): Promis
     return;
   }
   if (!isModalOpen(modalId)) await openModal(modalId);
-  for (const [name, ...args] of [
-    ['loadScheduleForDetailView', 'invoice', id],
-    ['loadInvoicePayments', invoice],
-    ['loadRefundHistory', id],
-  ] as const)
-    void publishedFunction(name)?.(...args);
+  void loadScheduleForDetailView('invoice', id);
+  void showInvoicePayments.content?.(invoice);
   void renderCustomFieldValuesReadOnly('invoiceDetailCustomFields', 'invoice', id);
   void loadInvoiceAttachments(id);
 }
@@ -166,21 +164,11 @@ async function saveInvoiceNotes(invoiceId: number, name: Note): Promise<void> {
   document.querySelector<HTMLTextAreaElement>(`#${noteIds[other]}-${invoiceId} textarea`)!.value = typed;
 }
 
-/** What other areas add appears as soon as they publish it. */
 function actionsOf(invoice: InvoiceDetail): (DocumentAction | false | null)[] {
-  const { id, invoice_number: number } = invoice;
+  const { id } = invoice;
   const isDraft = invoice.status === 'draft';
-  const byName = (
-    name: string,
-    text: string,
-    icon: IconName,
-    run: (open: (...args: unknown[]) => unknown) => unknown,
-  ) => {
-    const open = publishedFunction(name);
-    return open ? { text, icon, run: () => run(open) } : null;
-  };
-  const print = byName('printInvoice', 'Print', 'print', (open) => open(id));
-  const save = byName('downloadInvoicePDF', 'PDF', 'download', (open) => open(id, number));
+  const [memorize, receivePayment] = [memorizeInvoice.content, receiveInvoicePayment.content];
+  const print = () => import('./invoice-print.ts');
   return [
     {
       text: 'Delete',
@@ -188,7 +176,7 @@ function actionsOf(invoice: InvoiceDetail): (DocumentAction | false | null)[] {
       look: 'btn-quiet',
       run: async () => (await deleteInvoice(id)) && closeModal(modalId),
     },
-    byName('memorizeInvoice', 'Memorize', 'repeat', (open) => open(invoice)),
+    memorize ? { text: 'Memorize', icon: 'repeat', run: () => memorize(invoice) } : null,
     invoice.items.some((line) => line.time_entry_id) && {
       text: 'Billing detail',
       icon: 'clock',
@@ -200,9 +188,13 @@ function actionsOf(invoice: InvoiceDetail): (DocumentAction | false | null)[] {
     !isDraft &&
       !isVoid(invoice) &&
       Number(invoice.balance_due) > 0 &&
-      byName('openRecordPaymentModal', 'Receive payment', 'deposit', (open) => open(invoice.customer_id, id)),
-    print && { ...print, reads: true },
-    save && { ...save, reads: true },
+      receivePayment !== undefined && {
+        text: 'Receive payment',
+        icon: 'deposit',
+        run: () => receivePayment(invoice.customer_id, id),
+      },
+    { text: 'Print', icon: 'print', reads: true, run: async () => (await print()).printInvoice(id) },
+    { text: 'PDF', icon: 'download', reads: true, run: async () => (await print()).downloadInvoicePDF(id) },
     isDraft
       ? { text: 'Finalize', icon: 'complete', look: 'btn-primary', run: () => finalize(invoice) }
       : !isVoid(invoice) && { text: 'Email', icon: 'mail', look: 'btn-primary', run: () => emailInvoice(id) },

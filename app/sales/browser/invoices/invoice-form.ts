@@ -3,15 +3,21 @@
 import { DocumentForm, type FormContent } from '../../../documents/browser/document-form.ts';
 import type { DocumentLine } from '../../../documents/browser/document-lines.ts';
 import { fillReceivableChoice } from '../../../documents/browser/receivable-choice.ts';
+import {
+  collectCustomFieldValues,
+  onInvoiceTemplateChange,
+  populateTemplateDropdown,
+} from '../../../documents/browser/templates/templates.ts';
 import { addStyles, type Content, draw, html } from '../../../frame/browser/draw.ts';
 import { findOwner } from '../../../frame/browser/entries.ts';
 import { field } from '../../../frame/browser/form.ts';
 import type { Account } from '../../../frame/browser/lists.ts';
 import { saveModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { publishedFunction, publishValue } from '../../../frame/browser/publish.ts';
+import { publishValue } from '../../../frame/browser/publish.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { type Company, state } from '../../../frame/browser/state.ts';
+import { pcApplyClassFromProduct } from '../../../inventory/browser/categories.ts';
 import {
   renderCustomFieldsForEntity,
   saveCustomFieldValues,
@@ -19,6 +25,7 @@ import {
 import { advanceTemplate, forgetTemplate } from '../../../ledger/browser/journal/template-origin.ts';
 import { dpPopulateSalesRepDropdown } from '../../../parties/browser/sales-rep-picker.ts';
 import type { InvoiceDetail, SavedInvoice } from '../../common/invoices.ts';
+import { memorizeWrittenInvoice } from '../places.ts';
 import styles from './invoice-form.css' with { type: 'text' };
 import {
   fillPaymentOptions,
@@ -79,7 +86,7 @@ const form: DocumentForm<InvoiceDetail, SavedInvoice, InvoiceContent> = new Docu
         <select class="form-select" id="invoiceArAccountId"></select></label>
       <label class="field tpl-selector-row hidden" style="display: none"><span>Template</span>
         <select class="form-select" id="invoiceTemplateId"
-          @change=${() => publishedFunction('onInvoiceTemplateChange')?.()}></select></label>
+          @change=${onInvoiceTemplateChange}></select></label>
     </div>
     <div id="invoiceCustomFieldInputs"></div>`,
   notesTitle: 'Message to the customer',
@@ -87,7 +94,7 @@ const form: DocumentForm<InvoiceDetail, SavedInvoice, InvoiceContent> = new Docu
   saveButtons: html`<span class="toolbar" id="invoiceSaveButtons"></span>`,
   lines: {
     accounts: isOffered,
-    onProduct: (item) => publishedFunction('pcApplyClassFromProduct')?.(item),
+    onProduct: pcApplyClassFromProduct,
     onTotals: (totals) => followTotals(totals, form.currency!.code),
     onLine: attachTimerCaption,
   },
@@ -213,7 +220,7 @@ function drawSaveButtons(invoice: InvoiceDetail | undefined, isFromTemplate = fa
 
 /** Keeps the invoice as a template, where there is something that keeps them. */
 function memorizeButton(): Content {
-  const memorize = publishedFunction('memorizeInvoiceFromForm');
+  const memorize = memorizeWrittenInvoice.content;
   return memorize && html`<button type="button" class="btn btn-quiet" @click=${() => memorize()}>Memorize</button>`;
 }
 
@@ -242,16 +249,12 @@ async function fillReceivable(invoice: InvoiceDetail | undefined): Promise<void>
   document.getElementById('invoiceArAccountRow')!.classList.toggle('hidden', offered < 2);
 }
 
-/** Templates come with the settings of papers; without them the invoice has none. */
 async function fillTemplate(invoice: InvoiceDetail | undefined): Promise<void> {
-  const populate = publishedFunction('populateTemplateDropdown');
-  if (!populate) return;
-  await populate('invoiceTemplateId', 'invoice', invoice?.template_id ?? null);
-  await publishedFunction('onInvoiceTemplateChange')?.();
+  await populateTemplateDropdown('invoiceTemplateId', 'invoice', invoice?.template_id ?? null);
+  await onInvoiceTemplateChange();
 }
 
 function readMore() {
-  const collect = publishedFunction('collectCustomFieldValues');
   return {
     // What stands in the books stays there.
     status: form.edited && form.edited.status !== 'draft' ? chosen.status : (chosen.status ?? usualStatus()),
@@ -259,8 +262,8 @@ function readMore() {
     payment_terms: terms.terms.value,
     sales_rep_id: Number(field('invoiceSalesRep').value) || null,
     ar_account_id: Number(field('invoiceArAccountId').value) || null,
-    template_id: collect ? Number(field('invoiceTemplateId').value) || null : undefined,
-    custom_fields: collect?.('invoiceCustomFieldInputs'),
+    template_id: Number(field('invoiceTemplateId').value) || null,
+    custom_fields: collectCustomFieldValues('invoiceCustomFieldInputs'),
     ...readPaymentOptions(),
   };
 }

@@ -1,16 +1,16 @@
 // The invoice in the view on paper, or as the PDF that the browser's print dialog makes of it. The page comes from the
 // server, so it shows the invoice as it is now.
+
+import { printViaRoute } from '../../../checks/browser/printing/print-routing.ts';
 import { hasDesktopOperation } from '../../../frame/browser/desktop-bridge.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { openPaper, printPage } from '../../../frame/browser/paper.ts';
-import { publishedFunction } from '../../../frame/browser/publish.ts';
 import { requestFile } from '../../../frame/browser/request.ts';
 
 /** Goes straight to the printer that the desktop shell has for invoices, where there is one. */
 export async function printInvoice(invoiceId: number): Promise<void> {
   if (!isShown(invoiceId)) return;
-  const printViaRoute = hasDesktopOperation('silentPrint') ? publishedFunction('printViaRoute') : undefined;
-  if (printViaRoute && (await printViaRoute('invoice', await readPage(invoiceId)))) return;
+  if (hasDesktopOperation('silentPrint') && (await printViaRoute('invoice', await readPage(invoiceId)))) return;
   await printInWindow(invoiceId);
 }
 

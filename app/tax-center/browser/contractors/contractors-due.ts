@@ -6,9 +6,9 @@ import { formatNumber } from '../../../frame/browser/format.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { publishedFunction } from '../../../frame/browser/publish.ts';
 import { RecordList } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
+import { editTransaction } from '../../../ledger/browser/transactions/transaction-editing.ts';
 import type {
   ContractorList,
   ContractorPayments,
@@ -102,7 +102,7 @@ async function showPayments({ id, vendor_name: name }: ContractorRow): Promise<v
   const { payments, total_paid: total } = await request<ContractorPayments>('GET', path);
   const open = async (transactionId: number) => {
     dialog.querySelector<HTMLElement>('.modal-close')?.click();
-    await publishedFunction('editTransaction')?.(transactionId);
+    await editTransaction(transactionId);
   };
   const dialog = showModal(
     `${name}, payments in ${center.taxYear}`,

@@ -1,22 +1,22 @@
 // New lines over the older links: the server hands them to the page, and the page sends them on to be staged. Until all of
 // them are, the next sync brings them again.
 import { showFailure, showNotice } from '../../../../frame/browser/notice.ts';
-import { publishedFunction } from '../../../../frame/browser/publish.ts';
 import { RequestError, request } from '../../../../frame/browser/request.ts';
 import { openBooks, state } from '../../../../frame/browser/state.ts';
 import type { StagingCounts } from '../../../common/bank-lines.ts';
 import type { CompanySync, SyncedLine, SyncedLines } from '../../../common/bank-links.ts';
 import { buildBankSyncNotification } from '../../../common/sync-notice.ts';
+import { reviewLines } from '../../review-notice.ts';
 import { linksData, listOf, loadConnectedBanks, loadMappedAccounts } from './links-data.ts';
 
 /** Syncs one mapping. */
 export async function syncMappedAccount(mappingId: number): Promise<void> {
-  if (await syncLines(`/api/bank-sync/sync/${mappingId}`)) reviewLines();
+  if (await syncLines(`/api/bank-sync/sync/${mappingId}`)) void reviewLines();
 }
 
 /** Syncs one account by the bank's own id. */
 export async function syncBankAccount(accountId: string): Promise<void> {
-  if (await syncLines(pathOf(accountId))) reviewLines();
+  if (await syncLines(pathOf(accountId))) void reviewLines();
 }
 
 /** Syncs every account of a bank, one after another. */
@@ -24,7 +24,7 @@ export async function syncAllAccounts(connectionId: number): Promise<void> {
   const bank = listOf(linksData().banks).find((each) => each.id === connectionId);
   let hasNew = false;
   for (const { id } of bank?.accounts ?? []) hasNew = (await syncLines(pathOf(id))) || hasNew;
-  if (hasNew) reviewLines();
+  if (hasNew) void reviewLines();
 }
 
 /** Without a name the lines get that of the ledger account and the bank. */
@@ -80,8 +80,6 @@ function noticeOf(results: readonly CompanySync[]): [string, 'success' | 'info' 
 }
 
 const pathOf = (accountId: string) => `/api/bank-sync/accounts/${encodeURIComponent(accountId)}/sync`;
-
-const reviewLines = () => publishedFunction('showMatchingWorkflow')?.();
 
 /** True when there are new lines to review. */
 async function syncLines(path: string): Promise<boolean> {

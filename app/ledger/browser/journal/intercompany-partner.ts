@@ -1,7 +1,7 @@
 // The field that says for which other company of the user a party stands. Its section shows only to who has one.
-import { draw, html } from '../../frame/browser/draw.ts';
-import { latest } from '../../frame/browser/latest.ts';
-import { request } from '../../frame/browser/request.ts';
+import { draw, html } from '../../../frame/browser/draw.ts';
+import { latest } from '../../../frame/browser/latest.ts';
+import { request } from '../../../frame/browser/request.ts';
 
 interface PartnerCompany {
   id: number;

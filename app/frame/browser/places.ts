@@ -1,0 +1,31 @@
+// What an area leaves open for one that comes after it, which it can't import. The place says by its type what belongs there;
+// the later area fills it with `fills` of its entry.
+
+export interface PlaceFor<Content> {
+  /** Missing where no area fills the place: then the screen offers nothing there. */
+  content?: Content;
+}
+
+/** `export const memorizeTrip = placeFor<(trip: Trip) => unknown>();` in the `places.ts` of the area that has the screen. */
+export const placeFor = <Content>(): PlaceFor<Content> => ({});
+
+/** `fills: [fill(memorizeTrip, async (trip) => (await import('./memorizing.ts')).memorizeTrip(trip))]` */
+export const fill =
+  <Content>(place: PlaceFor<Content>, content: Content): (() => void) =>
+  () => {
+    place.content = content;
+  };
+
+/** The ways to write to support, and what came back. */
+export const helpDesk = placeFor<{
+  reportProblem(): unknown;
+  requestFeature(): unknown;
+  askQuestion(): unknown;
+  giveFeedback(): unknown;
+  showTickets(): unknown;
+  joinCommunity(): unknown;
+  askCommunity(): unknown;
+}>();
+
+/** Greets whoever begins with the program. True when it did: then nobody is asked anything else at this start. */
+export const greet = placeFor<() => Promise<boolean>>();

@@ -1,0 +1,8 @@
+// What later areas add to customers, beside tabs of their own.
+import { placeFor } from '../../frame/browser/places.ts';
+
+/**
+ * Shows the bookings of a travel agency, found by the text that the storage has as `travelBookingsInitialSearch`. Once it is
+ * filled, each customer shows what they have booked.
+ */
+export const showBookings = placeFor<() => unknown>();
