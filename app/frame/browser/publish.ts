@@ -18,7 +18,7 @@ export function publishValue<Value>(name: string, read: () => Value, write?: (va
   if (earlier !== undefined) write?.(earlier);
 }
 
-/** The published function of that name, when there is one. */
+/** The published function of that name, for names that come from a link or belong to a script of its own. */
 export function publishedFunction(name: string): ((...args: unknown[]) => unknown) | undefined {
   const value = page[name];
   return typeof value === 'function' ? (value as (...args: unknown[]) => unknown) : undefined;

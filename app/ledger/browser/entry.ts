@@ -9,7 +9,6 @@ import { entry as yearEnd } from './year-end/entry.ts';
 
 const shared: AreaEntry = {
   published: [
-    { names: ['loadAccountsForReports'], load: () => import('./report-lists.ts') },
     {
       names: ['checkReconciledLock', 'confirmReconciledEdit'],
       load: () => import('./reconciliation/reconciled-guard.ts'),

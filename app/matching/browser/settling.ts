@@ -231,6 +231,7 @@ export async function openJournalEntryFromBankLine(id: number | string): Promise
     // First of all: whatever is missing in the form then, saving it settles the line.
     document.getElementById(journalModal)!.dataset.pendingBankTxId = String(id);
     await fillJournal(seed, form.loadJournalEntities);
+    form.updateJournalTotals();
     showNotice(`Seeded from ${seed.bank_account_name} — add the offsetting lines to balance it.`, 'info');
   });
 }
@@ -251,7 +252,6 @@ async function fillJournal(seed: JournalSeed, loadJournalEntities: () => Promise
   fill('account', String(seed.bank_account_id));
   fill(seed.bank_side, seed.amount.toFixed(2));
   fill('memo', seed.description ?? '');
-  (window as unknown as { updateJournalTotals(): void }).updateJournalTotals();
 }
 
 // Once the entry is saved, its line is no longer waiting.

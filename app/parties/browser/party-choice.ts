@@ -5,6 +5,7 @@ import { type Vendor, vendorList } from '../../frame/browser/lists.ts';
 import { onModalClosed } from '../../frame/browser/modal.ts';
 import { customerPicker, vendorPicker } from '../../frame/browser/picker.ts';
 import { request } from '../../frame/browser/request.ts';
+import { requestParty } from './party-requests.ts';
 
 const addCommand = '__add_new__';
 const words = { customer: 'Customer', vendor: 'Vendor' };
@@ -38,15 +39,11 @@ export async function readVendor(id: number): Promise<Vendor> {
 }
 
 async function addParty(type: PartyType, typedName: string, choose: (id: number) => unknown): Promise<void> {
-  const slots = window as unknown as Record<string, unknown>;
-  const slot = `_on${words[type]}Created`;
-  const heard = (_name: string, id: number) => choose(id);
-  slots._prefilledEntityName = typedName || null;
-  slots[slot] = heard;
+  const takeBack = requestParty(type, typedName, (_name, id) => choose(id));
   const isOpen = await openForm[type]();
   // A form that was closed without a party must not answer for the next one.
   const forget = () => {
-    if (slots[slot] === heard) slots[slot] = null;
+    takeBack();
     stopListening();
   };
   const stopListening = onModalClosed(forget);

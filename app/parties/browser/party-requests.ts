@@ -23,6 +23,15 @@ for (const [type, word] of [
     (callback: PartyCreated | null) => (onCreated[type] = callback),
   );
 
+/** The same for code inside the bundle. Answers a function that takes the request back. */
+export function requestParty(type: PartyType, typedName: string, created: PartyCreated | null = null): () => void {
+  prefilledName = typedName || null;
+  onCreated[type] = created;
+  return () => {
+    if (onCreated[type] === created) onCreated[type] = null;
+  };
+}
+
 /** The name that was left for the form which opens now. */
 export function takePrefilledName(): string {
   const name = prefilledName ?? '';

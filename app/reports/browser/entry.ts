@@ -104,6 +104,7 @@ export const entry: AreaEntry = {
       names: ['attachDatePresetDropdown', 'getSelectedDatePreset', 'setDatePreset'],
       load: () => import('./date-preset-fields.ts'),
     },
+    { names: ['loadAccountsForReports'], load: () => import('./report-lists.ts') },
     { names: ['populateReportEntitySelect'], load: () => import('./report-bar.ts') },
     { names: ['downloadCSV'], load: () => import('./report-files.ts') },
   ],

@@ -1,5 +1,7 @@
 // What recorded hours and the time clock offer to the page.
 import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { fill } from '../../frame/browser/places.ts';
+import { showTimeClock } from '../../payroll/browser/places.ts';
 
 const timeTracking = () => import('./tracking/time-tracking.ts');
 const entryForm = () => import('./tracking/entry-form.ts');
@@ -7,6 +9,7 @@ const entryLists = () => import('./tracking/entry-lists.ts');
 const timer = () => import('./tracking/timer.ts');
 const punchPanel = () => import('./punch/punch-panel.ts');
 const clockSettings = () => import('./clock-settings/clock-settings.ts');
+const employeeTab = () => import('./clock-settings/employee-tab.ts');
 
 /** An object for code outside of the bundle, whose module loads when one of its functions is first called. */
 function later(load: () => Promise<object>, names: readonly string[]): Record<string, unknown> {
@@ -97,11 +100,23 @@ export const entry: AreaEntry = {
       'copyPunchUrl',
       'showQR',
     ]),
-    EmpTimeClockTab: later(
-      () => import('./clock-settings/employee-tab.ts'),
-      ['render', 'renderEmpty', 'setPin', 'removePin', 'regenLink', 'revokeLink', 'copyUrl', 'showQR'],
-    ),
+    EmpTimeClockTab: later(employeeTab, [
+      'render',
+      'renderEmpty',
+      'setPin',
+      'removePin',
+      'regenLink',
+      'revokeLink',
+      'copyUrl',
+      'showQR',
+    ]),
   },
+  fills: [
+    fill(showTimeClock, async (employeeId) => {
+      const tab = await employeeTab();
+      return employeeId === null ? tab.renderEmpty() : tab.render(employeeId);
+    }),
+  ],
   quickActions: [{ label: 'Time entry', group: 'Payroll', run: async () => (await entryForm()).openTimeEntryModal() }],
   settings: [
     {

@@ -107,7 +107,7 @@ function removeJournalLine(number: number): void {
   if (line) table.remove(line);
 }
 
-function updateJournalTotals(): void {
+export function updateJournalTotals(): void {
   table.changed();
 }
 

@@ -11,17 +11,12 @@ import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
 import type { EmergencyContact, Employee, EmployeeDetail } from '../../common/employees.ts';
+import { showTimeClock } from '../places.ts';
 import { employeesChanged, employmentTypeNames, payRateField, payTypeNames } from './employee-record.ts';
 
 const modalId = 'employeeModal';
 const tabs = { personal: 'Personal', job: 'Job and pay', contact: 'Emergency contact', timeclock: 'Time clock' };
 type Tab = keyof typeof tabs;
-
-/** The time clock fills its tab itself. */
-interface TimeClockTab {
-  render(employeeId: number): unknown;
-  renderEmpty(): unknown;
-}
 
 const modal = mountModal({
   id: modalId,
@@ -157,15 +152,9 @@ async function fill(detail?: EmployeeDetail): Promise<void> {
   });
   field('empPayRate').value = edited?.pay_rate ?? '';
   switchEmployeeModalTab();
-  showTimeClock();
+  modal.querySelector('[data-tab="timeclock"]')!.classList.toggle('hidden', !showTimeClock.content);
+  void showTimeClock.content?.(edited?.id ?? null);
   await populateEmpLinkedUsers(edited?.user_id ?? null);
-}
-
-function showTimeClock(): void {
-  const { EmpTimeClockTab: clock } = window as { EmpTimeClockTab?: TimeClockTab };
-  modal.querySelector('[data-tab="timeclock"]')!.classList.toggle('hidden', !clock);
-  if (edited) void clock?.render(edited.id);
-  else void clock?.renderEmpty();
 }
 
 async function save(requestKey: string): Promise<boolean> {

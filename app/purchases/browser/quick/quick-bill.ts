@@ -6,6 +6,7 @@ import { type Vendor, vendorList } from '../../../frame/browser/lists.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { closeModal, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
+import { requestParty } from '../../../parties/browser/party-requests.ts';
 import styles from './quick-lists.css' with { type: 'text' };
 
 addStyles(styles);
@@ -111,7 +112,7 @@ export async function selectVendorForQuickAction(vendorId: number, _action = 'bi
 export async function addVendorFromQuickSelect(): Promise<void> {
   const typed = field('quickVendorSearch').value.trim();
   await closeQuickVendorSelectModal();
-  (window as unknown as Record<string, unknown>)._prefilledEntityName = typed || null;
+  requestParty('vendor', typed);
   await (await import('../../../parties/browser/vendor-form.ts')).openNewVendorModal();
 }
 
