@@ -1,6 +1,6 @@
 // What the administration of users and companies offers to the page.
 import { hasDesktopOperation } from '../../frame/browser/desktop-bridge.ts';
-import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
 import { remoteClient } from '../../frame/browser/requests/remote-client.ts';
 
 /** In a client's books the routes of companies are still those of the own installation, which may have the same ids. */
@@ -12,25 +12,20 @@ export const entry: AreaEntry = {
     { id: 'addExistingUserModal', load: () => import('./people/invite-form.ts') },
   ],
   published: [
-    { names: ['showAddExistingUserModal', 'showInviteUserModal'], load: () => import('./people/invite-form.ts') },
-    {
-      names: [
-        'cancelCompanyEdit',
-        'cancelCompanyPreferencesEdit',
-        'toggleCompanyEdit',
-        'toggleCompanyPreferencesEdit',
-        'toggleEmailMethod',
-      ],
-      load: () => import('./company/company-record.ts'),
-    },
-    { names: ['showCompanyUsersModal'], load: () => import('./people/company-users.ts') },
-    { names: ['showAssignUserModal', 'showEditUserModal'], load: () => import('./people/user-forms.ts') },
-    {
-      names: ['bootstrapPrimaryAdmin', 'showTransferPrimaryAdminModal'],
-      load: () => import('./people/primary-admin.ts'),
-    },
-    { names: ['clearAuditLogFilters', 'loadAuditLog'], load: () => import('./audit-log.ts') },
-    { names: ['loadReminderSettings', 'saveReminderSettings'], load: () => import('./reminder-settings.ts') },
+    offer(() => import('./people/invite-form.ts'), 'showAddExistingUserModal', 'showInviteUserModal'),
+    offer(
+      () => import('./company/company-record.ts'),
+      'cancelCompanyEdit',
+      'cancelCompanyPreferencesEdit',
+      'toggleCompanyEdit',
+      'toggleCompanyPreferencesEdit',
+      'toggleEmailMethod',
+    ),
+    offer(() => import('./people/company-users.ts'), 'showCompanyUsersModal'),
+    offer(() => import('./people/user-forms.ts'), 'showAssignUserModal', 'showEditUserModal'),
+    offer(() => import('./people/primary-admin.ts'), 'bootstrapPrimaryAdmin', 'showTransferPrimaryAdminModal'),
+    offer(() => import('./audit-log.ts'), 'clearAuditLogFilters', 'loadAuditLog'),
+    offer(() => import('./reminder-settings.ts'), 'loadReminderSettings', 'saveReminderSettings'),
   ],
   settings: [
     {

@@ -1,5 +1,5 @@
 // What backups, restores and moving companies offer to the page.
-import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
 import { remoteClient } from '../../frame/browser/requests/remote-client.ts';
 
 export const entry: AreaEntry = {
@@ -19,36 +19,39 @@ export const entry: AreaEntry = {
     { id: 'companyImportModal', load: () => import('./company-import-form.ts') },
   ],
   published: [
-    {
-      names: [
-        'createManualBackup',
-        'deleteUserPermanently',
-        'enableNetworkAccess',
-        'loadAllCompanies',
-        'loadAllUsers',
-        'loadBackups',
-        'loadBackupSchedulerStatus',
-        'loadBackupSettings',
-        'loadNetworkAccessInfo',
-        'resetUserPassword',
-        'saveBackupSettings',
-        'switchAdminTab',
-        'toggleCompanyStatus',
-        'toggleUserStatus',
-      ],
-      load: () => import('./system-admin.ts'),
-    },
-    { names: ['createPreUpdateBackup'], load: () => import('./create-backup.ts') },
-    { names: ['restoreFromBackup'], load: () => import('./restore-form.ts') },
-    { names: ['checkBackupHealth', 'checkBackupLocationReminder'], load: () => import('./backup-notices.ts') },
-    {
-      names: ['exportCurrentCompany', 'loadCompanyBackupsList', 'selectBackupForImport'],
-      load: () => import('./company-files.ts'),
-    },
-    {
-      names: ['checkForUpdatesManual', 'downloadUpdateNow', 'loadCurrentVersion', 'toggleAutoUpdates'],
-      load: () => import('./software-updates.ts'),
-    },
+    offer(
+      () => import('./system-admin.ts'),
+      'createManualBackup',
+      'deleteUserPermanently',
+      'enableNetworkAccess',
+      'loadAllCompanies',
+      'loadAllUsers',
+      'loadBackups',
+      'loadBackupSchedulerStatus',
+      'loadBackupSettings',
+      'loadNetworkAccessInfo',
+      'resetUserPassword',
+      'saveBackupSettings',
+      'switchAdminTab',
+      'toggleCompanyStatus',
+      'toggleUserStatus',
+    ),
+    offer(() => import('./create-backup.ts'), 'createPreUpdateBackup'),
+    offer(() => import('./restore-form.ts'), 'restoreFromBackup'),
+    offer(() => import('./backup-notices.ts'), 'checkBackupHealth', 'checkBackupLocationReminder'),
+    offer(
+      () => import('./company-files.ts'),
+      'exportCurrentCompany',
+      'loadCompanyBackupsList',
+      'selectBackupForImport',
+    ),
+    offer(
+      () => import('./software-updates.ts'),
+      'checkForUpdatesManual',
+      'downloadUpdateNow',
+      'loadCurrentVersion',
+      'toggleAutoUpdates',
+    ),
   ],
   settings: [
     {

@@ -1,5 +1,5 @@
 // What consolidated books offer to the page.
-import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
 import { companyIsKnown } from '../../frame/browser/state.ts';
 
 const consolidation = () => import('./consolidation.ts');
@@ -31,34 +31,30 @@ export const entry: AreaEntry = {
     { id: 'icTransferModal', load: transferForm },
   ],
   published: [
-    { names: ['openConsolidationGroupModal'], load: () => import('./groups/group-form.ts') },
-    {
-      names: [
-        'deleteConsolidationGroup',
-        'deleteConsolidationRun',
-        'loadConsolidation',
-        'openConsolidationGroupRuns',
-        'openConsolidationRunDetail',
-        'rescanConsolidationRun',
-      ],
-      load: consolidation,
-    },
-    { names: ['openIntercompanyTransferModal'], load: transferForm },
-    {
-      names: [
-        'exportComparisonToExcel',
-        'loadClientSummary',
-        'loadCombinedTrialBalance',
-        'loadComparativePL',
-        'loadConsolidatedBalanceSheet',
-        'loadConsolidatedIncomeStatement',
-        'loadMultiCompanyComparison',
-        'onConsolidatedRunPick',
-        'populateConsolidatedRunPicker',
-        'printConsolidatedReport',
-      ],
-      load: () => import('./reports/report-screen.ts'),
-    },
+    offer(() => import('./groups/group-form.ts'), 'openConsolidationGroupModal'),
+    offer(
+      consolidation,
+      'deleteConsolidationGroup',
+      'deleteConsolidationRun',
+      'loadConsolidation',
+      'openConsolidationGroupRuns',
+      'openConsolidationRunDetail',
+      'rescanConsolidationRun',
+    ),
+    offer(transferForm, 'openIntercompanyTransferModal'),
+    offer(
+      () => import('./reports/report-screen.ts'),
+      'exportComparisonToExcel',
+      'loadClientSummary',
+      'loadCombinedTrialBalance',
+      'loadComparativePL',
+      'loadConsolidatedBalanceSheet',
+      'loadConsolidatedIncomeStatement',
+      'loadMultiCompanyComparison',
+      'onConsolidatedRunPick',
+      'populateConsolidatedRunPicker',
+      'printConsolidatedReport',
+    ),
   ],
   owners: { 'intercompany transfer': async (id) => (await import('./transfers/stored-transfer.ts')).openTransfer(id) },
 };

@@ -1,5 +1,5 @@
 // What papers, templates and the texts of documents offer to the page.
-import type { AreaEntry, SettingsEntry } from '../../frame/browser/entries.ts';
+import { type AreaEntry, offer, type SettingsEntry } from '../../frame/browser/entries.ts';
 import { getEnvelopeLayoutIn, isEnvelopeModeOn } from '../common/paper/envelope.ts';
 import { envelopeAddressHtml, envelopeFoldMarksHtml, envelopePrintCss } from '../common/paper/envelope-page.ts';
 import {
@@ -24,44 +24,36 @@ export const entry: AreaEntry = {
     { id: 'templateFieldModal', load: () => import('./templates/template-settings.ts') },
   ],
   published: [
-    {
-      names: ['convertCurrency', 'openCurrencyConverter', 'refreshAllExchangeRates'],
-      load: () => import('./currency-converter.ts'),
-    },
-    { names: ['showEmailSendDialog'], load: () => import('./email-dialog.ts') },
-    {
-      names: ['handleLogoUpload', 'removeCompanyLogo', 'saveInvoiceBranding'],
-      load: () => import('./paper/branding-settings.ts'),
-    },
-    {
-      names: ['loadInvoicePaymentBlock', 'saveInvoicePaymentBlock'],
-      load: () => import('./paper/payment-block-settings.ts'),
-    },
-    { names: ['printEnvelopeAlignmentTest', 'toggleEnvelopeOptions'], load: () => import('./paper/envelope-print.ts') },
-    {
-      names: [
-        'loadEmailTemplateEditor',
-        'loadEmailTemplates',
-        'resetEmailTemplate',
-        'saveEmailSignature',
-        'saveEmailTemplate',
-      ],
-      load: () => import('./paper/email-template-settings.ts'),
-    },
-    {
-      names: [
-        'closeCustomFieldModal',
-        'deleteCustomField',
-        'deleteInvoiceTemplate',
-        'initInvoiceTemplatesSettings',
-        'openTemplateEditor',
-        'saveCustomField',
-        'setTemplateDefault',
-        'toggleCustomFieldActive',
-      ],
-      load: () => import('./templates/template-settings.ts'),
-    },
-    { names: ['closeTemplateEditor', 'saveInvoiceTemplate'], load: () => import('./templates/template-editor.ts') },
+    offer(
+      () => import('./currency-converter.ts'),
+      'convertCurrency',
+      'openCurrencyConverter',
+      'refreshAllExchangeRates',
+    ),
+    offer(() => import('./email-dialog.ts'), 'showEmailSendDialog'),
+    offer(() => import('./paper/branding-settings.ts'), 'handleLogoUpload', 'removeCompanyLogo', 'saveInvoiceBranding'),
+    offer(() => import('./paper/payment-block-settings.ts'), 'loadInvoicePaymentBlock', 'saveInvoicePaymentBlock'),
+    offer(() => import('./paper/envelope-print.ts'), 'printEnvelopeAlignmentTest', 'toggleEnvelopeOptions'),
+    offer(
+      () => import('./paper/email-template-settings.ts'),
+      'loadEmailTemplateEditor',
+      'loadEmailTemplates',
+      'resetEmailTemplate',
+      'saveEmailSignature',
+      'saveEmailTemplate',
+    ),
+    offer(
+      () => import('./templates/template-settings.ts'),
+      'closeCustomFieldModal',
+      'deleteCustomField',
+      'deleteInvoiceTemplate',
+      'initInvoiceTemplatesSettings',
+      'openTemplateEditor',
+      'saveCustomField',
+      'setTemplateDefault',
+      'toggleCustomFieldActive',
+    ),
+    offer(() => import('./templates/template-editor.ts'), 'closeTemplateEditor', 'saveInvoiceTemplate'),
   ],
   publishedAtOnce: {
     collectCustomFieldValues,

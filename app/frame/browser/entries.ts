@@ -39,10 +39,20 @@ export interface ModalEntry {
   load: LoadModule;
 }
 
-/** Names that the module exports and the page offers on `window`. */
-export interface PublishedEntry {
+/** Functions of a module that the page offers on `window`; written with `offer`. */
+interface PublishedEntry {
   names: string[];
   load: LoadModule;
+}
+
+export type FunctionNames<Module> = {
+  [Name in keyof Module]: Module[Name] extends (...args: never[]) => unknown ? Name : never;
+}[keyof Module] &
+  string;
+
+/** Names functions of a module for `published`. The module loads when one of them is first called. */
+export function offer<Module>(load: () => Promise<Module>, ...names: FunctionNames<Module>[]): PublishedEntry {
+  return { names, load };
 }
 
 /** Something to enter, offered in the header on every screen. */
@@ -246,8 +256,7 @@ async function offerToLoadAgain(): Promise<void> {
 function publishStubs({ names, load }: PublishedEntry): void {
   for (const name of names) {
     const stub = async (...args: unknown[]) => {
-      const offered = (await loadModule(load))[name];
-      if (typeof offered !== 'function') throw new TypeError(`${name} is published but not exported by its module`);
+      const offered = (await loadModule(load))[name] as (...args: unknown[]) => unknown;
       publish({ [name]: offered });
       return offered(...args);
     };

@@ -1,6 +1,6 @@
 // What the frame itself offers besides the areas: its own views, and screens that load when they are first needed.
 import { hasDesktopOperation } from './desktop-bridge.ts';
-import type { AreaEntry } from './entries.ts';
+import { type AreaEntry, offer } from './entries.ts';
 import { showFreezeRecoverySettings } from './health/freeze-watchdog.ts';
 import { state } from './state.ts';
 
@@ -46,42 +46,37 @@ export const entry: AreaEntry = {
     { id: 'companyModal', load: () => import('./main-app/company-selector.ts') },
   ],
   published: [
-    { names: ['showLogin', 'showRegister', 'dismissOpenModalsForLogin'], load: () => import('./sign-in/sign-in.ts') },
-    {
-      names: [
-        'closeForgotPasswordModal',
-        'closeResetPasswordModal',
-        'showForgotPassword',
-        'showResetPasswordModal',
-        'submitForgotPassword',
-        'submitResetPassword',
-      ],
-      load: () => import('./sign-in/forgotten-password.ts'),
-    },
-    {
-      names: ['showPasswordChangeScreen', 'showPasswordChangeModal'],
-      load: () => import('./sign-in/password-change.ts'),
-    },
-    { names: ['showContactSupportModal'], load: () => import('./sign-in/support-message.ts') },
-    {
-      names: [
-        'checkCurrentCompany',
-        'closeNoActiveCompanyModal',
-        'enterMainApp',
-        'handleNoActiveCompany',
-        'reactivateCompanyFromModal',
-        'resumeMainApp',
-        'showNoActiveCompanyModal',
-      ],
-      load: () => import('./main-app/company-start.ts'),
-    },
-    { names: ['showCompanySelector'], load: () => import('./main-app/company-selector.ts') },
-    { names: ['selectCompany'], load: () => import('./main-app/company-switch.ts') },
-    {
-      names: ['initializeSettingsSections', 'navigateToSettingsSection', 'toggleSettingsShowAll'],
-      load: () => import('./main-app/settings-view.ts'),
-    },
-    { names: ['showMainApp'], load: () => import('./main-app/main-app.ts') },
-    { names: ['openDefaultView'], load: () => import('./main-app/home-screen.ts') },
+    offer(() => import('./sign-in/sign-in.ts'), 'showLogin', 'showRegister', 'dismissOpenModalsForLogin'),
+    offer(
+      () => import('./sign-in/forgotten-password.ts'),
+      'closeForgotPasswordModal',
+      'closeResetPasswordModal',
+      'showForgotPassword',
+      'showResetPasswordModal',
+      'submitForgotPassword',
+      'submitResetPassword',
+    ),
+    offer(() => import('./sign-in/password-change.ts'), 'showPasswordChangeScreen', 'showPasswordChangeModal'),
+    offer(() => import('./sign-in/support-message.ts'), 'showContactSupportModal'),
+    offer(
+      () => import('./main-app/company-start.ts'),
+      'checkCurrentCompany',
+      'closeNoActiveCompanyModal',
+      'enterMainApp',
+      'handleNoActiveCompany',
+      'reactivateCompanyFromModal',
+      'resumeMainApp',
+      'showNoActiveCompanyModal',
+    ),
+    offer(() => import('./main-app/company-selector.ts'), 'showCompanySelector'),
+    offer(() => import('./main-app/company-switch.ts'), 'selectCompany'),
+    offer(
+      () => import('./main-app/settings-view.ts'),
+      'initializeSettingsSections',
+      'navigateToSettingsSection',
+      'toggleSettingsShowAll',
+    ),
+    offer(() => import('./main-app/main-app.ts'), 'showMainApp'),
+    offer(() => import('./main-app/home-screen.ts'), 'openDefaultView'),
   ],
 };

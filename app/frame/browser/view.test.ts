@@ -5,7 +5,7 @@ import { openComponent } from '../../../tools/testing/component.ts';
 const page = await openComponent(`
   import { notePlace } from './app/frame/browser/address.ts';
   import { draw, html } from './app/frame/browser/draw.ts';
-  import { addEntries } from './app/frame/browser/entries.ts';
+  import { addEntries, offer } from './app/frame/browser/entries.ts';
   import { watchHistory } from './app/frame/browser/main-app/view-history.ts';
   import { installRequestRules, request } from './app/frame/browser/request.ts';
   import { setCompany } from './app/frame/browser/state.ts';
@@ -33,7 +33,7 @@ const page = await openComponent(`
   const missing = () => import(chunk);
   addEntries([{
     views: [screen('accounts'), screen('slow', () => window.gate), screen('refused'), screen('gone', missing)],
-    published: [{ names: ['openThing'], load: async () => ({ openThing: async (name) => 'opened ' + name }) }],
+    published: [offer(async () => ({ openThing: async (name) => 'opened ' + name }), 'openThing')],
   }]);
   startViews();
   watchHistory();

@@ -1,5 +1,5 @@
 // What products and services offer to the page.
-import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
 
 export const entry: AreaEntry = {
   views: [
@@ -30,40 +30,36 @@ export const entry: AreaEntry = {
     { id: 'productCategoriesModal', load: () => import('./category-list.ts') },
   ],
   published: [
-    {
-      names: ['clearProductFilters', 'deleteProduct', 'displayProducts', 'loadProducts', 'toggleProductStatus'],
-      load: () => import('./products.ts'),
-    },
-    { names: ['openEditProductModal', 'openNewProductModal'], load: () => import('./product-form.ts') },
-    { names: ['openManageCategoriesModal'], load: () => import('./category-list.ts') },
-    { names: ['pcApplyClassFromProduct', 'pcLoadCategories'], load: () => import('./categories.ts') },
-    {
-      names: [
-        'showInventoryAdjustments',
-        'showInventoryDashboard',
-        'showInventoryLocations',
-        'showInventoryReceive',
-        'showInventoryReports',
-        'showInventorySettings',
-      ],
-      load: () => import('./stock/workspace.ts'),
-    },
-    { names: ['loadInventoryDashboard'], load: () => import('./stock/stock-list.ts') },
-    { names: ['viewProductMovements'], load: () => import('./stock/movements.ts') },
-    {
-      names: ['deleteInventoryLocation', 'editLocation', 'openNewLocationModal'],
-      load: () => import('./stock/location-form.ts'),
-    },
-    { names: ['loadInventoryLocations'], load: () => import('./stock/locations.ts') },
-    { names: ['openNewReceiptModal'], load: () => import('./stock/receipt-form.ts') },
-    { names: ['deleteInventoryReceipt', 'loadInventoryReceipts'], load: () => import('./stock/receipts.ts') },
-    { names: ['openNewAdjustmentModal'], load: () => import('./stock/adjustment-form.ts') },
-    {
-      names: ['deleteAdjustment', 'loadInventoryAdjustments', 'postAdjustment'],
-      load: () => import('./stock/adjustments.ts'),
-    },
-    { names: ['viewAdjustment', 'viewReceipt'], load: () => import('./stock/stored-records.ts') },
-    { names: ['openAssemblyBomImportModal'], load: () => import('./assemblies/recipe-import.ts') },
+    offer(
+      () => import('./products.ts'),
+      'clearProductFilters',
+      'deleteProduct',
+      'displayProducts',
+      'loadProducts',
+      'toggleProductStatus',
+    ),
+    offer(() => import('./product-form.ts'), 'openEditProductModal', 'openNewProductModal'),
+    offer(() => import('./category-list.ts'), 'openManageCategoriesModal'),
+    offer(() => import('./categories.ts'), 'pcApplyClassFromProduct', 'pcLoadCategories'),
+    offer(
+      () => import('./stock/workspace.ts'),
+      'showInventoryAdjustments',
+      'showInventoryDashboard',
+      'showInventoryLocations',
+      'showInventoryReceive',
+      'showInventoryReports',
+      'showInventorySettings',
+    ),
+    offer(() => import('./stock/stock-list.ts'), 'loadInventoryDashboard'),
+    offer(() => import('./stock/movements.ts'), 'viewProductMovements'),
+    offer(() => import('./stock/location-form.ts'), 'deleteInventoryLocation', 'editLocation', 'openNewLocationModal'),
+    offer(() => import('./stock/locations.ts'), 'loadInventoryLocations'),
+    offer(() => import('./stock/receipt-form.ts'), 'openNewReceiptModal'),
+    offer(() => import('./stock/receipts.ts'), 'deleteInventoryReceipt', 'loadInventoryReceipts'),
+    offer(() => import('./stock/adjustment-form.ts'), 'openNewAdjustmentModal'),
+    offer(() => import('./stock/adjustments.ts'), 'deleteAdjustment', 'loadInventoryAdjustments', 'postAdjustment'),
+    offer(() => import('./stock/stored-records.ts'), 'viewAdjustment', 'viewReceipt'),
+    offer(() => import('./assemblies/recipe-import.ts'), 'openAssemblyBomImportModal'),
   ],
   owners: {
     receipt: async (id) => (await import('./stock/stored-records.ts')).viewReceipt(id),

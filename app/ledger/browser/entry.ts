@@ -1,5 +1,5 @@
 // What the ledger offers to the page: each group of screens says so in its own folder.
-import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
 import { entry as accounts } from './accounts/entry.ts';
 import { entry as dimensions } from './dimensions/entry.ts';
 import { entry as journal } from './journal/entry.ts';
@@ -9,21 +9,16 @@ import { entry as yearEnd } from './year-end/entry.ts';
 
 const shared: AreaEntry = {
   published: [
-    {
-      names: ['checkReconciledLock', 'confirmReconciledEdit'],
-      load: () => import('./reconciliation/reconciled-guard.ts'),
-    },
-    {
-      names: [
-        'populateAccountDropdown',
-        'populateAccountDropdownGrouped',
-        'populateAccountDropdownGroupedForEdit',
-        'populateEntityDropdown',
-        'populateEntityDropdownGrouped',
-        'setupGlobalAutocomplete',
-      ],
-      load: () => import('./published-pickers.ts'),
-    },
+    offer(() => import('./reconciliation/reconciled-guard.ts'), 'checkReconciledLock', 'confirmReconciledEdit'),
+    offer(
+      () => import('./published-pickers.ts'),
+      'populateAccountDropdown',
+      'populateAccountDropdownGrouped',
+      'populateAccountDropdownGroupedForEdit',
+      'populateEntityDropdown',
+      'populateEntityDropdownGrouped',
+      'setupGlobalAutocomplete',
+    ),
   ],
 };
 

@@ -1,5 +1,5 @@
 // What matching offers to the page.
-import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
 
 const review = () => import('./matching.ts');
 const ruleList = () => import('./rules/rule-list.ts');
@@ -8,7 +8,7 @@ const linking = () => import('./linking/link-documents.ts');
 const billMatches = () => import('./linking/bill-matches.ts');
 
 /** They work on what the list shows. */
-const inReview = (module: Promise<unknown>) => review().then(() => module);
+const inReview = <Module>(module: Promise<Module>) => review().then(() => module);
 
 export const entry: AreaEntry = {
   views: [
@@ -30,69 +30,67 @@ export const entry: AreaEntry = {
     { id: 'bulkBillMatchModal', load: billMatches },
   ],
   published: [
-    {
-      names: [
-        'applyMatchingSort',
-        'showBankSyncSections',
-        'showMatchingWorkflow',
-        'sizeMatchingList',
-        'toggleBankAccountFilter',
-        'toggleMatchingListExpanded',
-      ],
-      load: review,
-    },
-    {
-      names: ['loadPendingTransactions', 'matchingPageNav', 'renderMatchingTransactions'],
-      load: () => inReview(import('./review-list.ts')),
-    },
-    { names: ['clearAcceptedTransactions', 'filterMatchingStage'], load: () => inReview(import('./stages.ts')) },
-    { names: ['getStageBadge', 'getStageStyle'], load: () => import('./stage-badges.ts') },
-    { names: ['populateMatchingDropdowns'], load: () => inReview(import('./row-pickers.ts')) },
-    {
-      names: ['updateTransactionAccount', 'updateTransactionEntity', 'updateTransactionEntitySelect'],
-      load: () => inReview(import('./assigning.ts')),
-    },
-    {
-      names: ['aiCategorizeTransactions', 'aiCleanDescriptions', 'aiEnhancedMatch', 'runMatchingAlgorithm'],
-      load: () => inReview(import('./model-actions.ts')),
-    },
-    {
-      names: [
-        'analyzePatternsForRules',
-        'approveSuggestedRule',
-        'dismissSuggestedRule',
-        'loadSuggestedRules',
-        'renderSuggestedRules',
-      ],
-      load: () => inReview(import('./rule-suggestions.ts')),
-    },
-    {
-      names: [
-        'acceptTransaction',
-        'confirmExistingMatch',
-        'ignoreTransaction',
-        'openJournalEntryFromBankLine',
-        'rematchTransaction',
-        'undoAcceptTransaction',
-        'undoIgnoreTransaction',
-      ],
-      load: () => inReview(import('./settling.ts')),
-    },
-    {
-      names: ['batchAcceptMatching', 'batchIgnoreMatching', 'batchRematchMatching', 'updateMatchingSelection'],
-      load: () => inReview(import('./batch-actions.ts')),
-    },
-    { names: ['openBatchCategorize'], load: () => inReview(import('./batch-categorize.ts')) },
-    {
-      names: ['deleteMatchingRule', 'openManageRulesModal', 'toggleRuleActive'],
-      load: () => inReview(ruleList()),
-    },
-    { names: ['applyAllRules'], load: () => inReview(import('./rules/rule-application.ts')) },
-    { names: ['openCreateRuleModal'], load: () => inReview(ruleForm()) },
-    {
-      names: ['openBillLinkingModal', 'openInvoiceLinkingModal', 'openLinkPaymentModal'],
-      load: () => inReview(linking()),
-    },
-    { names: ['openBulkBillMatchModal'], load: () => inReview(billMatches()) },
+    offer(
+      review,
+      'applyMatchingSort',
+      'showBankSyncSections',
+      'showMatchingWorkflow',
+      'sizeMatchingList',
+      'toggleBankAccountFilter',
+      'toggleMatchingListExpanded',
+    ),
+    offer(
+      () => inReview(import('./review-list.ts')),
+      'loadPendingTransactions',
+      'matchingPageNav',
+      'renderMatchingTransactions',
+    ),
+    offer(() => inReview(import('./stages.ts')), 'clearAcceptedTransactions', 'filterMatchingStage'),
+    offer(() => import('./stage-badges.ts'), 'getStageBadge', 'getStageStyle'),
+    offer(() => inReview(import('./row-pickers.ts')), 'populateMatchingDropdowns'),
+    offer(
+      () => inReview(import('./assigning.ts')),
+      'updateTransactionAccount',
+      'updateTransactionEntity',
+      'updateTransactionEntitySelect',
+    ),
+    offer(
+      () => inReview(import('./model-actions.ts')),
+      'aiCategorizeTransactions',
+      'aiCleanDescriptions',
+      'aiEnhancedMatch',
+      'runMatchingAlgorithm',
+    ),
+    offer(
+      () => inReview(import('./rule-suggestions.ts')),
+      'analyzePatternsForRules',
+      'approveSuggestedRule',
+      'dismissSuggestedRule',
+      'loadSuggestedRules',
+      'renderSuggestedRules',
+    ),
+    offer(
+      () => inReview(import('./settling.ts')),
+      'acceptTransaction',
+      'confirmExistingMatch',
+      'ignoreTransaction',
+      'openJournalEntryFromBankLine',
+      'rematchTransaction',
+      'undoAcceptTransaction',
+      'undoIgnoreTransaction',
+    ),
+    offer(
+      () => inReview(import('./batch-actions.ts')),
+      'batchAcceptMatching',
+      'batchIgnoreMatching',
+      'batchRematchMatching',
+      'updateMatchingSelection',
+    ),
+    offer(() => inReview(import('./batch-categorize.ts')), 'openBatchCategorize'),
+    offer(() => inReview(ruleList()), 'deleteMatchingRule', 'openManageRulesModal', 'toggleRuleActive'),
+    offer(() => inReview(import('./rules/rule-application.ts')), 'applyAllRules'),
+    offer(() => inReview(ruleForm()), 'openCreateRuleModal'),
+    offer(() => inReview(linking()), 'openBillLinkingModal', 'openInvoiceLinkingModal', 'openLinkPaymentModal'),
+    offer(() => inReview(billMatches()), 'openBulkBillMatchModal'),
   ],
 };

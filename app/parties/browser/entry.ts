@@ -1,6 +1,6 @@
 // What forms for customers, vendors and sales reps offer to the page. Their lists and records belong to the areas that know
 // what was bought and sold.
-import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
 
 export const entry: AreaEntry = {
   modals: [
@@ -13,35 +13,27 @@ export const entry: AreaEntry = {
     { id: 'salesRepModal', load: () => import('./sales-reps.ts') },
   ],
   published: [
-    {
-      names: ['cancelEntityTypeSelection', 'selectEntityType'],
-      load: () => import('./entity-type-choice.ts'),
-    },
-    {
-      names: ['deleteCustomer', 'editCustomer', 'openNewCustomerModal', 'toggleCustomerStatus'],
-      load: () => import('./customer-form.ts'),
-    },
-    {
-      names: ['deleteVendor', 'editVendor', 'openNewVendorModal', 'toggleVendorStatus'],
-      load: () => import('./vendor-form.ts'),
-    },
-    { names: ['openMultiAddClients', 'openMultiAddVendors'], load: () => import('./multi-add.ts') },
-    { names: ['saveQuickCreate'], load: () => import('./quick-create.ts') },
-    {
-      names: ['dpLoadSalesReps', 'dpPopulateSalesRepDropdown'],
-      load: () => import('./sales-rep-picker.ts'),
-    },
-    {
-      names: [
-        'deleteSalesRep',
-        'editSalesRep',
-        'loadSalesReps',
-        'openSalesRepModal',
-        'salesRepCreateMatchingVendor',
-        'saveSalesRep',
-      ],
-      load: () => import('./sales-reps.ts'),
-    },
+    offer(() => import('./entity-type-choice.ts'), 'cancelEntityTypeSelection', 'selectEntityType'),
+    offer(
+      () => import('./customer-form.ts'),
+      'deleteCustomer',
+      'editCustomer',
+      'openNewCustomerModal',
+      'toggleCustomerStatus',
+    ),
+    offer(() => import('./vendor-form.ts'), 'deleteVendor', 'editVendor', 'openNewVendorModal', 'toggleVendorStatus'),
+    offer(() => import('./multi-add.ts'), 'openMultiAddClients', 'openMultiAddVendors'),
+    offer(() => import('./quick-create.ts'), 'saveQuickCreate'),
+    offer(() => import('./sales-rep-picker.ts'), 'dpLoadSalesReps', 'dpPopulateSalesRepDropdown'),
+    offer(
+      () => import('./sales-reps.ts'),
+      'deleteSalesRep',
+      'editSalesRep',
+      'loadSalesReps',
+      'openSalesRepModal',
+      'salesRepCreateMatchingVendor',
+      'saveSalesRep',
+    ),
   ],
   quickActions: [
     { label: 'Customer', group: 'Sales', run: async () => (await import('./customer-form.ts')).openNewCustomerModal() },

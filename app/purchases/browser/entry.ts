@@ -1,5 +1,5 @@
 // What buying and paying offer to the page.
-import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
 
 const vendors = () => import('./vendors/vendors.ts');
 const vendor = () => import('./vendors/vendor.ts');
@@ -61,37 +61,28 @@ export const entry: AreaEntry = {
     { id: 'quickExpenseModal', load: quickExpense },
   ],
   published: [
-    { names: ['loadVendors', 'renderVendors'], load: vendors },
-    { names: ['loadVendorHistory', 'loadVendorSummary', 'viewVendorDetail'], load: vendor },
-    { names: ['clearBillFilters', 'loadBills'], load: () => import('./bills/bills.ts') },
-    {
-      names: ['copyBill', 'openBillModal', 'openEditBillModal', 'openNewBillModal', 'saveBill', 'updateBillItem'],
-      load: billForm,
-    },
-    { names: ['viewBillDetail'], load: billDetail },
-    { names: ['deleteBill'], load: () => import('./bills/bill-actions.ts') },
-    { names: ['openRecordBillPaymentModal', 'selectBillForPayment'], load: paymentForm },
-    { names: ['followOpenTransfers'], load: openTransfers },
-    { names: ['openEditBillPaymentModal'], load: paymentEdit },
-    {
-      names: ['deleteBillPaymentByTransaction', 'removeBillPaymentFromBill'],
-      load: () => import('./payments/payment-actions.ts'),
-    },
-    { names: ['openMoveBillPaymentModal'], load: () => import('./payments/payment-move.ts') },
-    { names: ['applyUnappliedPaymentToBill'], load: () => import('./payments/unapplied-payments.ts') },
-    { names: ['loadPurchaseOrders'], load: () => import('./orders/orders.ts') },
-    { names: ['editPurchaseOrder', 'openNewPurchaseOrderModal'], load: orderForm },
-    { names: ['openPurchaseOrderDetailModal'], load: () => import('./orders/order-detail.ts') },
-    { names: ['convertPOToBill', 'deletePurchaseOrder'], load: () => import('./orders/order-actions.ts') },
-    { names: ['openReceivePOModal'], load: () => import('./orders/order-receipt.ts') },
-    { names: ['openVendorCreditModal'], load: () => import('./credits/credit-form.ts') },
-    { names: ['applyVendorCredit', 'deleteVendorCredit', 'openVendorRefundModal'], load: creditUses },
-    { names: ['addVendorFromQuickSelect', 'closeQuickVendorSelectModal', 'openQuickBillModal'], load: quickBill },
-    { names: ['loadOpenBillsForPayment', 'openQuickPayBillModal'], load: quickPay },
-    {
-      names: ['closeQuickExpenseModal', 'openExpenseModal', 'openQuickExpenseModal', 'submitQuickExpense'],
-      load: quickExpense,
-    },
+    offer(vendors, 'loadVendors', 'renderVendors'),
+    offer(vendor, 'loadVendorHistory', 'loadVendorSummary', 'viewVendorDetail'),
+    offer(() => import('./bills/bills.ts'), 'clearBillFilters', 'loadBills'),
+    offer(billForm, 'copyBill', 'openBillModal', 'openEditBillModal', 'openNewBillModal', 'saveBill', 'updateBillItem'),
+    offer(billDetail, 'viewBillDetail'),
+    offer(() => import('./bills/bill-actions.ts'), 'deleteBill'),
+    offer(paymentForm, 'openRecordBillPaymentModal', 'selectBillForPayment'),
+    offer(openTransfers, 'followOpenTransfers'),
+    offer(paymentEdit, 'openEditBillPaymentModal'),
+    offer(() => import('./payments/payment-actions.ts'), 'deleteBillPaymentByTransaction', 'removeBillPaymentFromBill'),
+    offer(() => import('./payments/payment-move.ts'), 'openMoveBillPaymentModal'),
+    offer(() => import('./payments/unapplied-payments.ts'), 'applyUnappliedPaymentToBill'),
+    offer(() => import('./orders/orders.ts'), 'loadPurchaseOrders'),
+    offer(orderForm, 'editPurchaseOrder', 'openNewPurchaseOrderModal'),
+    offer(() => import('./orders/order-detail.ts'), 'openPurchaseOrderDetailModal'),
+    offer(() => import('./orders/order-actions.ts'), 'convertPOToBill', 'deletePurchaseOrder'),
+    offer(() => import('./orders/order-receipt.ts'), 'openReceivePOModal'),
+    offer(() => import('./credits/credit-form.ts'), 'openVendorCreditModal'),
+    offer(creditUses, 'applyVendorCredit', 'deleteVendorCredit', 'openVendorRefundModal'),
+    offer(quickBill, 'addVendorFromQuickSelect', 'closeQuickVendorSelectModal', 'openQuickBillModal'),
+    offer(quickPay, 'loadOpenBillsForPayment', 'openQuickPayBillModal'),
+    offer(quickExpense, 'closeQuickExpenseModal', 'openExpenseModal', 'openQuickExpenseModal', 'submitQuickExpense'),
   ],
   quickActions: [
     { label: 'Expense', group: 'Purchases', run: async () => (await quickExpense()).openQuickExpenseModal() },

@@ -1,5 +1,5 @@
 // What reconciling offers to the page.
-import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
 
 const accounts = () => import('./statement-accounts.ts');
 const starting = () => import('./session-start.ts');
@@ -11,7 +11,7 @@ const statementForm = () => import('./statement-form.ts');
 const sessionDetails = () => import('./session-details.ts');
 
 /** They work on what it shows. */
-const inWorkspace = (module: Promise<unknown>) => workspace().then(() => module);
+const inWorkspace = <Module>(module: Promise<Module>) => workspace().then(() => module);
 
 export const entry: AreaEntry = {
   views: [
@@ -46,32 +46,33 @@ export const entry: AreaEntry = {
     { id: 'reconciliationDetailsModal', load: sessionDetails },
   ],
   published: [
-    { names: ['loadBankAccounts', 'selectBankAccount', 'showReconciliationAccountPicker'], load: accounts },
-    {
-      names: [
-        'deleteIncompleteReconciliation',
-        'resumeExistingReconciliation',
-        'startNewReconciliation',
-        'startNewReconciliationForce',
-      ],
-      load: starting,
-    },
-    { names: ['showStatementEntryModal', 'startReconciliationSession'], load: statementForm },
-    { names: ['uploadStatementForParsing'], load: () => import('./statement-reading.ts') },
-    { names: ['showReconciliationWorkspace'], load: workspace },
-    {
-      names: ['cancelReconciliation', 'completeReconciliation', 'resumeLaterReconciliation'],
-      load: () => inWorkspace(import('./session-end.ts')),
-    },
-    {
-      names: ['loadUnreconciledTransactions', 'updateReconciliationStats'],
-      load: () => inWorkspace(import('./session-figures.ts')),
-    },
-    { names: ['openReconciliationAdjustment', 'saveReconciliationAdjustment'], load: adjustment },
-    { names: ['offerCreditCardPayoff', 'payCreditCardWithBill', 'payCreditCardWithCheck'], load: cardPayoff },
-    { names: ['loadReconciliationHistory', 'showReconciliationHistory'], load: history },
-    { names: ['rollbackLastReconciliation', 'rollbackReconciliation'], load: () => import('./rollback.ts') },
-    { names: ['printReconciliationReport', 'viewReconciliationDetails'], load: sessionDetails },
-    { names: ['openTransactionInRegister'], load: () => import('./register-opener.ts') },
+    offer(accounts, 'loadBankAccounts', 'selectBankAccount', 'showReconciliationAccountPicker'),
+    offer(
+      starting,
+      'deleteIncompleteReconciliation',
+      'resumeExistingReconciliation',
+      'startNewReconciliation',
+      'startNewReconciliationForce',
+    ),
+    offer(statementForm, 'showStatementEntryModal', 'startReconciliationSession'),
+    offer(() => import('./statement-reading.ts'), 'uploadStatementForParsing'),
+    offer(workspace, 'showReconciliationWorkspace'),
+    offer(
+      () => inWorkspace(import('./session-end.ts')),
+      'cancelReconciliation',
+      'completeReconciliation',
+      'resumeLaterReconciliation',
+    ),
+    offer(
+      () => inWorkspace(import('./session-figures.ts')),
+      'loadUnreconciledTransactions',
+      'updateReconciliationStats',
+    ),
+    offer(adjustment, 'openReconciliationAdjustment', 'saveReconciliationAdjustment'),
+    offer(cardPayoff, 'offerCreditCardPayoff', 'payCreditCardWithBill', 'payCreditCardWithCheck'),
+    offer(history, 'loadReconciliationHistory', 'showReconciliationHistory'),
+    offer(() => import('./rollback.ts'), 'rollbackLastReconciliation', 'rollbackReconciliation'),
+    offer(sessionDetails, 'printReconciliationReport', 'viewReconciliationDetails'),
+    offer(() => import('./register-opener.ts'), 'openTransactionInRegister'),
   ],
 };

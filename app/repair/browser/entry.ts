@@ -1,8 +1,8 @@
 // What the page offers to find and mend damaged books.
-import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
 
 export const entry: AreaEntry = {
-  published: [{ names: ['openReviewRepair', 'startReviewNotice'], load: () => import('./review-notice.ts') }],
+  published: [offer(() => import('./review-notice.ts'), 'openReviewRepair', 'startReviewNotice')],
   onCompanyOpened: async () => (await import('./review-notice.ts')).startReviewNotice(),
   settings: [
     {

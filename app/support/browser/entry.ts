@@ -1,5 +1,5 @@
 // What the page offers on the way to support.
-import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
 import { fill, helpDesk } from '../../frame/browser/places.ts';
 
 const forms = () => import('./report-forms.ts');
@@ -26,39 +26,27 @@ export const entry: AreaEntry = {
     { id: 'ticketDetailModal', load: panel },
   ],
   published: [
-    {
-      names: ['openAskQuestionModal', 'openBugReportModal', 'openFeatureRequestModal', 'openGeneralFeedbackModal'],
-      load: forms,
-    },
-    {
-      names: ['checkSupportNotifications', 'refreshBellBadge', 'startSupport', 'updateNotificationBadge'],
-      load: bell,
-    },
-    {
-      names: ['openChangelogPreferences', 'openSupportTickets', 'openTicketDetail', 'refreshSupportTickets'],
-      load: panel,
-    },
-    {
-      names: [
-        'checkDiscordCallback',
-        'checkDiscordStatus',
-        'connectDiscord',
-        'disconnectDiscord',
-        'openDiscordConnect',
-        'openHelpDesk',
-      ],
-      load: community,
-    },
-    { names: ['loadFileHealth'], load: () => import('./health/file-health.ts') },
-    { names: ['loadFileHealthCard'], load: () => import('./health/file-health-card.ts') },
-    {
-      names: ['hideFloatingLogSidebar', 'initFloatingLogViewer', 'showFloatingLogSidebar'],
-      load: () => import('./logs/floating-logs.ts'),
-    },
-    {
-      names: ['copyAllLogsToClipboard', 'downloadAllLogs', 'toggleGlobalLogViewer'],
-      load: () => import('./logs/log-viewer.ts'),
-    },
+    offer(forms, 'openAskQuestionModal', 'openBugReportModal', 'openFeatureRequestModal', 'openGeneralFeedbackModal'),
+    offer(bell, 'checkSupportNotifications', 'refreshBellBadge', 'startSupport', 'updateNotificationBadge'),
+    offer(panel, 'openChangelogPreferences', 'openSupportTickets', 'openTicketDetail', 'refreshSupportTickets'),
+    offer(
+      community,
+      'checkDiscordCallback',
+      'checkDiscordStatus',
+      'connectDiscord',
+      'disconnectDiscord',
+      'openDiscordConnect',
+      'openHelpDesk',
+    ),
+    offer(() => import('./health/file-health.ts'), 'loadFileHealth'),
+    offer(() => import('./health/file-health-card.ts'), 'loadFileHealthCard'),
+    offer(
+      () => import('./logs/floating-logs.ts'),
+      'hideFloatingLogSidebar',
+      'initFloatingLogViewer',
+      'showFloatingLogSidebar',
+    ),
+    offer(() => import('./logs/log-viewer.ts'), 'copyAllLogsToClipboard', 'downloadAllLogs', 'toggleGlobalLogViewer'),
   ],
   tiles: [
     {

@@ -1,5 +1,5 @@
 // What tax codes offer to the page.
-import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../frame/browser/entries.ts';
 import { fill } from '../../frame/browser/places.ts';
 import { registerTaxCodes } from '../../ledger/browser/places.ts';
 import { formatTaxRate } from '../common/tax-codes.ts';
@@ -17,19 +17,17 @@ import {
 export const entry: AreaEntry = {
   modals: [{ id: 'taxCodeModal', load: () => import('./tax-code-settings.ts') }],
   published: [
-    {
-      names: [
-        'addTaxComponentRow',
-        'deactivateTaxCode',
-        'loadTaxCodesSettings',
-        'openTaxCodeModal',
-        'saveTaxCode',
-        'seedCanadianTaxCodes',
-        'setDefaultTaxCode',
-        'updateTaxCodeCombinedRate',
-      ],
-      load: () => import('./tax-code-settings.ts'),
-    },
+    offer(
+      () => import('./tax-code-settings.ts'),
+      'addTaxComponentRow',
+      'deactivateTaxCode',
+      'loadTaxCodesSettings',
+      'openTaxCodeModal',
+      'saveTaxCode',
+      'seedCanadianTaxCodes',
+      'setDefaultTaxCode',
+      'updateTaxCodeCombinedRate',
+    ),
   ],
   fills: [
     fill(registerTaxCodes, {

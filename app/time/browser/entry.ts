@@ -1,5 +1,5 @@
 // What recorded hours and the time clock offer to the page.
-import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { type AreaEntry, type FunctionNames, offer } from '../../frame/browser/entries.ts';
 import { fill } from '../../frame/browser/places.ts';
 import { showTimeClock } from '../../payroll/browser/places.ts';
 
@@ -12,7 +12,7 @@ const clockSettings = () => import('./clock-settings/clock-settings.ts');
 const employeeTab = () => import('./clock-settings/employee-tab.ts');
 
 /** An object for code outside of the bundle, whose module loads when one of its functions is first called. */
-function later(load: () => Promise<object>, names: readonly string[]): Record<string, unknown> {
+function later<Module>(load: () => Promise<Module>, ...names: FunctionNames<Module>[]): Record<string, unknown> {
   const call =
     (name: string) =>
     async (...values: unknown[]) =>
@@ -39,55 +39,47 @@ export const entry: AreaEntry = {
     { id: 'pairKioskModal', load: clockSettings },
   ],
   published: [
-    {
-      names: ['applyTimeTrackingFilters', 'loadTimeTrackingFilters', 'showTimeTrackingView'],
-      load: timeTracking,
-    },
-    {
-      names: [
-        'applyProjectRate',
-        'closeTimeEntryModal',
-        'editTimeEntry',
-        'filterTimeEntryProjects',
-        'openTimeEntryModal',
-        'saveQuickAddProject',
-        'saveTimeEntry',
-        'showQuickAddCustomerModal',
-        'startTimerFromModal',
-        'updateTimeEntryTotal',
-      ],
-      load: entryForm,
-    },
-    { names: ['deleteTimeEntry', 'renderTimeEntryRows'], load: entryLists },
-    {
-      names: [
-        'checkActiveTimer',
-        'startTimerDisplay',
-        'stopActiveTimer',
-        'stopAllTimers',
-        'stopTimerDisplay',
-        'updateTimerDisplay',
-      ],
-      load: timer,
-    },
+    offer(timeTracking, 'applyTimeTrackingFilters', 'loadTimeTrackingFilters', 'showTimeTrackingView'),
+    offer(
+      entryForm,
+      'applyProjectRate',
+      'closeTimeEntryModal',
+      'editTimeEntry',
+      'filterTimeEntryProjects',
+      'openTimeEntryModal',
+      'saveQuickAddProject',
+      'saveTimeEntry',
+      'showQuickAddCustomerModal',
+      'startTimerFromModal',
+      'updateTimeEntryTotal',
+    ),
+    offer(entryLists, 'deleteTimeEntry', 'renderTimeEntryRows'),
+    offer(
+      timer,
+      'checkActiveTimer',
+      'startTimerDisplay',
+      'stopActiveTimer',
+      'stopAllTimers',
+      'stopTimerDisplay',
+      'updateTimerDisplay',
+    ),
   ],
   publishedAtOnce: {
-    TimeClockMobile: later(punchPanel, ['mount', 'openClockIn', 'openClockOut', 'closeModal']),
+    TimeClockMobile: later(punchPanel, 'mount', 'openClockIn', 'openClockOut', 'closeModal'),
     TimeClockApprovals: later(
       () => import('./review/approvals.ts'),
-      [
-        'show',
-        'toggleSelect',
-        'approveOne',
-        'rejectOne',
-        'bulkApprove',
-        'approveEmployeeWeek',
-        'openPhoto',
-        'editPunch',
-        'openExport',
-      ],
+      'show',
+      'toggleSelect',
+      'approveOne',
+      'rejectOne',
+      'bulkApprove',
+      'approveEmployeeWeek',
+      'openPhoto',
+      'editPunch',
+      'openExport',
     ),
-    TimeClockSettings: later(clockSettings, [
+    TimeClockSettings: later(
+      clockSettings,
       'init',
       'saveRules',
       'openPairDevice',
@@ -99,8 +91,9 @@ export const entry: AreaEntry = {
       'revokePunchLink',
       'copyPunchUrl',
       'showQR',
-    ]),
-    EmpTimeClockTab: later(employeeTab, [
+    ),
+    EmpTimeClockTab: later(
+      employeeTab,
       'render',
       'renderEmpty',
       'setPin',
@@ -109,7 +102,7 @@ export const entry: AreaEntry = {
       'revokeLink',
       'copyUrl',
       'showQR',
-    ]),
+    ),
   },
   fills: [
     fill(showTimeClock, async (employeeId) => {

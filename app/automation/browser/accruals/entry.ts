@@ -1,5 +1,5 @@
 // What accrual schedules offer to the page.
-import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../../frame/browser/entries.ts';
 
 const accruals = () => import('./accruals.ts');
 const form = () => import('./accrual-form.ts');
@@ -17,21 +17,16 @@ export const entry: AreaEntry = {
   ],
   modals: [{ id: 'accrualScheduleModal', load: form }],
   published: [
-    {
-      names: [
-        'deleteAccrualSchedule',
-        'loadAccrualSchedules',
-        'postAllPendingAccruals',
-        'postSingleAccrual',
-        'showAccrualTab',
-        'toggleAccrualActive',
-        'viewAccrualHistory',
-      ],
-      load: accruals,
-    },
-    {
-      names: ['calculatePerPeriod', 'openAccrualScheduleModal', 'saveAccrualSchedule', 'updateAccrualTypeHelp'],
-      load: form,
-    },
+    offer(
+      accruals,
+      'deleteAccrualSchedule',
+      'loadAccrualSchedules',
+      'postAllPendingAccruals',
+      'postSingleAccrual',
+      'showAccrualTab',
+      'toggleAccrualActive',
+      'viewAccrualHistory',
+    ),
+    offer(form, 'calculatePerPeriod', 'openAccrualScheduleModal', 'saveAccrualSchedule', 'updateAccrualTypeHelp'),
   ],
 };

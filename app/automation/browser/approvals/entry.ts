@@ -1,5 +1,5 @@
 // What the review of journal entries offers to the page.
-import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../../frame/browser/entries.ts';
 
 const approvals = () => import('./approvals.ts');
 
@@ -15,17 +15,15 @@ export const entry: AreaEntry = {
     },
   ],
   published: [
-    {
-      names: [
-        'approveJE',
-        'loadApprovalHistory',
-        'loadApprovalSettings',
-        'loadPendingApprovals',
-        'rejectJE',
-        'saveApprovalSettings',
-        'toggleApprovalSettings',
-      ],
-      load: approvals,
-    },
+    offer(
+      approvals,
+      'approveJE',
+      'loadApprovalHistory',
+      'loadApprovalSettings',
+      'loadPendingApprovals',
+      'rejectJE',
+      'saveApprovalSettings',
+      'toggleApprovalSettings',
+    ),
   ],
 };

@@ -1,5 +1,5 @@
 // What loans offer to the page.
-import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../../frame/browser/entries.ts';
 
 const list = () => import('./loans.ts');
 const form = () => import('./loan-form.ts');
@@ -14,10 +14,10 @@ export const entry: AreaEntry = {
     { id: 'loanPaymentModal', load: payment },
   ],
   published: [
-    { names: ['loadLoans'], load: list },
-    { names: ['closeLoanModal', 'openLoanModal', 'saveLoan'], load: form },
-    { names: ['closeLoanDetailModal', 'confirmDeleteLoan', 'viewLoanDetail'], load: detail },
-    { names: ['closeLoanPaymentModal', 'openLoanPaymentModal', 'submitLoanPayment'], load: payment },
+    offer(list, 'loadLoans'),
+    offer(form, 'closeLoanModal', 'openLoanModal', 'saveLoan'),
+    offer(detail, 'closeLoanDetailModal', 'confirmDeleteLoan', 'viewLoanDetail'),
+    offer(payment, 'closeLoanPaymentModal', 'openLoanPaymentModal', 'submitLoanPayment'),
   ],
   reports: [
     {

@@ -1,5 +1,5 @@
 // What contract revenue offers to the page.
-import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../../frame/browser/entries.ts';
 import { fill } from '../../../frame/browser/places.ts';
 import { sellingPrices as productPrices } from '../../../inventory/browser/places.ts';
 
@@ -43,41 +43,37 @@ export const entry: AreaEntry = {
     { id: 'productSSPModal', load: sellingPrices },
   ],
   published: [
-    {
-      names: [
-        'deleteRevRecContract',
-        'loadRevRecContracts',
-        'loadRevRecDashboard',
-        'loadRevRecDisclosures',
-        'loadRevRecGuide',
-        'loadRevRecPending',
-        'postAllPendingRevRec',
-        'postRevRecEntry',
-        'showRevRecTab',
-      ],
-      load: screen,
-    },
-    { names: ['addRevRecMilestone', 'openRevRecContractModal'], load: contractForm },
-    { names: ['runRevRecAllocation', 'viewRevRecObligations'], load: obligations },
-    { names: ['openRevRecObligationModal'], load: obligationForm },
-    { names: ['openRevRecModificationsList'], load: modifications },
-    { names: ['openRevRecModificationWizard'], load: modificationForm },
-    { names: ['openRevRecVarConsiderationList'], load: estimates },
-    { names: ['openRevRecVCFormModal'], load: estimateForm },
-    { names: ['openRevRecInvoiceBindings'], load: bindings },
-    { names: ['openRevRecBindingFormModal'], load: bindingForm },
-    { names: ['refreshDisclosures', 'setDisclosureGrouping'], load: disclosures },
-    {
-      names: [
-        'loadProductSSPCells',
-        'loadProductSSPCurrent',
-        'loadProductSSPHistory',
-        'openProductSSPModal',
-        'recomputeProductSSP',
-        'saveProductSSP',
-      ],
-      load: sellingPrices,
-    },
+    offer(
+      screen,
+      'deleteRevRecContract',
+      'loadRevRecContracts',
+      'loadRevRecDashboard',
+      'loadRevRecDisclosures',
+      'loadRevRecGuide',
+      'loadRevRecPending',
+      'postAllPendingRevRec',
+      'postRevRecEntry',
+      'showRevRecTab',
+    ),
+    offer(contractForm, 'addRevRecMilestone', 'openRevRecContractModal'),
+    offer(obligations, 'runRevRecAllocation', 'viewRevRecObligations'),
+    offer(obligationForm, 'openRevRecObligationModal'),
+    offer(modifications, 'openRevRecModificationsList'),
+    offer(modificationForm, 'openRevRecModificationWizard'),
+    offer(estimates, 'openRevRecVarConsiderationList'),
+    offer(estimateForm, 'openRevRecVCFormModal'),
+    offer(bindings, 'openRevRecInvoiceBindings'),
+    offer(bindingForm, 'openRevRecBindingFormModal'),
+    offer(disclosures, 'refreshDisclosures', 'setDisclosureGrouping'),
+    offer(
+      sellingPrices,
+      'loadProductSSPCells',
+      'loadProductSSPCurrent',
+      'loadProductSSPHistory',
+      'openProductSSPModal',
+      'recomputeProductSSP',
+      'saveProductSSP',
+    ),
   ],
   fills: [
     fill(productPrices, {

@@ -1,5 +1,5 @@
 // Reminders of recurring work, and below them what the server does by itself.
-import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../../frame/browser/entries.ts';
 
 const list = () => import('./scheduled-tasks.ts');
 const form = () => import('./task-form.ts');
@@ -23,18 +23,24 @@ export const entry: AreaEntry = {
     { id: 'automatedJobConfigModal', load: () => import('../jobs/job-form.ts') },
   ],
   published: [
-    { names: ['filterScheduledTasks', 'loadScheduledTasks'], load: list },
-    { names: ['editScheduledTask', 'openNewScheduledTaskModal'], load: form },
-    { names: ['viewTaskHistory'], load: history },
-    {
-      names: ['completeScheduledTask', 'deleteScheduledTask', 'runScheduledTask', 'skipScheduledTask'],
-      load: () => import('./task-actions.ts'),
-    },
-    { names: ['loadDashboardTasks', 'updateDashboardTasksWidget'], load: tile },
-    {
-      names: ['configureAutomatedJob', 'loadAutomatedJobs', 'runAutomatedJobNow', 'toggleAutomatedJob'],
-      load: () => import('../jobs/job-panel.ts'),
-    },
+    offer(list, 'filterScheduledTasks', 'loadScheduledTasks'),
+    offer(form, 'editScheduledTask', 'openNewScheduledTaskModal'),
+    offer(history, 'viewTaskHistory'),
+    offer(
+      () => import('./task-actions.ts'),
+      'completeScheduledTask',
+      'deleteScheduledTask',
+      'runScheduledTask',
+      'skipScheduledTask',
+    ),
+    offer(tile, 'loadDashboardTasks', 'updateDashboardTasksWidget'),
+    offer(
+      () => import('../jobs/job-panel.ts'),
+      'configureAutomatedJob',
+      'loadAutomatedJobs',
+      'runAutomatedJobNow',
+      'toggleAutomatedJob',
+    ),
   ],
   tiles: [{ id: 'dashboardTasksWidget', fill: async () => (await tile()).loadDashboardTasks() }],
 };

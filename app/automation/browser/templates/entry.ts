@@ -1,7 +1,7 @@
 // What templates offer to the page. The forms of documents show their button "Memorize" because of the places that are filled here.
 
 import { memorizeDraft } from '../../../checks/browser/memorizing.ts';
-import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../../frame/browser/entries.ts';
 import { fill } from '../../../frame/browser/places.ts';
 import { memorizeEntry } from '../../../ledger/browser/places.ts';
 import { memorizeBill } from '../../../purchases/browser/places.ts';
@@ -36,69 +36,57 @@ export const entry: AreaEntry = {
     { id: 'recurringTransactionFormModal', load: recurringForm },
   ],
   published: [
-    {
-      names: [
-        'deleteMemorizedTransaction',
-        'formatFrequency',
-        'loadMemorizedTransactions',
-        'memDragOver',
-        'processMemorizedTransactionsNow',
-        'saveMemorizedOrder',
-      ],
-      load: templates,
-    },
-    { names: ['createNowFromTemplate'], load: () => import('./create-now.ts') },
-    {
-      names: [
-        'addEditRJELine',
-        'collectEditRJEEntries',
-        'editMemorizedTransaction',
-        'handleEditRJEDebitCredit',
-        'onEditFrequencyChange',
-        'populateEditMemorizedEntity',
-        'removeEditRJELine',
-        'resetEditRJEEntries',
-        'updateEditDatePreview',
-        'updateEditRJEBalance',
-      ],
-      load: editor,
-    },
-    {
-      names: ['createRecurringNow', 'deleteRecurringTransaction', 'toggleRecurringTransaction'],
-      load: () => import('./template-actions.ts'),
-    },
-    { names: ['openRecurringTransactionModal'], load: recurringList },
-    {
-      names: [
-        'addRecurringLineItem',
-        'editRecurringTransaction',
-        'loadRecurringEntities',
-        'onRecurringFrequencyChange',
-        'onRecurringTypeChange',
-        'showRecurringTransactionForm',
-        'updateRecurringLineTotal',
-      ],
-      load: recurringForm,
-    },
-    {
-      names: [
-        'memorizeBill',
-        'memorizeGeneralTransaction',
-        'memorizeInvoice',
-        'memorizeInvoiceFromForm',
-        'memorizeTransactionFromList',
-      ],
-      load: memorizing,
-    },
-    {
-      names: ['onMemorizeFrequencyChange', 'promptDuplicateMemorizedTemplate', 'updateMemorizeDatePreview'],
-      load: dialog,
-    },
-    {
-      names: ['addRJELine', 'handleRJEDebitCredit', 'openRecurringJournalEntryModal', 'updateRJEBalance'],
-      load: recurring,
-    },
-    { names: ['onMemorizedManualDateToggle', 'renderMemorizedDatePref'], load: preference },
+    offer(
+      templates,
+      'deleteMemorizedTransaction',
+      'formatFrequency',
+      'loadMemorizedTransactions',
+      'memDragOver',
+      'processMemorizedTransactionsNow',
+      'saveMemorizedOrder',
+    ),
+    offer(() => import('./create-now.ts'), 'createNowFromTemplate'),
+    offer(
+      editor,
+      'addEditRJELine',
+      'collectEditRJEEntries',
+      'editMemorizedTransaction',
+      'handleEditRJEDebitCredit',
+      'onEditFrequencyChange',
+      'populateEditMemorizedEntity',
+      'removeEditRJELine',
+      'resetEditRJEEntries',
+      'updateEditDatePreview',
+      'updateEditRJEBalance',
+    ),
+    offer(
+      () => import('./template-actions.ts'),
+      'createRecurringNow',
+      'deleteRecurringTransaction',
+      'toggleRecurringTransaction',
+    ),
+    offer(recurringList, 'openRecurringTransactionModal'),
+    offer(
+      recurringForm,
+      'addRecurringLineItem',
+      'editRecurringTransaction',
+      'loadRecurringEntities',
+      'onRecurringFrequencyChange',
+      'onRecurringTypeChange',
+      'showRecurringTransactionForm',
+      'updateRecurringLineTotal',
+    ),
+    offer(
+      memorizing,
+      'memorizeBill',
+      'memorizeGeneralTransaction',
+      'memorizeInvoice',
+      'memorizeInvoiceFromForm',
+      'memorizeTransactionFromList',
+    ),
+    offer(dialog, 'onMemorizeFrequencyChange', 'promptDuplicateMemorizedTemplate', 'updateMemorizeDatePreview'),
+    offer(recurring, 'addRJELine', 'handleRJEDebitCredit', 'openRecurringJournalEntryModal', 'updateRJEBalance'),
+    offer(preference, 'onMemorizedManualDateToggle', 'renderMemorizedDatePref'),
   ],
   fills: [
     fill(memorizeEntry, async (id) => (await memorizing()).memorizeTransactionFromList(id)),

@@ -1,5 +1,5 @@
 // What links to banks offer to the page.
-import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../../frame/browser/entries.ts';
 
 const view = () => import('./bank-feeds.ts');
 const feeds = () => import('./feeds.ts');
@@ -21,32 +21,30 @@ export const entry: AreaEntry = {
     { id: 'bankLinkInviteModal', load: invitations },
   ],
   published: [
-    {
-      names: [
-        'disconnectStripeFCAccount',
-        'loadStripeFCData',
-        'openStripeFCLink',
-        'refreshStripeFCBalance',
-        'refreshStripeFCTransactions',
-      ],
-      load: feeds,
-    },
-    { names: ['showBankFeedsSection'], load: view },
-    {
-      names: ['cancelBankLinkInvitation', 'claimBankLinkInvitations', 'loadBankLinkInvitations'],
-      load: invitations,
-    },
-    {
-      names: ['loadBankSyncData', 'loadConnectedBanks', 'loadMappedAccounts', 'loadUnmappedAccounts'],
-      load: () => import('./older/links-data.ts'),
-    },
-    {
-      names: ['syncAllAccounts', 'syncAllCompaniesBankFeeds', 'syncBankAccount', 'syncMappedAccount'],
-      load: () => import('./older/links-sync.ts'),
-    },
-    {
-      names: ['disconnectBank', 'fetchBankAccounts', 'resetAllBankSync'],
-      load: () => import('./older/connected-banks.ts'),
-    },
+    offer(
+      feeds,
+      'disconnectStripeFCAccount',
+      'loadStripeFCData',
+      'openStripeFCLink',
+      'refreshStripeFCBalance',
+      'refreshStripeFCTransactions',
+    ),
+    offer(view, 'showBankFeedsSection'),
+    offer(invitations, 'cancelBankLinkInvitation', 'claimBankLinkInvitations', 'loadBankLinkInvitations'),
+    offer(
+      () => import('./older/links-data.ts'),
+      'loadBankSyncData',
+      'loadConnectedBanks',
+      'loadMappedAccounts',
+      'loadUnmappedAccounts',
+    ),
+    offer(
+      () => import('./older/links-sync.ts'),
+      'syncAllAccounts',
+      'syncAllCompaniesBankFeeds',
+      'syncBankAccount',
+      'syncMappedAccount',
+    ),
+    offer(() => import('./older/connected-banks.ts'), 'disconnectBank', 'fetchBankAccounts', 'resetAllBankSync'),
   ],
 };

@@ -1,5 +1,5 @@
 // What importing statements offers to the page.
-import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../../frame/browser/entries.ts';
 
 const imports = () => import('./bank-import.ts');
 const uploadForm = () => import('./upload-form.ts');
@@ -29,9 +29,9 @@ export const entry: AreaEntry = {
     { id: 'statementBucketModal', load: bucket },
   ],
   published: [
-    { names: ['deleteMappingRule', 'loadImportHistory', 'loadMappingRules', 'rollbackBankImport'], load: imports },
-    { names: ['openBankImportModal', 'populateBankAccounts', 'uploadBankFile'], load: uploadForm },
-    { names: ['showTransactionPreview'], load: review },
-    { names: ['openStatementBucket', 'setPdfTheme'], load: bucket },
+    offer(imports, 'deleteMappingRule', 'loadImportHistory', 'loadMappingRules', 'rollbackBankImport'),
+    offer(uploadForm, 'openBankImportModal', 'populateBankAccounts', 'uploadBankFile'),
+    offer(review, 'showTransactionPreview'),
+    offer(bucket, 'openStatementBucket', 'setPdfTheme'),
   ],
 };

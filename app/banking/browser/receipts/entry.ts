@@ -1,5 +1,5 @@
 // What filing receipts offers to the page.
-import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../../frame/browser/entries.ts';
 import { fill } from '../../../frame/browser/places.ts';
 import { billReceipts } from '../../../purchases/browser/places.ts';
 
@@ -27,22 +27,20 @@ export const entry: AreaEntry = {
     { id: 'attachReceiptOverlay', load: bills },
   ],
   published: [
-    { names: ['deleteReceipt', 'loadReceipts'], load: scanner },
-    {
-      names: [
-        'closeReceiptUploadModal',
-        'handleReceiptDrop',
-        'openReceiptUploadModal',
-        'openVendorReceiptUpload',
-        'previewReceiptFile',
-        'uploadReceipt',
-      ],
-      load: upload,
-    },
-    { names: ['handleReviewVendorChange', 'openReceiptReview', 'quickCreateVendorFromReceipt'], load: review },
-    { names: ['closeReceiptPreviewModal', 'downloadPreviewedReceipt', 'viewReceiptFile'], load: preview },
-    { names: ['linkReceiptToBill', 'openAttachReceipt', 'unlinkReceiptFromBill'], load: bills },
-    { names: ['loadVendorDocuments'], load: () => import('./vendor-documents.ts') },
+    offer(scanner, 'deleteReceipt', 'loadReceipts'),
+    offer(
+      upload,
+      'closeReceiptUploadModal',
+      'handleReceiptDrop',
+      'openReceiptUploadModal',
+      'openVendorReceiptUpload',
+      'previewReceiptFile',
+      'uploadReceipt',
+    ),
+    offer(review, 'handleReviewVendorChange', 'openReceiptReview', 'quickCreateVendorFromReceipt'),
+    offer(preview, 'closeReceiptPreviewModal', 'downloadPreviewedReceipt', 'viewReceiptFile'),
+    offer(bills, 'linkReceiptToBill', 'openAttachReceipt', 'unlinkReceiptFromBill'),
+    offer(() => import('./vendor-documents.ts'), 'loadVendorDocuments'),
   ],
   fills: [
     fill(billReceipts, {

@@ -1,5 +1,5 @@
 // What writing and printing checks offers to the page.
-import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../../frame/browser/entries.ts';
 import { fill } from '../../../frame/browser/places.ts';
 import { companyIsKnown } from '../../../frame/browser/state.ts';
 import type { StoredEntry } from '../../../ledger/browser/journal/journal-lines.ts';
@@ -22,24 +22,19 @@ export const entry: AreaEntry = {
     { id: 'otherPayeesModal', load: otherPayees },
   ],
   published: [
-    {
-      names: [
-        'memorizeCheckFromForm',
-        'openWriteCheckModal',
-        'saveCheck',
-        'saveCheckAndNew',
-        'setCheckTemplateEditMode',
-      ],
-      load: checkForm,
-    },
-    { names: ['openChecksToPrintQueue'], load: printQueue },
-    { names: ['openOtherPayeesModal', 'showTransactionsForPayee'], load: otherPayees },
-    { names: ['buildCheckPrintWindow'], load: () => import('../printing/check-print.ts') },
-    { names: ['loadCheckPrintSettings', 'saveCheckPrintSettings'], load: printSettings },
-    {
-      names: ['loadPrintRoutingSettings', 'printViaRoute', 'savePrintRoutingSettings', 'testPrintRoute'],
-      load: printRouting,
-    },
+    offer(
+      checkForm,
+      'memorizeCheckFromForm',
+      'openWriteCheckModal',
+      'saveCheck',
+      'saveCheckAndNew',
+      'setCheckTemplateEditMode',
+    ),
+    offer(printQueue, 'openChecksToPrintQueue'),
+    offer(otherPayees, 'openOtherPayeesModal', 'showTransactionsForPayee'),
+    offer(() => import('../printing/check-print.ts'), 'buildCheckPrintWindow'),
+    offer(printSettings, 'loadCheckPrintSettings', 'saveCheckPrintSettings'),
+    offer(printRouting, 'loadPrintRoutingSettings', 'printViaRoute', 'savePrintRoutingSettings', 'testPrintRoute'),
   ],
   fills: [fill(showOtherPayees, async () => (await otherPayees()).openOtherPayeesModal())],
   publishedAtOnce: { applyCheckAmountFill, numberToWords, numberToWordsForCheck: numberToWords },

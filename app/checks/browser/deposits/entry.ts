@@ -1,5 +1,5 @@
 // What deposits of money from any sources offer to the page.
-import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../../frame/browser/entries.ts';
 import type { StoredEntry } from '../../../ledger/browser/journal/journal-lines.ts';
 import { findBankLine } from '../../common/entry-shape.ts';
 
@@ -8,19 +8,17 @@ const depositForm = () => import('./deposit-form.ts');
 export const entry: AreaEntry = {
   modals: [{ id: 'makeDepositModal', load: depositForm }],
   published: [
-    {
-      names: [
-        'addDepositItem',
-        'memorizeDepositFromForm',
-        'openMakeDepositModal',
-        'saveDeposit',
-        'saveDepositAndNew',
-        'toggleDepositAccountFilter',
-        'updateDepositTotal',
-      ],
-      load: depositForm,
-    },
-    { names: ['toggleDepositCheckNumber'], load: () => import('./deposit-lines.ts') },
+    offer(
+      depositForm,
+      'addDepositItem',
+      'memorizeDepositFromForm',
+      'openMakeDepositModal',
+      'saveDeposit',
+      'saveDepositAndNew',
+      'toggleDepositAccountFilter',
+      'updateDepositTotal',
+    ),
+    offer(() => import('./deposit-lines.ts'), 'toggleDepositCheckNumber'),
   ],
   quickActions: [
     { label: 'Deposit other money', group: 'Banking', run: async () => (await depositForm()).openMakeDepositModal() },

@@ -1,5 +1,5 @@
 // What the mileage log offers to the page.
-import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../../frame/browser/entries.ts';
 
 const log = () => import('./mileage.ts');
 const tripForm = () => import('./trip-form.ts');
@@ -22,15 +22,16 @@ export const entry: AreaEntry = {
     { id: 'mileageImportModal', load: tripImport },
   ],
   published: [
-    { names: ['deleteMileageLog', 'loadMileageLogs'], load: log },
-    {
-      names: ['calculateMileageDeduction', 'closeMileageModal', 'editMileageLog', 'openMileageModal', 'saveMileageLog'],
-      load: tripForm,
-    },
-    {
-      names: ['closeMileageImport', 'commitMileageImport', 'openMileageImport', 'previewMileageImport'],
-      load: tripImport,
-    },
+    offer(log, 'deleteMileageLog', 'loadMileageLogs'),
+    offer(
+      tripForm,
+      'calculateMileageDeduction',
+      'closeMileageModal',
+      'editMileageLog',
+      'openMileageModal',
+      'saveMileageLog',
+    ),
+    offer(tripImport, 'closeMileageImport', 'commitMileageImport', 'openMileageImport', 'previewMileageImport'),
   ],
   quickActions: [{ label: 'Trip', group: 'Purchases', run: async () => (await tripForm()).openMileageModal() }],
 };

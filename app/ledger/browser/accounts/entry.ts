@@ -1,6 +1,6 @@
 // What the chart of accounts and its forms offer to the page.
 
-import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../../frame/browser/entries.ts';
 import { type Account, accountList } from '../../../frame/browser/lists.ts';
 import { readStored } from '../../../frame/browser/storage.ts';
 import { buildHierarchicalAccountList, filterAccountsForPicker } from './account-candidates.ts';
@@ -23,18 +23,18 @@ export const entry: AreaEntry = {
     { id: 'editAccountModal', load: () => import('./account-edit.ts') },
   ],
   published: [
-    { names: ['openNewAccountModal'], load: () => import('./account-form.ts') },
-    {
-      names: ['deleteCurrentAccount', 'editAccount', 'openEditAccountModal'],
-      load: () => import('./account-edit.ts'),
-    },
-    {
-      names: ['addSubAccount', 'selectAccountItem', 'switchCoaView', 'toggleInactiveAccounts'],
-      load: () => import('./chart-of-accounts.ts'),
-    },
-    { names: ['fillAccountDetailTypeOptions'], load: () => import('./account-detail-types.ts') },
-    { names: ['openAccountDisplaySettings'], load: () => import('./account-display-settings.ts') },
-    { names: ['moveAccountInOrder'], load: () => import('./chart-multi-select.ts') },
+    offer(() => import('./account-form.ts'), 'openNewAccountModal'),
+    offer(() => import('./account-edit.ts'), 'deleteCurrentAccount', 'editAccount', 'openEditAccountModal'),
+    offer(
+      () => import('./chart-of-accounts.ts'),
+      'addSubAccount',
+      'selectAccountItem',
+      'switchCoaView',
+      'toggleInactiveAccounts',
+    ),
+    offer(() => import('./account-detail-types.ts'), 'fillAccountDetailTypeOptions'),
+    offer(() => import('./account-display-settings.ts'), 'openAccountDisplaySettings'),
+    offer(() => import('./chart-multi-select.ts'), 'moveAccountInOrder'),
   ],
   settings: [
     {

@@ -1,5 +1,5 @@
 // What classes, locations, dimensions and custom fields offer to the page.
-import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../../frame/browser/entries.ts';
 
 export const entry: AreaEntry = {
   modals: [
@@ -9,80 +9,71 @@ export const entry: AreaEntry = {
     { id: 'customFieldModal', load: () => import('./custom-field-definitions.ts') },
   ],
   published: [
-    {
-      names: [
-        'loadTrackingSettings',
-        'populateClassDropdowns',
-        'populateLocationDropdowns',
-        'updateJournalClassLocationVisibility',
-      ],
-      load: () => import('./class-location-fields.ts'),
-    },
-    {
-      names: [
-        'deleteClass',
-        'deleteTrackingLocation',
-        'loadClassesList',
-        'loadLocationsList',
-        'openClassModal',
-        'openLocationModal',
-        'renderClassesList',
-        'renderLocationsList',
-        'saveClassLocation',
-        'saveTrackingSettings',
-        'toggleClassActive',
-        'toggleLocationActive',
-      ],
-      load: () => import('./classes-locations.ts'),
-    },
-    {
-      names: [
-        'deleteCustomDimension',
-        'loadTrackingDimensions',
-        'openCustomDimensionModal',
-        'renameCustomDimension',
-        'saveCustomDimension',
-        'toggleDimensionEnabled',
-        'toggleDimensionRequired',
-        'toggleDimensionValuesPanel',
-      ],
-      load: () => import('./dimensions.ts'),
-    },
-    {
-      names: [
-        'deleteDimensionValue',
-        'editDimensionValue',
-        'loadDimensionValues',
-        'openDimensionValueModal',
-        'saveDimensionValue',
-        'toggleDimensionValueActive',
-      ],
-      load: () => import('./dimension-values.ts'),
-    },
-    {
-      names: ['dpInvalidateValuesCache', 'dpLoadDimensions', 'dpLoadValues', 'dpRenderHeaderPickers'],
-      load: () => import('./dimension-pickers.ts'),
-    },
-    {
-      names: [
-        'getCustomFieldValuesForEntity',
-        'renderCustomFieldValuesReadOnly',
-        'renderCustomFieldsForEntity',
-        'saveCustomFieldValues',
-      ],
-      load: () => import('./custom-fields.ts'),
-    },
-    {
-      names: [
-        'deleteCustomFieldDefinition',
-        'editCustomFieldDefinition',
-        'loadCustomFieldDefinitions',
-        'openAddCustomFieldModal',
-        'saveCustomFieldDefinition',
-        'toggleCustomFieldOptions',
-      ],
-      load: () => import('./custom-field-definitions.ts'),
-    },
+    offer(
+      () => import('./class-location-fields.ts'),
+      'loadTrackingSettings',
+      'populateClassDropdowns',
+      'populateLocationDropdowns',
+      'updateJournalClassLocationVisibility',
+    ),
+    offer(
+      () => import('./classes-locations.ts'),
+      'deleteClass',
+      'deleteTrackingLocation',
+      'loadClassesList',
+      'loadLocationsList',
+      'openClassModal',
+      'openLocationModal',
+      'renderClassesList',
+      'renderLocationsList',
+      'saveClassLocation',
+      'saveTrackingSettings',
+      'toggleClassActive',
+      'toggleLocationActive',
+    ),
+    offer(
+      () => import('./dimensions.ts'),
+      'deleteCustomDimension',
+      'loadTrackingDimensions',
+      'openCustomDimensionModal',
+      'renameCustomDimension',
+      'saveCustomDimension',
+      'toggleDimensionEnabled',
+      'toggleDimensionRequired',
+      'toggleDimensionValuesPanel',
+    ),
+    offer(
+      () => import('./dimension-values.ts'),
+      'deleteDimensionValue',
+      'editDimensionValue',
+      'loadDimensionValues',
+      'openDimensionValueModal',
+      'saveDimensionValue',
+      'toggleDimensionValueActive',
+    ),
+    offer(
+      () => import('./dimension-pickers.ts'),
+      'dpInvalidateValuesCache',
+      'dpLoadDimensions',
+      'dpLoadValues',
+      'dpRenderHeaderPickers',
+    ),
+    offer(
+      () => import('./custom-fields.ts'),
+      'getCustomFieldValuesForEntity',
+      'renderCustomFieldValuesReadOnly',
+      'renderCustomFieldsForEntity',
+      'saveCustomFieldValues',
+    ),
+    offer(
+      () => import('./custom-field-definitions.ts'),
+      'deleteCustomFieldDefinition',
+      'editCustomFieldDefinition',
+      'loadCustomFieldDefinitions',
+      'openAddCustomFieldModal',
+      'saveCustomFieldDefinition',
+      'toggleCustomFieldOptions',
+    ),
   ],
   settings: [
     {

@@ -1,5 +1,5 @@
 // What the forms for journal entries offer to the page.
-import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../../frame/browser/entries.ts';
 import { evaluateAmountField } from './amount-evaluation.ts';
 
 export const entry: AreaEntry = {
@@ -10,34 +10,35 @@ export const entry: AreaEntry = {
     { id: 'voidTransactionModal', load: () => import('./void-entry.ts') },
   ],
   published: [
-    { names: ['loadIntercompanyPartners'], load: () => import('./intercompany-partner.ts') },
-    {
-      names: [
-        'openEditTransactionModal',
-        'openEnhancedTransactionModal',
-        'openQuickAddAccountFromTransaction',
-        'openQuickAddEntityFromTransaction',
-        'saveAndNewTransaction',
-      ],
-      load: () => import('./transaction-form.ts'),
-    },
-    {
-      names: ['deleteJournalEntryFromModal', 'loadJournalEntities', 'openGeneralJournalModal', 'saveJournalEntry'],
-      load: () => import('./journal-form.ts'),
-    },
-    {
-      names: ['openTransferFundsModal', 'saveTransfer', 'updateTransferAccountDropdowns'],
-      load: () => import('./transfer-form.ts'),
-    },
-    {
-      names: [
-        'confirmVoidTransaction',
-        'loadRecentTransactionsForVoid',
-        'openVoidTransactionModal',
-        'selectTransactionToVoid',
-      ],
-      load: () => import('./void-entry.ts'),
-    },
+    offer(() => import('./intercompany-partner.ts'), 'loadIntercompanyPartners'),
+    offer(
+      () => import('./transaction-form.ts'),
+      'openEditTransactionModal',
+      'openEnhancedTransactionModal',
+      'openQuickAddAccountFromTransaction',
+      'openQuickAddEntityFromTransaction',
+      'saveAndNewTransaction',
+    ),
+    offer(
+      () => import('./journal-form.ts'),
+      'deleteJournalEntryFromModal',
+      'loadJournalEntities',
+      'openGeneralJournalModal',
+      'saveJournalEntry',
+    ),
+    offer(
+      () => import('./transfer-form.ts'),
+      'openTransferFundsModal',
+      'saveTransfer',
+      'updateTransferAccountDropdowns',
+    ),
+    offer(
+      () => import('./void-entry.ts'),
+      'confirmVoidTransaction',
+      'loadRecentTransactionsForVoid',
+      'openVoidTransactionModal',
+      'selectTransactionToVoid',
+    ),
   ],
   quickActions: [
     {

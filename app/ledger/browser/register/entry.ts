@@ -1,5 +1,5 @@
 // What the account register offers to the page.
-import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../../frame/browser/entries.ts';
 import { companyIsKnown } from '../../../frame/browser/state.ts';
 
 export const entry: AreaEntry = {
@@ -14,11 +14,8 @@ export const entry: AreaEntry = {
     },
   ],
   published: [
-    { names: ['goBackToAccounts', 'openAccountRegister'], load: () => import('./register.ts') },
-    { names: ['loadRegisterTransactions'], load: () => import('./register-loading.ts') },
-    {
-      names: ['printAccountRegisterReport', 'printAccountRegisterReportSimple'],
-      load: () => import('./register-print.ts'),
-    },
+    offer(() => import('./register.ts'), 'goBackToAccounts', 'openAccountRegister'),
+    offer(() => import('./register-loading.ts'), 'loadRegisterTransactions'),
+    offer(() => import('./register-print.ts'), 'printAccountRegisterReport', 'printAccountRegisterReportSimple'),
   ],
 };

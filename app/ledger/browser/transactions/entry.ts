@@ -1,5 +1,5 @@
 // What the list of transactions offers to the page.
-import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../../frame/browser/entries.ts';
 
 export const entry: AreaEntry = {
   views: [
@@ -14,37 +14,33 @@ export const entry: AreaEntry = {
   ],
   modals: [{ id: 'importTransactionsModal', load: () => import('./transaction-import.ts') }],
   published: [
-    {
-      names: [
-        'deleteTransaction',
-        'editTransaction',
-        'openAdvancedTransactionEditor',
-        'openTransactionByType',
-        'viewTransactionDetails',
-      ],
-      load: () => import('./transaction-editing.ts'),
-    },
-    {
-      names: [
-        'applyTransactionFilters',
-        'bulkOperations',
-        'clearTransactionFilters',
-        'displayTransactions',
-        'executeBulkOperation',
-        'exportSelectedTransactions',
-        'exportTransactions',
-        'loadTransactions',
-        'toggleAllTransactions',
-        'toggleReconciliationStatus',
-        'updateSelectedTransactions',
-      ],
-      load: () => import('./transactions-hub.ts'),
-    },
-    { names: ['populateEntityFilters'], load: () => import('./transaction-filters.ts') },
-    { names: ['exportTransactionsToCSV'], load: () => import('./transaction-export.ts') },
-    { names: ['importTransactions'], load: () => import('./transaction-import.ts') },
-    { names: ['parseCSVDate', 'parseCSVTransaction'], load: () => import('./transaction-csv.ts') },
-    { names: ['createQuickEntry'], load: () => import('./quick-entry.ts') },
+    offer(
+      () => import('./transaction-editing.ts'),
+      'deleteTransaction',
+      'editTransaction',
+      'openAdvancedTransactionEditor',
+      'openTransactionByType',
+      'viewTransactionDetails',
+    ),
+    offer(
+      () => import('./transactions-hub.ts'),
+      'applyTransactionFilters',
+      'bulkOperations',
+      'clearTransactionFilters',
+      'displayTransactions',
+      'executeBulkOperation',
+      'exportSelectedTransactions',
+      'exportTransactions',
+      'loadTransactions',
+      'toggleAllTransactions',
+      'toggleReconciliationStatus',
+      'updateSelectedTransactions',
+    ),
+    offer(() => import('./transaction-filters.ts'), 'populateEntityFilters'),
+    offer(() => import('./transaction-export.ts'), 'exportTransactionsToCSV'),
+    offer(() => import('./transaction-import.ts'), 'importTransactions'),
+    offer(() => import('./transaction-csv.ts'), 'parseCSVDate', 'parseCSVTransaction'),
+    offer(() => import('./quick-entry.ts'), 'createQuickEntry'),
   ],
   owners: { transaction: async (id) => (await import('./transaction-editing.ts')).editTransaction(id) },
 };

@@ -1,31 +1,34 @@
 // What closing years and locking periods offer to the page.
-import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../../frame/browser/entries.ts';
 
 export const entry: AreaEntry = {
   modals: [{ id: 'yearEndClosePromptModal', load: () => import('./year-end-prompt.ts') }],
   published: [
-    {
-      names: [
-        'autoCloseYears',
-        'clearYearEndReminder',
-        'closeSelectedYearsFromPrompt',
-        'dismissYearEndPrompt',
-        'isYearEndReminderActive',
-        'setYearEndReminder',
-        'showUnclosedYearsModal',
-        'showYearEndClosePrompt',
-      ],
-      load: () => import('./year-end-prompt.ts'),
-    },
-    {
-      names: ['executeYearEndClose', 'loadFiscalYearClosings', 'reopenAllFiscalYears', 'reopenFiscalYear'],
-      load: () => import('./year-end.ts'),
-    },
-    { names: ['recalculateAccountBalances'], load: () => import('./balance-repair.ts') },
-    {
-      names: ['clearFinancialLockDate', 'loadFinancialLockDate', 'saveFinancialLockDate'],
-      load: () => import('./lock-date-settings.ts'),
-    },
+    offer(
+      () => import('./year-end-prompt.ts'),
+      'autoCloseYears',
+      'clearYearEndReminder',
+      'closeSelectedYearsFromPrompt',
+      'dismissYearEndPrompt',
+      'isYearEndReminderActive',
+      'setYearEndReminder',
+      'showUnclosedYearsModal',
+      'showYearEndClosePrompt',
+    ),
+    offer(
+      () => import('./year-end.ts'),
+      'executeYearEndClose',
+      'loadFiscalYearClosings',
+      'reopenAllFiscalYears',
+      'reopenFiscalYear',
+    ),
+    offer(() => import('./balance-repair.ts'), 'recalculateAccountBalances'),
+    offer(
+      () => import('./lock-date-settings.ts'),
+      'clearFinancialLockDate',
+      'loadFinancialLockDate',
+      'saveFinancialLockDate',
+    ),
   ],
   settings: [
     {

@@ -1,5 +1,5 @@
 // What the screens of estimates offer to the page.
-import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../../frame/browser/entries.ts';
 
 export const entry: AreaEntry = {
   views: [
@@ -17,12 +17,12 @@ export const entry: AreaEntry = {
     { id: 'estimateDetailModal', load: () => import('./estimate-view.ts') },
   ],
   published: [
-    { names: ['loadEstimates'], load: () => import('./estimates.ts') },
-    { names: ['editEstimate', 'openNewEstimateModal'], load: () => import('./estimate-form.ts') },
-    { names: ['openEstimateDetailModal'], load: () => import('./estimate-view.ts') },
-    { names: ['loadCustomerEstimates'], load: () => import('./customer-estimates.ts') },
-    { names: ['checkEstimateAcceptances'], load: () => import('./signatures.ts') },
-    { names: ['loadScheduleForDetailView'], load: () => import('../schedule/schedule-view.ts') },
+    offer(() => import('./estimates.ts'), 'loadEstimates'),
+    offer(() => import('./estimate-form.ts'), 'editEstimate', 'openNewEstimateModal'),
+    offer(() => import('./estimate-view.ts'), 'openEstimateDetailModal'),
+    offer(() => import('./customer-estimates.ts'), 'loadCustomerEstimates'),
+    offer(() => import('./signatures.ts'), 'checkEstimateAcceptances'),
+    offer(() => import('../schedule/schedule-view.ts'), 'loadScheduleForDetailView'),
   ],
   owners: { estimate: async (id) => (await import('./estimate-view.ts')).openEstimateDetailModal(id) },
   quickActions: [

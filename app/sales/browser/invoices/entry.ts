@@ -1,5 +1,5 @@
 // What the screens of invoices offer to the page.
-import type { AreaEntry } from '../../../frame/browser/entries.ts';
+import { type AreaEntry, offer } from '../../../frame/browser/entries.ts';
 import { downloadInvoicePDF, printInvoice } from './invoice-print.ts';
 
 const openInvoice = async (id: number) => (await import('./invoice-detail.ts')).openInvoiceDetailModal(id);
@@ -22,13 +22,13 @@ export const entry: AreaEntry = {
     { id: 'billingDetailModal', load: () => import('./billing-detail.ts') },
   ],
   published: [
-    { names: ['clearInvoiceFilters', 'loadInvoices'], load: () => import('./invoices.ts') },
-    { names: ['copyInvoice', 'editInvoice', 'openNewInvoiceModal'], load: () => import('./invoice-form.ts') },
-    { names: ['openInvoiceDetailModal', 'viewInvoice'], load: () => import('./invoice-detail.ts') },
-    { names: ['openBatchInvoiceModal'], load: () => import('./batch-invoices.ts') },
-    { names: ['openBillingDetail'], load: () => import('./billing-detail.ts') },
-    { names: ['deleteInvoice', 'emailInvoice'], load: () => import('./invoice-actions.ts') },
-    { names: ['loadIncomeAccountsForInvoice'], load: () => import('./account-caches.ts') },
+    offer(() => import('./invoices.ts'), 'clearInvoiceFilters', 'loadInvoices'),
+    offer(() => import('./invoice-form.ts'), 'copyInvoice', 'editInvoice', 'openNewInvoiceModal'),
+    offer(() => import('./invoice-detail.ts'), 'openInvoiceDetailModal', 'viewInvoice'),
+    offer(() => import('./batch-invoices.ts'), 'openBatchInvoiceModal'),
+    offer(() => import('./billing-detail.ts'), 'openBillingDetail'),
+    offer(() => import('./invoice-actions.ts'), 'deleteInvoice', 'emailInvoice'),
+    offer(() => import('./account-caches.ts'), 'loadIncomeAccountsForInvoice'),
   ],
   // Browsers open a window to print only at once after the click.
   publishedAtOnce: { downloadInvoicePDF, printInvoice },
