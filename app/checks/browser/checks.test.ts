@@ -184,6 +184,30 @@ test('checks are written by keyboard, printed onto a used sheet, and numbered on
   await page.getByText('No checks queued for printing.').waitFor();
   await keyboard.press('Escape');
 
+  // Each account goes on with its own numbers.
+  for (const from of ['Checking', 'Savings'] as const)
+    await books.post('/api/transactions', {
+      transactionDate: '2030-01-02',
+      transactionType: 'Check',
+      printLater: true,
+      entries: [
+        { accountId: accounts.Rent, debitAmount: 20, creditAmount: 0, entityName: `From ${from}` },
+        { accountId: accounts[from], debitAmount: 0, creditAmount: 20, entityName: `From ${from}` },
+      ],
+    });
+  await page.evaluate(() => (window as any).openChecksToPrintQueue());
+  await page.getByText('2 checks queued, printed for one bank account at a time').waitFor();
+  const number = (value: string) =>
+    page.waitForFunction(
+      (value) => (document.getElementById('ctpStartingCheck') as HTMLInputElement).value === value,
+      value,
+    );
+  await number('7000');
+  await page.getByLabel('Check to From Savings').check();
+  await number('1001');
+  assert.equal(await page.getByLabel('Check to From Checking').isChecked(), false);
+  await keyboard.press('Escape');
+
   await page.evaluate((id) => (window as any).openAccountRegister(id, 'Checking'), accounts.Checking as number);
   for (const number of ['CHK0099', 'CHK0104']) await page.getByText(number).first().waitFor();
   await screenshot('register-with-checks');

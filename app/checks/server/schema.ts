@@ -37,7 +37,8 @@ export const schema: SchemaSection[] = [
   {
     name: 'check numbers',
     run: `
-      CREATE INDEX IF NOT EXISTS transactions_numbered_checks ON transactions (company_id, transaction_date, id)
+      DROP INDEX IF EXISTS transactions_numbered_checks; -- older ones leave refunds out
+      CREATE INDEX transactions_numbered_checks ON transactions (company_id, transaction_date, id)
         WHERE ${isNumberedCheckSql};
     `,
   },

@@ -266,6 +266,9 @@ test('what was paid survives its bill, and the same bill is not entered twice by
   );
   await page.evaluate((id) => (window as any).openTransactionByType('Bill Payment', id), id);
   await opened('editBillPaymentModal');
+  await dialog('editBillPaymentModal').getByRole('row', { name: 'On no bill $33.34' }).waitFor();
+  assert.equal(await text('editBillPaymentTotalAmount'), '$100.00');
+  await screenshot('payment-with-rest');
   await dialog('editBillPaymentModal').getByRole('button', { name: 'Delete' }).click();
   await page.getByText('$33.34 of the entry belong to no bill').waitFor();
 });

@@ -106,8 +106,10 @@ async function loadChecksToPrintQueue(): Promise<void> {
 }
 
 function renderList(list: HTMLElement): void {
+  const isOfSeveral = new Set(queue.map((check) => check.bank_account_id)).size > 1;
+  const how = isOfSeveral ? ', printed for one bank account at a time' : '';
   document.getElementById('ctpCountInfo')!.textContent =
-    queue.length > 0 ? `${countOf(queue.length, 'check')} queued` : '';
+    queue.length > 0 ? `${countOf(queue.length, 'check')} queued${how}` : '';
   if (queue.length === 0) {
     draw(
       list,
@@ -121,20 +123,33 @@ function renderList(list: HTMLElement): void {
     html`<table class="table">
       <thead><tr><th class="col-tick"><input type="checkbox" id="ctpSelectAll" aria-label="All checks" checked @change=${tickAll}></th>
         <th class="col-date">Date</th><th>Payee</th><th class="roomy">Bank Account</th><th class="col-amount amount">Amount</th></tr></thead>
-      <tbody>${queue.map(rowTemplate)}</tbody></table>`,
+      <tbody @change=${followTick}>${queue.map(rowTemplate)}</tbody></table>`,
   );
 }
 
 function rowTemplate(check: QueuedCheck): TemplateResult {
   const payee = check.payee_name || '—';
   return html`<tr><td class="col-tick"><input type="checkbox" class="ctp-check-cb" data-id=${check.id}
-      data-bank-account-id=${check.bank_account_id ?? ''} aria-label="Check to ${payee}" checked></td>
+      data-bank-account-id=${check.bank_account_id ?? ''} aria-label="Check to ${payee}"
+      .checked=${check.bank_account_id === queue[0]!.bank_account_id}></td>
     <td>${formatDateDisplay(check.transaction_date)}</td><td class="clip">${payee}</td>
     <td class="roomy">${check.bank_account_name}</td>${amountCell(check.total_debit)}</tr>`;
 }
 
+/** Each bank account has a checkbook of its own, whose numbers a batch continues. */
+function followTick({ target }: Event): void {
+  const ticked = target as HTMLInputElement;
+  const others = boxes().filter((box) => box.checked && box.dataset.bankAccountId !== ticked.dataset.bankAccountId);
+  if (!ticked.checked || others.length === 0) return;
+  for (const box of others) box.checked = false;
+  field('ctpStartingCheck').value = '';
+  void suggestion.update();
+}
+
 function tickAll({ target }: Event): void {
-  for (const box of boxes()) box.checked = (target as HTMLInputElement).checked;
+  const [first] = [...tickedChecks(), ...queue];
+  for (const box of boxes())
+    box.checked = (target as HTMLInputElement).checked && Number(box.dataset.bankAccountId) === first!.bank_account_id;
 }
 
 const boxes = () => [...document.querySelectorAll<HTMLInputElement>(`#${modalId} .ctp-check-cb`)];

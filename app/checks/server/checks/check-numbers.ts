@@ -9,9 +9,14 @@ import { invalidateReportCache, journalTransaction } from '../../../ledger/serve
 import { auditPostings } from '../../../ledger/server/journal/posting-audit.ts';
 import { type NextCheckNumber, nextCheckNumber, type UsedNumbers } from '../../common/check-numbers.ts';
 
-/** Entries that took a number from a checkbook. An index has the same condition. */
-export const isNumberedCheckSql = `transaction_type IN
-  ('Check', 'Bill Payment', 'Bill Pmt', 'Bill Payment (Check)', 'Bill Pmt -Check') AND reference_number ~ '[0-9]'`;
+/**
+ * Entries that took a number from a checkbook. An index has the same condition. Refunds without a check are called by their
+ * own number.
+ */
+export const isNumberedCheckSql = `(
+    transaction_type IN ('Check', 'Bill Payment', 'Bill Pmt', 'Bill Payment (Check)', 'Bill Pmt -Check')
+    OR owner_type = 'refund' AND reference_number NOT LIKE 'REF-%'
+  ) AND reference_number ~ '[0-9]'`;
 
 /** The first check of a checkbook is number 1001. */
 const beforeFirst = '1000';

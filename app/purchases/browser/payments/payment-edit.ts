@@ -8,7 +8,7 @@ import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { closeModal, markModalSaved, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { chooseStored } from '../../../frame/browser/picker.ts';
-import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
+import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import { confirmReconciledEdit } from '../../../ledger/browser/reconciliation/reconciled-guard.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
@@ -64,7 +64,7 @@ function fill(rows: BillPaymentRow[]): void {
   chooseStored(document.getElementById('editBillPaymentMethod') as HTMLSelectElement, payment.payment_method);
   field('editBillPaymentReference').value = payment.reference_number ?? '';
   field('editBillPaymentNotes').value = payment.notes ?? '';
-  draw(document.getElementById('editPaymentAllocationsContainer')!, rows.map(rowTemplate));
+  draw(document.getElementById('editPaymentAllocationsContainer')!, [...rows.map(rowTemplate), restTemplate()]);
   updateEditPaymentTotals();
 }
 
@@ -88,6 +88,15 @@ function rowTemplate(row: BillPaymentRow): Content {
       value=${centsToDecimal(toCents(row.amount) ?? 0)} aria-label="Payment for bill ${row.bill_number}" autocomplete="off"></td></tr>`;
 }
 
+/** What the same money paid beside the bills, or left with the vendor: it stays, whatever the bills get. */
+const restCents = () => toCents(allocations[0]?.entry_rest) ?? 0;
+
+function restTemplate(): Content {
+  if (restCents() === 0) return undefined;
+  return html`<tr><td>On no bill</td><td class="roomy"></td><td class="roomy"></td><td></td>
+    <td class="amount">${formatMoney(restCents())}</td></tr>`;
+}
+
 /** A bill that got too much already may be corrected downwards. The server decides; this only warns. */
 function updateEditPaymentTotals(): void {
   const centsOf = (row: BillPaymentRow) => readAmountField(amountField(row)) ?? 0;
@@ -95,7 +104,8 @@ function updateEditPaymentTotals(): void {
   for (const row of allocations) amountField(row).classList.toggle('invalid-entry', tooMuch.includes(row));
   const currency = allocations[0]?.currency;
   const money = (cents: number) => formatCurrencyWithSymbol(centsToDecimal(cents), currency);
-  const total = allocations.reduce((sum, row) => sum + centsOf(row), 0);
+  // The rest is in dollars.
+  const total = allocations.reduce((sum, row) => sum + centsOf(row), currency === 'USD' ? restCents() : 0);
   document.getElementById('editBillPaymentTotalAmount')!.textContent = money(total);
   const status = document.getElementById('editPaymentAllocationStatus')!;
   const [first] = tooMuch;

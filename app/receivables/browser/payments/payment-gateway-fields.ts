@@ -184,7 +184,9 @@ export class GatewayFields {
       amount: centsToDecimal(cents),
       currency: 'USD',
       description: `Payment from Customer ID: ${customer} (USD)`,
-    }).catch((error: unknown) => {
+    }).catch(async (error: unknown) => {
+      // An earlier attempt, whose answer got lost, has paid.
+      if (error instanceof RequestError && error.body?.payment_number) await this.options.onPaid();
       throw refuse(error instanceof RequestError ? error.message : 'Failed to create PayPal order');
     });
     return answer.order_id;
@@ -202,7 +204,8 @@ export class GatewayFields {
       const [amount, fee] = [answer.amount, answer.merchant_fee].map((each) => formatMoney(toCents(each) ?? 0));
       showNotice(`PayPal payment ${answer.payment_number} recorded (${amount}, PayPal fee ${fee})`, 'success');
     } catch (error) {
-      showFailure(error, 'PayPal payment failed: ');
+      const isOpen = error instanceof RequestError && error.status === 502;
+      showFailure(error, isOpen ? '' : 'PayPal payment failed: ');
       return;
     }
     await this.options.onPaid();

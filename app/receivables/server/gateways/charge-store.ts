@@ -34,6 +34,21 @@ export async function findCharge(companyId: number, requestKey: string): Promise
   return rows[0] ?? null;
 }
 
+/** What was asked of a gateway for one invoice, and is neither booked nor given up. */
+export async function findInvoiceCharges(
+  companyId: number,
+  provider: GatewayProvider,
+  invoiceId: number,
+): Promise<KeptCharge[]> {
+  const { rows } = await database.query<KeptCharge>(
+    `SELECT * FROM gateway_charges
+     WHERE company_id = $1 AND gateway_provider = $2 AND settled_at IS NULL AND (booking ->> 'invoiceId')::int = $3
+     ORDER BY id DESC`,
+    [companyId, provider, invoiceId],
+  );
+  return rows;
+}
+
 /** Called before money moves. The same request again replaces what is to be recorded, as long as nothing was taken. */
 export async function keepCharge(
   charge: Pick<

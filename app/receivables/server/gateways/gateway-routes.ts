@@ -56,7 +56,7 @@ export const gatewayRoutes: Route[] = [
     method: 'POST',
     path: '/api/payment-gateways/paypal/create-order',
     failure: 'Failed to create PayPal order',
-    handle: ({ companyId, body }) => createInvoiceOrder(companyId, body),
+    handle: (call) => createInvoiceOrder(authorOf(call), call.body),
   },
   {
     method: 'POST',

@@ -216,6 +216,32 @@ test('PayPal pays the invoice that its order names, once the money has arrived',
   await assert.rejects(createOrder(stranger, 5), { status: 400, message: /no client ID/ });
 });
 
+test('an order of PayPal whose answer got lost is paid once, however often the customer tries', async () => {
+  const { books, ids, bill } = await shop();
+  const invoice = await bill(60);
+  const asked = { gateway_id: ids.paypal, invoice_id: invoice, amount: 60 };
+  const order = () => books.post('/api/payment-gateways/paypal/create-order', asked);
+  const capture = (order_id: string) =>
+    books.post('/api/payment-gateways/paypal/capture-order', { ...asked, order_id });
+  const { order_id } = (await order()).body;
+  const loseCaptures = (fate: 'down' | 'lost') => {
+    gateways.fate = ({ path }) => (path.endsWith('/capture') ? fate : undefined);
+  };
+  loseCaptures('down');
+  await expectRefusal(capture(order_id), 502, /may have been taken/);
+  assert.equal((await order()).body.order_id, order_id, 'Nothing was taken, so the same order is paid');
+  loseCaptures('lost');
+  await expectRefusal(capture(order_id), 502, /may have been taken/);
+  gateways.fate = () => undefined;
+  await expectRefusal(order(), 409, /taken the payment of invoice INV-0001 already. It is recorded as PMT-0001/);
+  await expectRefusal(order(), 400, /exceeds the 0.00 still owed|cannot take a payment/);
+  assert.deepEqual(await readBalances(books.companyId), {
+    'Undeposited Funds': 57.96,
+    'Merchant Fees': 2.04,
+    'Sales Revenue': 60,
+  });
+});
+
 test('a checkout link is a page of its own at Stripe, whose sales are not these books’ invoices', async () => {
   const { books } = await shop();
   const make = (fields: object) => books.post('/api/checkout-links', { title: 'Spring sale', ...fields });

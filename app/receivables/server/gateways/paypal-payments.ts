@@ -5,12 +5,19 @@ import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, centsToNumber, toCents } from '../../../frame/common/money.ts';
 import type { Author } from '../../../frame/server/audit.ts';
 import { database } from '../../../frame/server/database.ts';
-import { badRequest, notFound, type Refusal } from '../../../frame/server/refusal.ts';
+import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { requireOwn } from '../../../frame/server/rows.ts';
 import { currencyOf, type HeldInvoice, isOwed } from '../payments/applications.ts';
 import { type Booking, book, type ReceivedMoney, rehearse } from './bookings.ts';
-import { dropCharge, isAbandoned, type KeptCharge, keepCharge, settleCharge } from './charge-store.ts';
+import {
+  dropCharge,
+  findInvoiceCharges,
+  isAbandoned,
+  type KeptCharge,
+  keepCharge,
+  settleCharge,
+} from './charge-store.ts';
 import type { GatewayRow } from './gateway-row.ts';
 import { requireGateway, subscriptionDepositAccountId } from './gateway-settings.ts';
 import {
@@ -20,13 +27,15 @@ import {
   invoiceTag,
   isPaypalRefusal,
   type OrderSummary,
+  type PaypalOrder,
   paypalRefusal,
   summarizeOrder,
 } from './paypal-client.ts';
 
 const refuse = (sentence: string): Refusal => badRequest(sentence, { success: false });
 
-export async function createInvoiceOrder(companyId: number, body: unknown) {
+export async function createInvoiceOrder(author: Author, body: unknown) {
+  const { companyId } = author;
   const { gateway_id, invoice_id, amount, currency, description, request_key } = fieldsOf(body);
   if ([gateway_id, invoice_id, amount].some(isEmptyField))
     throw badRequest('Missing required fields: gateway_id, amount, invoice_id (PayPal pays one invoice at a time)');
@@ -37,6 +46,8 @@ export async function createInvoiceOrder(companyId: number, body: unknown) {
   requireOpen(invoice, cents);
   const asked = (readText(currency) ?? currencyOf(invoice)).toUpperCase();
   if (asked !== currencyOf(invoice)) throw badRequest(`Invoice ${invoice.invoice_number} is in ${currencyOf(invoice)}`);
+  const earlier = await findPayableOrder(author, gateway, invoice, { cents, currency: asked });
+  if (earlier) return answerOrder(earlier);
   try {
     const order = await createOrder(
       gateway,
@@ -46,9 +57,50 @@ export async function createInvoiceOrder(companyId: number, body: unknown) {
       invoiceTag(companyId, invoice.id),
       readText(request_key) ?? undefined,
     );
-    return { success: true, order_id: order.id, status: order.status, links: order.links };
+    return answerOrder(order);
   } catch (error) {
     throw paypalRefusal(error, 'Failed to create PayPal order');
+  }
+}
+
+const answerOrder = ({ id, status, links }: PaypalOrder) => ({ success: true, order_id: id, status, links });
+
+const payableStatuses = ['CREATED', 'APPROVED', 'PAYER_ACTION_REQUIRED'];
+
+/**
+ * The order of an earlier attempt whose answer got lost, if it can still be paid. Where its money was taken after all, the
+ * customer must not pay a second one.
+ */
+async function findPayableOrder(
+  author: Author,
+  gateway: GatewayRow,
+  { id, invoice_number }: HeldInvoice,
+  asked: { cents: number; currency: string },
+): Promise<PaypalOrder | null> {
+  for (const charge of await findInvoiceCharges(author.companyId, 'paypal', id)) {
+    const order = await ask(() => readOrder(gateway, charge));
+    if (!order) continue;
+    const found = summarizeOrder(order);
+    if (found.completed) {
+      const { payment_number } = await bookCapture(author, gateway, charge, found);
+      const sentence = `PayPal has taken the payment of invoice ${invoice_number} already. It is recorded as ${payment_number}.`;
+      throw new Refusal(409, sentence, { success: false, payment_number });
+    }
+    if (found.captureStatus === 'PENDING') throw refuse(reasonOf(found));
+    const isSame = toCents(found.orderAmount) === asked.cents && found.currency === asked.currency;
+    if (isSame && payableStatuses.includes(found.orderStatus)) return order;
+  }
+  return null;
+}
+
+/** Null for an order that PayPal has forgotten: it can't be paid any more. */
+async function readOrder(gateway: GatewayRow, charge: KeptCharge): Promise<PaypalOrder | null> {
+  try {
+    return await getOrder(gateway, charge.gateway_charge_id);
+  } catch (error) {
+    if (!isPaypalRefusal(error) || error.status !== 404) throw error;
+    await dropCharge(charge);
+    return null;
   }
 }
 
@@ -86,8 +138,16 @@ async function capture(gateway: GatewayRow, charge: KeptCharge): Promise<OrderSu
   try {
     return summarizeOrder(await captureOrder(gateway, charge.gateway_charge_id));
   } catch (error) {
-    if (isPaypalRefusal(error)) await dropCharge(charge);
-    throw paypalRefusal(error, 'PayPal did not take the payment');
+    if (isPaypalRefusal(error)) {
+      await dropCharge(charge);
+      throw paypalRefusal(error, 'PayPal did not take the payment');
+    }
+    console.error('PayPal left open whether a payment was taken:', (error as Error).message);
+    throw new Refusal(
+      502,
+      'PayPal did not answer in time, so the payment may have been taken. Trying again is safe: it is taken only once. If it was taken, it appears here by itself within half an hour.',
+      { success: false },
+    );
   }
 }
 
@@ -173,7 +233,9 @@ export async function settlePaypalCharge(author: Author, charge: KeptCharge): Pr
   );
   const [gateway] = rows;
   if (!gateway) return;
-  const order = summarizeOrder(await getOrder(gateway, charge.gateway_charge_id));
+  const found = await readOrder(gateway, charge);
+  if (!found) return;
+  const order = summarizeOrder(found);
   if (order.completed) await bookCapture(author, gateway, charge, order);
   // A check in clearing may take days; an order that nobody captured is over after one.
   else if (isAbandoned(charge) && order.captureStatus !== 'PENDING') await dropCharge(charge);

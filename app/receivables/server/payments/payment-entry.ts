@@ -87,9 +87,8 @@ async function linesOfPayment(
   invoices: Map<number, HeldInvoice>,
 ): Promise<EntryLine[]> {
   const total = toCents(payment.base_currency_amount)!;
-  const fee = toCents(payment.gateway_fee)!;
-  /** The customer may have paid the gateway's fee on top. */
-  const surcharge = toCents(payment.deposited_amount)! + toCents(payment.withdrawn_amount)! + fee - total;
+  /** What the gateway paid out. The customer may have paid its fee on top, and then it costs nothing. */
+  const deposited = toCents(payment.deposited_amount)! + toCents(payment.withdrawn_amount)!;
   const receivables = await receivablesOf(client, payment.company_id, applications, invoices, total);
   const line = (account_id: number | null, cents: number, memo: string | null = null): EntryLine => ({
     account_id: account_id!,
@@ -99,14 +98,9 @@ async function linesOfPayment(
     entity_type: 'customer',
     entity_id: payment.customer_id,
   });
-  const lines = [line(payment.deposit_to_account_id, total + surcharge)];
+  const lines = [line(payment.deposit_to_account_id, deposited)];
   for (const [accountId, cents] of receivables) lines.push(line(accountId, -cents));
-  if (surcharge !== 0) lines.push(line(payment.fee_account_id, -surcharge, 'Processing fee paid by the customer'));
-  if (fee !== 0)
-    lines.push(
-      line(payment.fee_account_id, fee, 'Processing fee'),
-      line(payment.deposit_to_account_id, -fee, 'Processing fee'),
-    );
+  if (deposited !== total) lines.push(line(payment.fee_account_id, total - deposited, 'Processing fee'));
   return lines;
 }
 

@@ -82,12 +82,12 @@ async function settleReceipt(client: Transaction, _companyId: number, { row, lin
 
 async function journalLines(client: Transaction, companyId: number, receipt: WrittenDocument): Promise<EntryLine[]> {
   const { row } = receipt;
-  const posted = await saleLines(client, companyId, receipt, row.deposit_account_id);
-  if (Number(row.gateway_fee) === 0) return posted;
-  const memo = 'Processing fee';
+  const [deposit, ...sold] = await saleLines(client, companyId, receipt, row.deposit_account_id);
+  if (Number(row.gateway_fee) === 0) return [deposit!, ...sold];
+  const deposited = toCents(deposit!.debit)! - toCents(row.gateway_fee)!;
   return [
-    ...posted,
-    { account_id: row.fee_account_id, debit: row.gateway_fee, memo },
-    { account_id: row.deposit_account_id, credit: row.gateway_fee, memo },
+    { ...deposit!, debit: centsToDecimal(deposited) },
+    ...sold,
+    { account_id: row.fee_account_id, debit: row.gateway_fee, memo: 'Processing fee' },
   ];
 }

@@ -152,9 +152,14 @@ test('a check to a customer uses up what they have to their credit, and gives it
     [listed.refund_number, listed.refund_account_name, listed.credit_id],
     ['REF-0002', 'Business Checking', credit_id],
   );
+  const nextCheck = async () =>
+    (await books.get(`/api/checks/next-number?bankAccountId=${account('Business Checking')}`)).body.nextNumber;
+  assert.equal(await nextCheck(), '1001', 'A refund without a check takes no number');
   const balances = { 'Business Checking': -50, 'Sales Returns & Allowances': -50 };
   assert.deepEqual(await readBalances(books.companyId), balances);
   assert.equal((await books.delete(`/api/customer-refunds/${listed.id}`)).status, 200);
   assert.equal((await books.get(`/api/customers/${customer}/credits`)).body[0].remaining_balance, '20.00');
   assert.equal((await readBalances(books.companyId))['Accounts Receivable'], -20);
+  assert.equal((await pay(5, { check_number: '1001' })).status, 201);
+  assert.equal(await nextCheck(), '1002');
 });

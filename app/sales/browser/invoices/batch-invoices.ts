@@ -9,10 +9,12 @@ import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { requireCompanySelection } from '../../../frame/browser/main-app/company-switch.ts';
 import { markModalSaved, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
+import { publish } from '../../../frame/browser/publish.ts';
 import { formatMoney } from '../../../frame/common/money.ts';
 import { countOf } from '../../../frame/common/words.ts';
 import { saveByCtrlEnter } from '../../../ledger/browser/journal/journal-line-entry.ts';
 import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
+import { fillTaxFields } from '../../../tax/browser/tax-codes.ts';
 import type { BatchResult } from '../../common/invoices.ts';
 import styles from './batch-invoices.css' with { type: 'text' };
 import { fillTerms, followTerms, rememberTerms } from './payment-terms.ts';
@@ -51,7 +53,7 @@ const modal = mountModal({
       <div id="batchCustomerList"></div>
     </section>
     ${documentSheet('batch', classes)}
-    <div class="form-end"><p id="batchPreviewText"></p>${totalsFields('batch', {})}</div>`,
+    <div class="form-end"><p id="batchPreviewText"></p>${totalsFields('batch', { taxCodes: true })}</div>`,
   footer: html`<span>One invoice <strong id="batchTotalPerInvoice"></strong></span>
     <span>All invoices <strong id="batchGrandTotal"></strong></span><span class="spacer"></span>
     <button type="button" class="btn" data-close>Cancel</button>
@@ -82,6 +84,7 @@ const lines = new DocumentLines({
 });
 followTerms(terms);
 saveByCtrlEnter(modal);
+publish({ calculateBatchTotals: () => lines.changed() });
 
 export async function openBatchInvoiceModal(): Promise<boolean> {
   return requireCompanySelection('batch invoice creation') && openModal(modalId);
@@ -93,8 +96,8 @@ async function fill(): Promise<void> {
   refusals.clear();
   terms.invoiceDate.value = todayLocal();
   fillTerms(terms);
+  await Promise.all([fillTaxFields('batch'), loadBatchCustomers()]);
   lines.fill();
-  await loadBatchCustomers();
 }
 
 async function loadBatchCustomers(): Promise<void> {
@@ -193,6 +196,7 @@ async function save(requestKey: string): Promise<boolean> {
     due_date: terms.dueDate.value,
     payment_terms: terms.terms.value,
     tax_rate: field('batchTaxRate').value.trim(),
+    tax_code_id: Number(field('batchTaxCode').value) || null,
     items: lines.items(),
   });
   if (!result) return false;

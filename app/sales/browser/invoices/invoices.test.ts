@@ -215,6 +215,12 @@ test('the price in the currency of the invoice counts, and no rate is ever taken
 });
 
 test('many customers are billed at once; whoever is ticked stays in sight', async () => {
+  const components = [
+    { name: 'City tax', rate: 3 },
+    { name: 'State tax', rate: 5 },
+  ];
+  const { id } = (await books.post('/api/tax-codes', { code: 'LOCAL', name: 'Sales tax', components })).body;
+  await books.put(`/api/tax-codes/${id}/default`, {});
   await openInvoices();
   await page.evaluate(() => (window as any).openBatchInvoiceModal());
   const batch = page.locator('#batchInvoiceModal');
@@ -224,7 +230,6 @@ test('many customers are billed at once; whoever is ticked stays in sight', asyn
   assert.equal(await batch.getByLabel('Café Zuse').isChecked(), true);
   const line = page.locator('#batchItemsBody tr').first();
   await line.getByLabel('Price', { exact: true }).fill('50');
-  await page.getByLabel('Tax rate in percent').and(page.locator('#batchTaxRate')).fill('8');
   await batch.getByText('Will create 2 invoices at $54.00 each').waitFor();
   await screenshot('invoice-batch');
   await button('Create 2 Invoices').click();
@@ -234,7 +239,12 @@ test('many customers are billed at once; whoever is ticked stays in sight', asyn
   await line.getByLabel('Description').fill('Membership');
   await button('Create 2 Invoices').click();
   await notice('2 invoices created');
-  assert.equal((await readBalances(books.companyId)).Receivable, 108);
+  assert.deepEqual(await readBalances(books.companyId), {
+    Receivable: 108,
+    'Uncategorized Income': 100,
+    'City tax Payable': 3,
+    'State tax Payable': 5,
+  });
   await page.locator('#invoicesTableBody tr').nth(1).waitFor();
   assert.equal(await text('invoiceTotalOutstanding'), '$108.00');
   await page.setViewportSize({ width: 390, height: 844 });
