@@ -66,6 +66,8 @@ export interface NewPaycheck {
   check_number: string | null;
   print_later: boolean;
   lines: PaycheckLine[];
+  /** After the user has agreed to pay the same again. Without it that is a 409 with `sameRun`, as for imports. */
+  allow_same_run?: boolean;
   request_key: string;
 }
 

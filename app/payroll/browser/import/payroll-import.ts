@@ -1,17 +1,15 @@
 // Brings the register of an outside payroll provider into the books, in three steps: the file, what its columns are, and the
 // entry that it comes to. Nothing is posted before the last one.
 
-import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { addStyles, draw, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
 import { latest } from '../../../frame/browser/latest.ts';
 import { showFailure, showNotice, showProgress } from '../../../frame/browser/notice.ts';
 import { once } from '../../../frame/browser/records/table-rows.ts';
-import { newRequestKey, RequestError, request } from '../../../frame/browser/request.ts';
+import { newRequestKey, request } from '../../../frame/browser/request.ts';
 import { onCompanyChanged } from '../../../frame/browser/state.ts';
 import { currentView, mountView, registerView, showContent } from '../../../frame/browser/view.ts';
-import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type {
   ConfirmedImport,
   ImportToConfirm,
@@ -19,6 +17,7 @@ import type {
   PayrollRun,
   RegisterPreview,
 } from '../../common/payroll-import.ts';
+import { savePayroll } from '../save-payroll.ts';
 import {
   buildMappingUI,
   chosenProvider,
@@ -33,7 +32,7 @@ import {
 } from './column-templates.ts';
 import { historyTemplate } from './payroll-history.ts';
 import styles from './payroll-import.css' with { type: 'text' };
-import { describeSameRun, registerRowsTemplate, reviewTemplate } from './register-tables.ts';
+import { registerRowsTemplate, reviewTemplate } from './register-tables.ts';
 
 addStyles(styles);
 
@@ -260,7 +259,7 @@ function followSaving(): void {
 }
 
 /** Null when the user would rather not, since the same payroll seems to be there already. */
-async function post(allowsSameRun = false): Promise<ConfirmedImport | null> {
+async function post(): Promise<ConfirmedImport | null> {
   const { payPeriodStart, payPeriodEnd, paymentDate } = readDates();
   const payroll = {
     employeeSummaries: preview!.employeeSummaries,
@@ -271,23 +270,9 @@ async function post(allowsSameRun = false): Promise<ConfirmedImport | null> {
     paymentDate: paymentDate || null,
     notes: field('payrollNotes').value.trim() || null,
     templateId: chosenTemplateId(),
-    allow_same_run: allowsSameRun,
     request_key: requestKey,
   } satisfies ImportToConfirm;
-  try {
-    return await saveToBooks<ConfirmedImport>('POST', '/api/payroll/import/confirm', payroll);
-  } catch (error) {
-    const sameRun: RegisterPreview['sameRun'] = error instanceof RequestError && error.body?.sameRun;
-    if (!sameRun || allowsSameRun) throw error;
-    const agrees = await confirmDialog({
-      title: 'Is this payroll in the books already?',
-      message: `${describeSameRun(sameRun)} Posting it again doubles the wages.`,
-      confirmText: 'Post it again',
-      danger: true,
-      unasked: true,
-    });
-    return agrees ? post(true) : null;
-  }
+  return savePayroll<ConfirmedImport>('/api/payroll/import/confirm', payroll);
 }
 
 function readDates() {

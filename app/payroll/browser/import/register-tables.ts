@@ -1,19 +1,13 @@
 // The tables of a payroll import: what the file holds, and what it comes to.
 import { type Content, html } from '../../../frame/browser/draw.ts';
 import { amountCell, figure, leadingAmount } from '../../../frame/browser/figures.ts';
-import { formatDateDisplay, localDateStr } from '../../../frame/browser/local-dates.ts';
 import { centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { EmployeeSummary, PayrollRow, RegisterPreview } from '../../common/payroll-import.ts';
+import { describeSameRun } from '../save-payroll.ts';
 
 export function registerRowsTemplate(headers: readonly string[], rows: readonly PayrollRow[]): Content {
   return html`<table class="table"><thead><tr>${headers.map((header) => html`<th>${header}</th>`)}</tr></thead>
     <tbody>${rows.map((row) => html`<tr>${headers.map((header) => html`<td>${row[header] ?? ''}</td>`)}</tr>`)}</tbody></table>`;
-}
-
-/** What tells that a file may be imported for the second time. */
-export function describeSameRun({ import_date: posted }: NonNullable<RegisterPreview['sameRun']>): string {
-  const day = formatDateDisplay(localDateStr(new Date(posted)));
-  return `A payroll with the same payment date, gross and net was posted on ${day}.`;
 }
 
 export function reviewTemplate({ summary, journalEntries, employeeSummaries, ...said }: RegisterPreview): Content {

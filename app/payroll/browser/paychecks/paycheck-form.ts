@@ -1,5 +1,6 @@
 // The form for a paycheck. People type what was worked out elsewhere; only the net pay is worked out here. A new paycheck
 // can take over the amounts of the employee's last one.
+
 import { complainAtPicker } from '../../../checks/browser/bank-account-field.ts';
 import { NumberSuggestion } from '../../../checks/browser/checks/number-suggestion.ts';
 import { saveAndPrintCheck } from '../../../checks/browser/printing/check-print.ts';
@@ -20,9 +21,9 @@ import { once } from '../../../frame/browser/records/table-rows.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { companyIsKnown, state } from '../../../frame/browser/state.ts';
 import { centsToDecimal, centsToNumber, formatMoney, toCents } from '../../../frame/common/money.ts';
-import { saveToBooks } from '../../../ledger/browser/journal/save-to-books.ts';
 import type { NewPaycheck, PaycheckLine, PaycheckSetup, SavedPaycheck } from '../../common/paychecks.ts';
 import { openPayrollRun } from '../reports/payroll-run.ts';
+import { savePayroll } from '../save-payroll.ts';
 import {
   chooseAccount,
   deductionRow,
@@ -254,7 +255,7 @@ async function save(requestKey: string): Promise<boolean> {
     lines: readLines(modal),
     request_key: requestKey,
   } satisfies NewPaycheck;
-  saved = await saveToBooks<SavedPaycheck>('POST', '/api/payroll/paycheck', paycheck);
+  saved = await savePayroll<SavedPaycheck>('/api/payroll/paycheck', paycheck);
   if (!saved) return false;
   LastUsedAccounts.remember(rememberedAs, paycheck.bank_account_id);
   const name = setup.employees.find(({ id }) => id === paycheck.employee_id)!.employee_name;

@@ -123,6 +123,25 @@ test('a tax is found beside the wages that it is worked out from, and its sum of
   });
 });
 
+test('what the employer pays on top is the sum of its columns, unless one of them is their total', async () => {
+  const books = await owner.createCompany();
+  const head =
+    'Employee,Gross Pay,Medicare,Employer Medicare,SS - Employer,FUTA,Employer Taxable Wages,Employer 401(k) Match';
+  const row = 'Anna Berg,1000,14.50,14.50,62,6,1000,30';
+  const taxesOf = async (lines: string[], mapping = {}) => {
+    const { summary, notes } = (await preview(books, lines, mapping)).body as RegisterPreview;
+    return [summary.totalEmployerTaxes, notes.filter((note) => note.startsWith('Employer taxes')).join()];
+  };
+  const sum = 'Employer taxes are the sum of Employer Medicare, SS - Employer, FUTA.';
+  assert.deepEqual(await taxesOf([head, row]), [82.5, sum]);
+  assert.deepEqual(await taxesOf([`${head},Total Employer Taxes`, `${row},82.50`]), [82.5, '']);
+  const skipped = await taxesOf([head, row], { employer_taxes: '' });
+  assert.deepEqual(skipped, [
+    0,
+    'Employer taxes have no column, so the books will miss that part of what the staff costs.',
+  ]);
+});
+
 test('sums count for nobody, also where they carry a name', async () => {
   const books = await owner.createCompany();
   const head = 'Employee Name,Kind,Gross Pay,Federal Tax,Net Pay';

@@ -4,11 +4,11 @@ import { join } from 'node:path';
 import { readCents, readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField, validateDate } from '../../../frame/common/field-rules.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
-import { centsToDecimal, centsToNumber, formatMoney } from '../../../frame/common/money.ts';
+import { centsToNumber, formatMoney } from '../../../frame/common/money.ts';
 import { countOf } from '../../../frame/common/words.ts';
 import type { Author } from '../../../frame/server/audit.ts';
 import { database, type Runner } from '../../../frame/server/database.ts';
-import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
+import { badRequest } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import type { UploadedFile } from '../../../frame/server/uploads.ts';
 import { runInWorker } from '../../../frame/server/workers.ts';
@@ -28,6 +28,7 @@ import { nameAccounts } from '../runs/pay-accounts.ts';
 import type { PayKey } from '../runs/pay-lines.ts';
 import { postPayrollRun } from '../runs/payroll-run.ts';
 import { describeImbalance, type EmployeePay, entryParts, type PayAmount, totalsOf } from '../runs/run-entry.ts';
+import { findSameRun, refuseSameRun } from '../runs/same-run.ts';
 import { linkEmployees } from './employee-links.ts';
 import type { readRegisterFile } from './register-file-worker.ts';
 import { readPay } from './register-pay.ts';
@@ -79,12 +80,8 @@ export function confirmRegister(author: Author, body: unknown): Promise<Confirme
   const paymentDate = readPaymentDate(fields.paymentDate);
   const provider = readText(fields.sourceProvider);
   return postOnce(companyId, body, async (client) => {
-    // Two windows with the same file would each find no run of it yet.
-    await client.query("SELECT pg_advisory_xact_lock(hashtext('payroll import'), $1)", [companyId]);
     const employees = await linkEmployees(client, companyId, read);
-    const sameRun = await findSameRun(client, companyId, employees, paymentDate);
-    if (sameRun && fields.allow_same_run !== true)
-      throw new Refusal(409, 'A payroll with the same date and amounts is in the books already.', { sameRun });
+    await refuseSameRun(client, companyId, employees, paymentDate, fields.allow_same_run === true);
     const { id, transactionId, reopenedYears } = await postPayrollRun(client, author, {
       employees,
       paymentDate,
@@ -178,23 +175,6 @@ function summarize(employees: readonly EmployeePay[]): Omit<RegisterPreview['sum
     totalDebits: centsToNumber(parts.reduce((total, { cents }) => total + Math.max(cents, 0), 0)),
     totalCredits: centsToNumber(parts.reduce((total, { cents }) => total + Math.max(-cents, 0), 0)),
   };
-}
-
-/** A file that is imported twice has the same date, gross and net. */
-async function findSameRun(
-  runner: Runner,
-  companyId: number,
-  employees: readonly EmployeePay[],
-  paymentDate: string | null,
-): Promise<RegisterPreview['sameRun']> {
-  const { gross, net } = totalsOf(employees);
-  const { rows } = await runner.query<NonNullable<RegisterPreview['sameRun']>>(
-    `SELECT id, import_date, payment_date FROM payroll_imports
-     WHERE company_id = $1 AND run_date = $2 AND status = 'completed' AND total_gross_wages = $3 AND total_net_pay = $4
-     ORDER BY id DESC LIMIT 1`,
-    [companyId, paymentDate ?? todayLocal(), centsToDecimal(gross), centsToDecimal(net)],
-  );
-  return rows[0] ?? null;
 }
 
 async function findTemplate(runner: Runner, companyId: number, given: unknown): Promise<number | null> {

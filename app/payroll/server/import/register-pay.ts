@@ -11,7 +11,7 @@ import {
 import type { PayKey } from '../runs/pay-lines.ts';
 import { type EmployeePay, netOf, type PayAmount } from '../runs/run-entry.ts';
 import { amountReader } from './register-amounts.ts';
-import { hasTotalCell, isSum, nameOf } from './register-rows.ts';
+import { employerTaxColumns, hasTotalCell, isSum, nameOf } from './register-rows.ts';
 
 type AmountField = Exclude<PayrollFieldKey, 'employee_name' | 'last_name'>;
 
@@ -59,7 +59,10 @@ export function readPay(rows: readonly PayrollRow[], mapping: ColumnMapping): Re
         netCents: mapping.net_pay ? sums.net_pay : netOf(amounts),
       };
     });
-  return { employees, notes: describeGaps(mapping, restCents, takenForSums) };
+  const notes = describeGaps(mapping, restCents, takenForSums);
+  const employerTaxes = employerTaxColumns(rows, mapping);
+  if (employerTaxes.length > 1) notes.push(`Employer taxes are the sum of ${employerTaxes.join(', ')}.`);
+  return { employees, notes };
 }
 
 function describeGaps(mapping: ColumnMapping, restCents: number, sums: readonly string[]): string[] {
@@ -84,7 +87,10 @@ function addUpPeople(
   rows: readonly PayrollRow[],
   mapping: ColumnMapping,
 ): { people: Map<string, Person>; takenForSums: string[] } {
-  const columns = amountFields.flatMap((field) => (mapping[field] ? [{ field, header: mapping[field] }] : []));
+  const columns = amountFields.flatMap((field) => {
+    const headers = field === 'employer_taxes' ? employerTaxColumns(rows, mapping) : [mapping[field]];
+    return headers.flatMap((header) => (header ? [{ field, header }] : []));
+  });
   const cellsOf = (row: PayrollRow) => columns.map(({ header }) => row[header]?.trim() ?? '');
   const read = amountReader(rows.flatMap(cellsOf));
   const people = new Map<string, Person>();
@@ -99,14 +105,15 @@ function addUpPeople(
       !cells.some((cell) => /\d/.test(cell)) || columns.every(({ header }, index) => cells[index] === header);
     if (isText || isSum(row, mapping)) continue;
     const name = nameOf(row, mapping);
-    const amounts = columns.map(({ field, header }, index) => {
+    const amounts = noSums();
+    for (const [index, { field, header }] of columns.entries()) {
       const cents = read(cells[index]!);
       if (cents === null) throw badRequest(`${placeOf(row, name)}: "${cells[index]}" in "${header}" is not an amount`);
-      return { field, cents };
-    });
-    const gross = amounts.find(({ field }) => field === 'gross_wages')?.cents ?? 0;
+      amounts[field] += cents;
+    }
+    const gross = amounts.gross_wages;
     if (!name) {
-      if (amounts.every(({ cents }) => cents === 0)) continue;
+      if (amountFields.every((field) => amounts[field] === 0)) continue;
       if (!sums.isSum(gross))
         throw badRequest(
           `${placeOf(row, name)} has amounts but no employee. Add the name, or delete the row if it is a sum.`,
@@ -117,15 +124,15 @@ function addUpPeople(
     const key = name.toLowerCase();
     // Some registers end with a sum that is called like the company. In a smaller one it might be somebody's pay.
     const isOfEverybody =
-      row === lastPay && people.size > 2 && amounts.every(({ field, cents }) => cents === everybody[field]);
+      row === lastPay && people.size > 2 && amountFields.every((field) => amounts[field] === everybody[field]);
     if (isOfEverybody || (hasTotalCell(row) && sums.isSum(gross))) {
       takenForSums.push(placeOf(row, name));
       continue;
     }
     const person = people.get(key) ?? { name, sums: noSums() };
-    for (const { field, cents } of amounts) {
-      person.sums[field] += cents;
-      everybody[field] += cents;
+    for (const field of amountFields) {
+      person.sums[field] += amounts[field];
+      everybody[field] += amounts[field];
     }
     people.set(key, person);
     sums.add(key, gross);

@@ -92,14 +92,40 @@ function nameColumns(headings: readonly string[], below: readonly (readonly stri
   });
 }
 
+const employersOwn = /\b(employer|company|er)\b/;
+const onlyEmployers = /\b(futa|fui|suta)\b|\b(federal|state) unemployment\b/;
+const taxes = /tax|fica|social security|\bss\b|oasdi|medicare|unemploy|\b(futa|fui|suta|sui|cpp|ei)\b/;
+const notTheirs = /\b(employee|ee|id|no|number|rate)\b|[#%]/;
+
+/** One of the taxes that the employer pays on top, and not their total. */
+function isEmployerTax(header: string): boolean {
+  const text = header.toLowerCase();
+  const isTotal = PAYROLL_FIELDS.some(({ key, headings }) => key === 'employer_taxes' && headings.test(text.trim()));
+  if (isTotal || beside.test(text) || notTheirs.test(text)) return false;
+  return onlyEmployers.test(text) || (employersOwn.test(text) && taxes.test(text));
+}
+
+/** The columns that hold what the employer pays: many registers list these taxes one by one, without a total. */
+export function employerTaxColumns(rows: readonly PayrollRow[], mapping: ColumnMapping): string[] {
+  const { employer_taxes: chosen, ...others } = mapping;
+  if (!chosen) return [];
+  if (!isEmployerTax(chosen)) return [chosen];
+  const taken = new Set(Object.values(others));
+  const headers = Object.keys(rows[0] ?? {}).filter((header) => isEmployerTax(header) && !taken.has(header));
+  return headers.filter((header) => header === chosen || holdsAmounts(rows, header));
+}
+
 /** A column serves a field only when its cells can: "State" may hold taxes or addresses. */
 function detectColumns(headers: readonly string[], rows: readonly PayrollRow[]): ColumnMapping {
-  const holdsAmounts = (header: string) => {
-    const cells = rows.map((row) => row[header]!).filter((cell) => cell !== '' && cell !== header);
-    return cells.length > 0 && cells.every(hasAmountShape);
-  };
-  const amounts = new Set(headers.filter(holdsAmounts));
-  return matchHeadings(headers, (key, header) => amounts.has(header) === !/_name$/.test(key));
+  const amounts = new Set(headers.filter((header) => holdsAmounts(rows, header)));
+  const mapping = matchHeadings(headers, (key, header) => amounts.has(header) === !/_name$/.test(key));
+  const employerTax = headers.find((header) => amounts.has(header) && isEmployerTax(header));
+  return employerTax ? { employer_taxes: employerTax, ...mapping } : mapping;
+}
+
+function holdsAmounts(rows: readonly PayrollRow[], header: string): boolean {
+  const cells = rows.map((row) => row[header] ?? '').filter((cell) => cell !== '' && cell !== header);
+  return cells.length > 0 && cells.every(hasAmountShape);
 }
 
 function matchHeadings(

@@ -86,6 +86,19 @@ test('a paycheck reaches the books whole, owes each office its part and prints a
   assert.equal(detail.lines[1]!.account_id, after.lines[0]!.default_account_id);
 });
 
+test('the same paycheck is paid twice only to whoever says so', async () => {
+  const { books, ids, bank } = await openStaff('Anna', 'Bo');
+  const first = await pay(books, week(ids[0]!, bank, '2026-01-09'));
+  const again = await books.post('/api/payroll/paycheck', week(ids[0]!, bank, '2026-01-09'));
+  assert.deepEqual([again.status, again.body.sameRun.id], [409, first.id]);
+  for (const paycheck of [
+    week(ids[1]!, bank, '2026-01-09'),
+    week(ids[0]!, bank, '2026-01-09', { allow_same_run: true }),
+  ])
+    assert.equal((await books.post('/api/payroll/paycheck', paycheck)).status, 201);
+  assert.equal((await readBalances(books.companyId))['Business Checking'], -2250);
+});
+
 test('a paycheck that is taken back is gone from the books, the year and the next form', async () => {
   const { books, ids, bank } = await openStaff('Anna');
   const saved = await pay(books, week(ids[0]!, bank, '2026-01-09'));

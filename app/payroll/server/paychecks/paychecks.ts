@@ -15,6 +15,7 @@ import { isPayableSql } from '../runs/pay-accounts.ts';
 import { type PayKey, paycheckKeys, payLines } from '../runs/pay-lines.ts';
 import { postPayrollRun } from '../runs/payroll-run.ts';
 import { netOf, type PayAmount } from '../runs/run-entry.ts';
+import { refuseSameRun } from '../runs/same-run.ts';
 import { buildPaystubLines } from './paystubs.ts';
 
 interface Paycheck {
@@ -32,6 +33,7 @@ interface Paycheck {
 export function writePaycheck(author: Author, body: unknown): Promise<SavedPaycheck> {
   const { companyId } = author;
   const paycheck = readPaycheck(body);
+  const allowsSameRun = fieldsOf(body).allow_same_run === true;
   return postOnce(companyId, body, async (client) => {
     const employeeName = await readName(client, companyId, paycheck.employeeId);
     await requireAccounts(client, companyId, paycheck);
@@ -39,8 +41,10 @@ export function writePaycheck(author: Author, body: unknown): Promise<SavedPaych
     const isPaid = netCents > 0;
     const [year, month, day] = payDate.split('-');
     const memo = `Paycheck of ${month}/${day}/${year}`;
+    const employees = [{ employeeId: paycheck.employeeId, employeeName, amounts, netCents }];
+    await refuseSameRun(client, companyId, employees, payDate, allowsSameRun);
     const { id, transactionId, lineIds, reopenedYears } = await postPayrollRun(client, author, {
-      employees: [{ employeeId: paycheck.employeeId, employeeName, amounts, netCents }],
+      employees,
       paymentDate: payDate,
       entry: {
         transaction_type: 'Check',

@@ -1,7 +1,7 @@
 // Which line of a return an account seems to belong to, by its type and name. These are suggestions: people confirm them.
 import { expenseTypes, incomeTypes, isIncomeStatementType } from '../../../ledger/common/account-types.ts';
 import type { ReturnForm } from './official-lines.ts';
-import { lineOnReturn, suitsLine, type TaxForm, taxLineKey } from './tax-lines.ts';
+import { lineOnReturn, suitsLine, type TaxForm, type TaxLine, taxLineKey } from './tax-lines.ts';
 
 export interface MatchedAccount {
   id: number;
@@ -20,6 +20,12 @@ type Patterns<Result> = readonly (readonly [RegExp, Result])[];
 
 const firstMatch = <Result>(patterns: Patterns<Result>, name: string): Result | undefined =>
   patterns.find(([pattern]) => pattern.test(name))?.[1];
+
+const meals = /\bmeals?\b/i;
+
+/** Only half of what such an account holds is deducted. Schedule C has a line for them, on which any account may stand. */
+export const holdsMeals = (accountName: string, { key, kind }: TaxLine, form: ReturnForm): boolean =>
+  form === 'schedule_c' ? key === 'line24b' : kind === 'deductions' && meals.test(accountName);
 
 /** The first that fits counts, so what is special stands before what is general. */
 const expenseLines: Patterns<string | null> = [
@@ -43,7 +49,7 @@ const expenseLines: Patterns<string | null> = [
   [/\b(bank|merchant|card|payment|processing|transaction|stripe|paypal|wire)\b.*\b(fees?|charges?)\b/i, 'line27a'],
   [/\bcommissions?\b|\breferral fees?\b/i, 'line10'],
   [/\blegal\b|\battorney|\baccounting\b|\baccountant|\bbookkeep|\bprofessional\b|\bconsult|\baudit\b/i, 'line17'],
-  [/\bmeals?\b/i, 'line24b'],
+  [meals, 'line24b'],
   [/\btravel\b|\blodging\b|\bhotels?\b|\bairfare\b/i, 'line24a'],
   [/\butilit|\belectric|\bwater\b|\bheating\b|\b(tele)?phones?\b|\binternet\b|\bmobile\b/i, 'line25'],
   [/\bwages?\b|\bsalar(y|ies)\b|\bpayroll\b|\bbonus(es)?\b/i, 'line26'],

@@ -25,6 +25,8 @@ export interface OfficialSection {
 
 interface OfficialForm {
   name: string;
+  /** Where the half of meals stands that nobody may deduct; null for nowhere. Left out where all expenses are told. */
+  nondeductibleMeals?: string | null;
   sections: OfficialSection[];
   /** The three sums, as the form calls them. */
   checks: { income: string; deductions: string; net: string };
@@ -33,6 +35,7 @@ interface OfficialForm {
 export const officialForms: Record<ReturnForm, OfficialForm> = {
   schedule_c: {
     name: 'Schedule C (Form 1040)',
+    nondeductibleMeals: null,
     checks: {
       income: 'Gross income',
       deductions: 'Total expenses',
@@ -72,8 +75,7 @@ export const officialForms: Record<ReturnForm, OfficialForm> = {
           ['line22', '22', 'Supplies'],
           ['line23', '23', 'Taxes and licenses'],
           ['line24a', '24a', 'Travel'],
-          // The books have the whole cost, and so has the worksheet.
-          ['line24b', '24b', 'Deductible meals (usually half of the cost)'],
+          ['line24b', '24b', 'Deductible meals (half of the cost)'],
           ['line25', '25', 'Utilities'],
           ['line26', '26', 'Wages'],
           ['line27b', { 2023: '27b', 2024: '27a' }, 'Energy efficient commercial buildings deduction'],
@@ -85,6 +87,7 @@ export const officialForms: Record<ReturnForm, OfficialForm> = {
   },
   f1120s: {
     name: 'Form 1120-S',
+    nondeductibleMeals: 'k16c',
     checks: {
       income: 'Total income (loss)',
       deductions: 'Total deductions',
@@ -184,6 +187,7 @@ export const officialForms: Record<ReturnForm, OfficialForm> = {
   },
   f1120: {
     name: 'Form 1120',
+    nondeductibleMeals: null,
     checks: {
       income: 'Total income',
       deductions: 'Total deductions',
@@ -276,6 +280,7 @@ export const officialForms: Record<ReturnForm, OfficialForm> = {
   },
   f1065: {
     name: 'Form 1065',
+    nondeductibleMeals: 'k18c',
     checks: {
       income: 'Total income (loss)',
       deductions: 'Total deductions',

@@ -2,6 +2,8 @@
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToNumber } from '../../../frame/common/money.ts';
 import { isDebitIncreaseType, isIncomeStatementType } from '../../../ledger/common/account-types.ts';
+import { holdsMeals } from '../../common/returns/line-matching.ts';
+import { officialForms } from '../../common/returns/official-lines.ts';
 import {
   belongsOnReturn,
   formYearOf,
@@ -11,6 +13,7 @@ import {
   type TaxForm,
   type TaxLine,
   type TaxSection,
+  taxLineKey,
 } from '../../common/returns/tax-lines.ts';
 import type { BalanceCheck, ReturnWorksheet, WorksheetLine } from '../../common/returns/tax-year.ts';
 import { readTaxFigures, type TaxAccount } from './tax-figures.ts';
@@ -22,7 +25,7 @@ export async function buildReturnWorksheet(companyId: number, taxYear: number): 
   const unconnected: ReturnWorksheet['unconnected'] = [];
   for (const account of accounts) {
     const line = lineOnReturn(account, form);
-    if (line) sums.get(line.key)!.add(account);
+    if (line) for (const part of partsOnReturn(account, line, form)) sums.get(part.key)!.add(part.account);
     else if (belongsOnReturn(account.account_type, form) && holdsAnything(account))
       unconnected.push(nameLeftOut(account));
   }
@@ -42,6 +45,23 @@ export async function buildReturnWorksheet(companyId: number, taxYear: number): 
     checks: checksOf(form, sums),
     unconnected,
   };
+}
+
+interface PartOnReturn {
+  key: string;
+  account: TaxAccount;
+}
+
+/** What is to be entered for an account. Half of the meals is deducted, and the rest told where the return asks for it. */
+function partsOnReturn(account: TaxAccount, line: TaxLine, form: TaxForm): PartOnReturn[] {
+  const { key } = line;
+  const { nondeductibleMeals: restLine } = officialForms[form.key];
+  if (restLine === undefined || !holdsMeals(account.account_name, line, form.key)) return [{ key, account }];
+  const half = Math.round(account.activity / 2);
+  const part = (activity: number) => ({ ...account, account_name: `${account.account_name} (half)`, activity });
+  const deducted = { key, account: part(half) };
+  if (restLine === null) return [deducted];
+  return [deducted, { key: taxLineKey(form.key, restLine), account: part(account.activity - half) }];
 }
 
 const holdsAnything = ({ activity, begin, end }: TaxAccount) => activity !== 0 || begin !== 0 || end !== 0;

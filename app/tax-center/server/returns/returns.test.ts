@@ -146,6 +146,22 @@ test('the balance sheet of a return balances, whether or not anybody closes year
   assert.equal(broken.checks.balanceSheet!.end.balanced, false);
 });
 
+test('half of the meals is deducted, and the rest stands where the return asks for it', async () => {
+  const { books, book, worksheet } = await fileReturn('schedule_c');
+  await book('2025-05-03', 'Meals', 'Business Checking', 100.01);
+  const linesOf = async (form: ReturnForm) => {
+    await books.put('/api/tax/form', { tax_form: form });
+    await books.post('/api/accounts/tax-lines', { mappings: await proposals(books, form) });
+    const { sections, checks } = await worksheet(2025);
+    const lines = sections.filter((section) => !section.balanceSheet).flatMap((section) => section.lines);
+    return [checks.totalDeductions, ...lines.map((line) => [line.line, line.amount, line.accounts[0]!.name])];
+  };
+  assert.deepEqual(await linesOf('schedule_c'), [50.01, ['24b', 50.01, 'Meals (half)']]);
+  assert.deepEqual(await linesOf('f1120s'), [50.01, ['20', 50.01, 'Meals (half)'], ['16c', 50, 'Meals (half)']]);
+  assert.deepEqual(await linesOf('f1120'), [50.01, ['26', 50.01, 'Meals (half)']]);
+  assert.deepEqual(await linesOf('f990'), [100.01, ['24', 100.01, 'Meals']]);
+});
+
 test('on the cash basis open invoices are neither income nor assets, and the sheet balances all the same', async () => {
   const { books, book, worksheet, trialBalance } = await fileReturn('f1065');
   await query("UPDATE companies SET accounting_method = 'cash' WHERE id = $1", [books.companyId]);
@@ -201,6 +217,8 @@ test('the exchange file has one record for each line of Schedule C', async () =>
   await book('2025-04-02', 'Business Checking', 'Services', 0.5);
   await book('2025-05-01', 'Rent', 'Business Checking', 300);
   await book('2025-05-01', 'Bank Charges', 'Business Checking', 12);
+  await book('2025-05-02', 'Cost of Goods Sold', 'Business Checking', 90);
+  await book('2025-05-03', 'Meals', 'Business Checking', 40);
   await book('2025-12-31', 'Depreciation', 'Accumulated Depreciation', 70);
   const { body } = await books.get(path);
   assert.deepEqual(
@@ -210,13 +228,15 @@ test('the exchange file has one record for each line of Schedule C', async () =>
       .map((record: string) => record.trim().split('\r\n')),
     [
       ['TS', 'N293', 'C1', 'L1', '$1000.50'],
-      ['TS', 'N299', 'C1', 'L1', '$-300.00'],
+      ['TS', 'N493', 'C1', 'L1', '$-90.00'],
+      ['TS', 'N300', 'C1', 'L1', '$-300.00'],
+      ['TS', 'N294', 'C1', 'L1', '$-40.00'],
       ['TS', 'N302', 'C1', 'L1', '$-12.00', 'PBank Charges'],
     ],
   );
   assert.deepEqual(
     [body.recordCount, body.unmappedAccounts.map((account: TaxCategory) => account.account_name)],
-    [3, ['Depreciation']],
+    [5, ['Depreciation']],
   );
   await books.put('/api/tax/form', { tax_form: 'f1120' });
   const other = (await books.get(path)).body;

@@ -3,7 +3,7 @@ import { centsToDecimal } from '../../../frame/common/money.ts';
 import { branding } from '../../../frame/server/branding.ts';
 import { lineOnReturn } from '../../common/returns/tax-lines.ts';
 import type { TxfExport } from '../../common/returns/tax-year.ts';
-import { txfNamedLines, txfNumbers, txfVersion } from '../../common/returns/txf-lines.ts';
+import { txfNamedLines, txfNumber, txfVersion } from '../../common/returns/txf-lines.ts';
 import { readTaxFigures, type TaxAccount } from './tax-figures.ts';
 import { taxFileName } from './tax-files.ts';
 
@@ -21,7 +21,8 @@ export async function exportTxf(
   const active = accounts.filter((account) => account.activity !== 0 && account.tax_line);
   const records = form.lines.flatMap(({ key }) => {
     const ofLine = active.filter((account) => lineOnReturn(account, form)?.key === key);
-    return key in txfNumbers && ofLine.length > 0 ? recordsOf(key, ofLine) : [];
+    const byNumber = Map.groupBy(ofLine, ({ account_name: name }) => txfNumber(key, name));
+    return [...byNumber].flatMap(([number, accounts]) => (number ? recordsOf(key, number, accounts) : []));
   });
   const [year, month, day] = today.split('-');
   const head = [txfVersion, `A${branding.app.name}`, `D${month}/${day}/${year}`, '^'];
@@ -32,16 +33,19 @@ export async function exportTxf(
     txfContent: `${[...head, ...records.flat()].join('\r\n')}\r\n`,
     filename: `${taxFileName(company, 'tax', taxYear)}.txf`,
     unmappedAccounts: active
-      .filter((account) => !((lineOnReturn(account, form)?.key ?? '') in txfNumbers))
+      .filter((account) => !txfNumber(lineOnReturn(account, form)?.key ?? '', account.account_name))
       .map(({ account_number, account_name, tax_line }) => ({ account_number, account_name, tax_line: tax_line! })),
   };
 }
 
-/** One record for a line, or one for each of its accounts, where the return lists them. Expenses are below 0. */
-function recordsOf(key: string, accounts: readonly TaxAccount[]): string[][] {
+/**
+ * One record for a line, or one for each of its accounts, where the return lists them. Expenses are below 0.
+ * Meals keep their whole cost: tax programs take the half themselves.
+ */
+function recordsOf(key: string, number: number, accounts: readonly TaxAccount[]): string[][] {
   const record = (copy: number, cents: number, name?: string) => [
     'TS',
-    `N${txfNumbers[key]}`,
+    `N${number}`,
     'C1',
     `L${copy}`,
     `$${centsToDecimal(0 - cents)}`,
