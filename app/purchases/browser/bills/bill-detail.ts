@@ -1,22 +1,14 @@
 // One bill as it stands: what was bought, what pays it, the documents that came with it, and what can be done with it.
-import {
-  actionButtons,
-  type DocumentAction,
-  factList,
-  linesTable,
-  totalsTable,
-} from '../../../documents/browser/document-view.ts';
+import { DocumentDialog } from '../../../documents/browser/document-dialog.ts';
+import { type DocumentAction, factList, linesTable, totalsTable } from '../../../documents/browser/document-view.ts';
 import { formatCents, formatCurrencyWithSymbol } from '../../../documents/common/currency-symbols.ts';
 import type { StoredLine } from '../../../documents/common/documents.ts';
-import { type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
+import { type Content, html, nothing } from '../../../frame/browser/draw.ts';
 import { figure } from '../../../frame/browser/figures.ts';
 import { type IconName, icon } from '../../../frame/browser/icons.ts';
-import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
-import { closeModal, isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
-import { showNotice } from '../../../frame/browser/notice.ts';
 import { publishValue } from '../../../frame/browser/publish.ts';
-import { isAborted, request } from '../../../frame/browser/request.ts';
+import { request } from '../../../frame/browser/request.ts';
 import type { AttachedReceipt, BillDetail, CreditOfBill, PaymentOfBill } from '../../common/bills.ts';
 import { followOpenTransfers } from '../payments/open-transfers.ts';
 import { removeBillPaymentFromBill } from '../payments/payment-actions.ts';
@@ -25,44 +17,26 @@ import { type BillReceipts, billReceipts, memorizeBill } from '../places.ts';
 import { deleteBill } from './bill-actions.ts';
 import { balanceCents, getBillStatusBadge, isPayable, isVoid } from './bill-status.ts';
 
-const modalId = 'billDetailModal';
-
-/** The bill in the view, as the server had it when the view was last drawn. */
-let currentBillDetail: BillDetail | null = null;
-/** Of several bills opened quickly, the last one is shown. */
-
-const modal = mountModal({
-  id: modalId,
+const view = new DocumentDialog<BillDetail>({
+  id: 'billDetailModal',
   title: 'Bill',
-  size: 'large',
-  body: html`<div class="stack document-view"></div>`,
-  footer: html`<span class="toolbar document-actions"></span>`,
+  read: (id) => request('GET', `/api/bills/${id}`),
+  name: (bill) => html`Bill ${bill.bill_number} ${getBillStatusBadge(bill)}`,
+  body: viewTemplate,
+  actions: actionsOf,
+  onShown(bill) {
+    const isShown = () => view.shown === bill;
+    void followOpenTransfers(bill.vendor_id).then((isChanged) => {
+      if (isChanged && isShown() && view.isOpen()) void view.open(bill.id);
+    });
+    void loadBillUnappliedPayments(bill, isShown);
+  },
+  failure: 'Failed to load bill details',
 });
-publishValue('currentBillDetail', () => currentBillDetail);
+publishValue('currentBillDetail', () => view.shown);
 
 /** Shows a bill, or the one in the view as it is now. */
-export async function viewBillDetail(billId: number | string): Promise<void> {
-  try {
-    const bill = await latest(modal, request<BillDetail>('GET', `/api/bills/${Number(billId)}`));
-    if (!bill) return;
-    displayBillDetail(bill);
-  } catch (error) {
-    if (!isAborted(error)) showNotice('Failed to load bill details', 'error');
-    return;
-  }
-  if (!isModalOpen(modalId)) await openModal(modalId);
-}
-
-function displayBillDetail(bill: BillDetail): void {
-  currentBillDetail = bill;
-  draw(modal.querySelector('.modal-title')!, html`Bill ${bill.bill_number} ${getBillStatusBadge(bill)}`);
-  draw(modal.querySelector('.document-view')!, viewTemplate(bill));
-  draw(modal.querySelector('.document-actions')!, actionButtons(actionsOf(bill)));
-  void followOpenTransfers(bill.vendor_id).then((isChanged) => {
-    if (isChanged && currentBillDetail === bill && isModalOpen(modalId)) void viewBillDetail(bill.id);
-  });
-  void loadBillUnappliedPayments(bill, () => currentBillDetail === bill);
-}
+export const viewBillDetail = (billId: number | string): Promise<void> => view.open(billId);
 
 function viewTemplate(bill: BillDetail): Content {
   const { currency, payments, credits, attached_receipts: receipts, notes } = bill;
@@ -178,25 +152,22 @@ function actionsOf(bill: BillDetail): (DocumentAction | false | null)[] {
       text: 'Delete',
       icon: 'delete',
       look: 'btn-quiet',
-      run: async () => (await deleteBill(id, bill.bill_number)) && closeModal(modalId),
+      run: view.thenClose(() => deleteBill(id, bill.bill_number)),
     },
     memorize ? { text: 'Memorize', icon: 'repeat', run: () => memorize(bill) } : null,
-    { text: 'Copy', icon: 'copy', run: () => leaveFor(async () => (await import('./bill-form.ts')).copyBill(id)) },
+    { text: 'Copy', icon: 'copy', run: view.leaveFor(async () => (await import('./bill-form.ts')).copyBill(id)) },
     !isVoid(bill) && {
       text: 'Edit',
       icon: 'edit',
-      run: () => leaveFor(async () => (await import('./bill-form.ts')).openEditBillModal(id)),
+      run: view.leaveFor(async () => (await import('./bill-form.ts')).openEditBillModal(id)),
     },
     isPayable(bill) && {
       text: 'Pay',
       icon: 'payment',
       look: 'btn-primary',
-      run: () =>
-        leaveFor(async () => (await import('../payments/payment-form.ts')).openRecordBillPaymentModal(vendorId, id)),
+      run: view.leaveFor(async () =>
+        (await import('../payments/payment-form.ts')).openRecordBillPaymentModal(vendorId, id),
+      ),
     },
   ];
-}
-
-async function leaveFor(open: () => unknown): Promise<void> {
-  if (await closeModal(modalId)) await open();
 }

@@ -1,49 +1,46 @@
 // One vendor credit: what it came from, which bills it pays, and what the vendor has paid back.
-import { actionButtons, type DocumentAction, factList } from '../../../documents/browser/document-view.ts';
+import { DocumentDialog } from '../../../documents/browser/document-dialog.ts';
+import { type DocumentAction, factList } from '../../../documents/browser/document-view.ts';
 import { askAndSend } from '../../../frame/browser/asked-changes.ts';
-import { type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
+import { type Content, html, nothing } from '../../../frame/browser/draw.ts';
 import { figure, leadingAmount } from '../../../frame/browser/figures.ts';
 import { icon } from '../../../frame/browser/icons.ts';
-import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
-import { closeModal, isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { formatMoney, priceLine, toCents } from '../../../frame/common/money.ts';
 import { toBooks } from '../../../ledger/browser/journal/to-books.ts';
 import type { VendorCreditDetail } from '../../common/vendor-credits.ts';
 import { applyVendorCredit, deleteVendorCredit, openVendorRefundModal } from './credit-uses.ts';
 
-const modalId = 'vendorCreditDetailModal';
-
-const modal = mountModal({
-  id: modalId,
+const view = new DocumentDialog<VendorCreditDetail>({
+  id: 'vendorCreditDetailModal',
   title: 'Vendor credit',
-  body: html`<div class="stack document-view"></div>`,
-  footer: html`<span class="toolbar document-actions"></span>`,
+  size: 'medium',
+  read: (id) => request('GET', `/api/vendor-credits/${id}`),
+  name: (credit) => `Vendor credit ${credit.credit_number ?? ''}`,
+  body: viewTemplate,
+  actions: actionsOf,
 });
 
 /** Shows a credit, or the one in the view as it is now. */
-export async function viewVendorCredit(creditId: number): Promise<void> {
-  const credit = await latest(modal, request<VendorCreditDetail>('GET', `/api/vendor-credits/${creditId}`));
-  if (!credit) return;
-  draw(modal.querySelector('.modal-title')!, `Vendor credit ${credit.credit_number ?? ''}`);
-  draw(modal.querySelector('.document-view')!, viewTemplate(credit));
-  draw(modal.querySelector('.document-actions')!, actionButtons(actionsOf(credit)));
-  if (!isModalOpen(modalId)) await openModal(modalId);
-}
+export const viewVendorCredit = (creditId: number): Promise<void> => view.open(creditId);
 
 function actionsOf({ id, remaining_amount: remaining }: VendorCreditDetail): (DocumentAction | false)[] {
   const isOpen = Number(remaining) > 0;
-  const leaveFor = (open: (id: number) => unknown) => async () => (await closeModal(modalId)) && open(id);
   return [
     {
       text: 'Delete',
       icon: 'delete',
       look: 'btn-quiet',
-      run: async () => (await deleteVendorCredit(id)) && closeModal(modalId),
+      run: view.thenClose(() => deleteVendorCredit(id)),
     },
-    isOpen && { text: 'Record a refund', icon: 'refund', run: leaveFor(openVendorRefundModal) },
-    isOpen && { text: 'Apply to a bill', icon: 'done', look: 'btn-primary', run: leaveFor(applyVendorCredit) },
+    isOpen && { text: 'Record a refund', icon: 'refund', run: view.leaveFor(() => openVendorRefundModal(id)) },
+    isOpen && {
+      text: 'Apply to a bill',
+      icon: 'done',
+      look: 'btn-primary',
+      run: view.leaveFor(() => applyVendorCredit(id)),
+    },
   ];
 }
 

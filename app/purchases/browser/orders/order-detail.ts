@@ -1,45 +1,24 @@
 // One purchase order: what was ordered, how much of it has arrived, and what comes next.
-import {
-  actionButtons,
-  type DocumentAction,
-  factList,
-  linesTable,
-  totalsTable,
-} from '../../../documents/browser/document-view.ts';
-import { type Content, draw, html } from '../../../frame/browser/draw.ts';
-import { latest } from '../../../frame/browser/latest.ts';
+import { DocumentDialog } from '../../../documents/browser/document-dialog.ts';
+import { type DocumentAction, factList, linesTable, totalsTable } from '../../../documents/browser/document-view.ts';
+import { type Content, html } from '../../../frame/browser/draw.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
-import { closeModal, isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
-import { showNotice } from '../../../frame/browser/notice.ts';
-import { isAborted, request } from '../../../frame/browser/request.ts';
+import { request } from '../../../frame/browser/request.ts';
 import type { OrderDetail } from '../../common/purchase-orders.ts';
 import { convertPOToBill, deletePurchaseOrder } from './order-actions.ts';
 import { isOpenOrder, orderStatusBadge } from './order-status.ts';
 
-const modalId = 'purchaseOrderDetailModal';
-
-const modal = mountModal({
-  id: modalId,
+const view = new DocumentDialog<OrderDetail>({
+  id: 'purchaseOrderDetailModal',
   title: 'Purchase order',
-  size: 'large',
-  body: html`<div class="stack document-view"></div>`,
-  footer: html`<span class="toolbar document-actions"></span>`,
+  read: (id) => request('GET', `/api/purchase-orders/${id}`),
+  name: (order) => html`Purchase order ${order.po_number} ${orderStatusBadge(order.status)}`,
+  body: viewTemplate,
+  actions: actionsOf,
+  failure: 'Failed to load purchase order details',
 });
 
-export async function openPurchaseOrderDetailModal(id: number): Promise<void> {
-  try {
-    const order = await latest(modal, request<OrderDetail>('GET', `/api/purchase-orders/${id}`));
-    if (!order) return;
-    const title = html`Purchase order ${order.po_number} ${orderStatusBadge(order.status)}`;
-    draw(modal.querySelector('.modal-title')!, title);
-    draw(modal.querySelector('.document-view')!, viewTemplate(order));
-    draw(modal.querySelector('.document-actions')!, actionButtons(actionsOf(order)));
-  } catch (error) {
-    if (!isAborted(error)) showNotice('Failed to load purchase order details', 'error');
-    return;
-  }
-  if (!isModalOpen(modalId)) await openModal(modalId);
-}
+export const openPurchaseOrderDetailModal = (id: number): Promise<void> => view.open(id);
 
 function viewTemplate(order: OrderDetail): Content {
   const items = order.items.map((line) => ({ ...line, line_type: 'item' }));
@@ -67,36 +46,35 @@ function viewTemplate(order: OrderDetail): Content {
 function actionsOf(order: OrderDetail): (DocumentAction | false)[] {
   const { id, status, bill_id: billId } = order;
   const isOpen = isOpenOrder(order);
-  const leaveFor = (open: () => unknown) => async () => (await closeModal(modalId)) && open();
   return [
     !['converted', 'partial'].includes(status) && {
       text: 'Delete',
       icon: 'delete',
       look: 'btn-quiet',
-      run: async () => (await deletePurchaseOrder(id)) && closeModal(modalId),
+      run: view.thenClose(() => deletePurchaseOrder(id)),
     },
     status !== 'converted' && {
       text: 'Edit',
       icon: 'edit',
-      run: leaveFor(async () => (await import('./order-form.ts')).editPurchaseOrder(id)),
+      run: view.leaveFor(async () => (await import('./order-form.ts')).editPurchaseOrder(id)),
     },
     isOpen &&
       status !== 'received' && {
         text: 'Receive',
         icon: 'deposit',
-        run: leaveFor(async () => (await import('./order-receipt.ts')).openReceivePOModal(id)),
+        run: view.leaveFor(async () => (await import('./order-receipt.ts')).openReceivePOModal(id)),
       },
     isOpen && {
       text: 'Convert to Bill',
       icon: 'bill',
       look: 'btn-primary',
-      run: async () => (await convertPOToBill(id)) && closeModal(modalId),
+      run: view.thenClose(() => convertPOToBill(id)),
     },
     billId !== null && {
       text: 'View bill',
       icon: 'bill',
       reads: true,
-      run: leaveFor(async () => (await import('../bills/bill-detail.ts')).viewBillDetail(billId)),
+      run: view.leaveFor(async () => (await import('../bills/bill-detail.ts')).viewBillDetail(billId)),
     },
   ];
 }

@@ -1,6 +1,6 @@
 // One estimate as it stands: what is offered, what the customer has said to it, how far it is billed, and what comes next.
+import { DocumentDialog } from '../../../documents/browser/document-dialog.ts';
 import {
-  actionButtons,
   customerFacts,
   type DocumentAction,
   factList,
@@ -9,16 +9,11 @@ import {
 } from '../../../documents/browser/document-view.ts';
 import { formatCents, formatCurrencyWithSymbol } from '../../../documents/common/currency-symbols.ts';
 import { dollarCents } from '../../../documents/common/totals.ts';
-import { addStyles, type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
+import { addStyles, type Content, html, nothing } from '../../../frame/browser/draw.ts';
 import { figure } from '../../../frame/browser/figures.ts';
-import { icon } from '../../../frame/browser/icons.ts';
-import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay, localDateStr } from '../../../frame/browser/local-dates.ts';
-import { closeModal, isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
-import { openRowMenu } from '../../../frame/browser/records/row-menu.ts';
-import { isAborted, request } from '../../../frame/browser/request.ts';
-import { mayWrite } from '../../../frame/browser/state.ts';
+import { request } from '../../../frame/browser/request.ts';
 import { toCents } from '../../../frame/common/money.ts';
 import { renderCustomFieldValuesReadOnly } from '../../../ledger/browser/dimensions/custom-fields.ts';
 import type { AcceptanceEvent } from '../../common/acceptance.ts';
@@ -47,54 +42,36 @@ export interface ShownEstimate {
   events: AcceptanceEvent[];
 }
 
-const modalId = 'estimateDetailModal';
-let currentEstimateId: number | null = null;
-/** Of several estimates opened quickly, the last one is shown. */
-
-const modal = mountModal({
-  id: modalId,
+const view = new DocumentDialog<ShownEstimate>({
+  id: 'estimateDetailModal',
   title: 'Estimate',
-  size: 'large',
-  body: html`<div class="stack document-view"></div>`,
-  footer: html`<span class="toolbar document-actions"></span>`,
-});
-
-onEstimatesAnswered((news) => {
-  if (isModalOpen(modalId) && news.some((each) => each.estimate_id === currentEstimateId))
-    void openEstimateDetailModal(currentEstimateId!);
-});
-
-/** Shows an estimate, or the one in the view as it is now. */
-export async function openEstimateDetailModal(estimateId: number | string): Promise<void> {
-  const id = Number(estimateId);
-  try {
+  async read(id) {
     const path = `/api/estimates/${id}`;
-    const reading = Promise.all([
+    const [estimate, progress, { events }] = await Promise.all([
       request<StoredEstimate>('GET', path),
       request<EstimateProgress>('GET', `${path}/progress`),
       request<{ events: AcceptanceEvent[] }>('GET', `${path}/acceptance-events`),
     ]);
-    const answers = await latest(modal, reading);
-    if (!answers) return;
-    const [estimate, progress, { events }] = answers;
-    currentEstimateId = id;
-    displayEstimateDetail({ estimate, progress, events });
-  } catch (error) {
-    if (!isAborted(error)) showNotice('Failed to load estimate details', 'error');
-    return;
-  }
-  if (!isModalOpen(modalId)) await openModal(modalId);
-  void renderCustomFieldValuesReadOnly('estimateDetailCustomFields', 'estimate', id);
-}
+    return { estimate, progress, events };
+  },
+  name: ({ estimate }) => html`Estimate ${estimate.estimate_number} ${estimateStatusBadge(estimate.status)}`,
+  body: viewTemplate,
+  more: (shown) => offered(shown, steps[shown.estimate.status].more),
+  actions: actionsOf,
+  onShown({ estimate: { id, scheduleItems, currency } }) {
+    showSchedule(id, scheduleItems, currency);
+    void renderCustomFieldValuesReadOnly('estimateDetailCustomFields', 'estimate', id);
+  },
+  failure: 'Failed to load estimate details',
+});
 
-function displayEstimateDetail(shown: ShownEstimate): void {
-  const { estimate } = shown;
-  const { id, estimate_number: number, status, scheduleItems, currency } = estimate;
-  draw(modal.querySelector('.modal-title')!, html`Estimate ${number} ${estimateStatusBadge(status)}`);
-  draw(modal.querySelector('.document-view')!, viewTemplate(shown));
-  draw(modal.querySelector('.document-actions')!, footTemplate(shown));
-  showSchedule(id, scheduleItems, currency);
-}
+onEstimatesAnswered((news) => {
+  const id = view.shown?.estimate.id;
+  if (view.isOpen() && news.some((each) => each.estimate_id === id)) void view.open(id!);
+});
+
+/** Shows an estimate, or the one in the view as it is now. */
+export const openEstimateDetailModal = (estimateId: number | string): Promise<void> => view.open(estimateId);
 
 function viewTemplate({ estimate, progress, events }: ShownEstimate): Content {
   const { id, currency, notes, total_amount } = estimate;
@@ -139,7 +116,7 @@ async function checkEstimateSignature({ currentTarget }: Event): Promise<void> {
   const text = button.textContent;
   button.disabled = true;
   button.textContent = 'Checking…';
-  const { updated } = await checkEstimateAcceptances(currentEstimateId!);
+  const { updated } = await checkEstimateAcceptances(view.shown!.estimate.id);
   button.disabled = false;
   button.textContent = text;
   if (updated.length === 0) showNotice("No signature yet — the customer hasn't signed this estimate.", 'info');
@@ -212,14 +189,14 @@ function stepActions({ estimate, progress }: ShownEstimate): Record<Step, Docume
     delete: {
       text: 'Delete',
       icon: 'delete',
-      run: async () => (await deleteEstimate(id)) && closeModal(modalId),
+      run: view.thenClose(() => deleteEstimate(id)),
     },
     edit: {
       text: 'Edit',
       icon: 'edit',
       run: async () => {
         const { editEstimate } = await import('./estimate-form.ts');
-        if (await closeModal(modalId)) await editEstimate(id, true);
+        await view.leaveFor(() => editEstimate(id, true))();
       },
     },
     email: { text: 'Email a copy', icon: 'mail', run: () => emailEstimate(estimate) },
@@ -235,23 +212,22 @@ function stepActions({ estimate, progress }: ShownEstimate): Record<Step, Docume
   };
 }
 
-function footTemplate(shown: ShownEstimate): Content {
-  const { id, status } = shown.estimate;
+const offered = (shown: ShownEstimate, names: readonly Step[]) => {
   const actions = stepActions(shown);
-  const offered = (names: readonly Step[]) => names.map((name) => actions[name]).filter((action) => action !== false);
-  const next = offered(steps[status].next);
-  const more = offered(steps[status].more);
+  return names.map((name) => actions[name]).filter((action) => action !== false);
+};
+
+function actionsOf(shown: ShownEstimate): DocumentAction[] {
+  const { id, status } = shown.estimate;
+  const { next } = steps[status];
   // Going back is no next step.
-  const filled = next.findLast((action) => action !== actions.toDraft);
-  const openMenu = ({ currentTarget }: Event) => openRowMenu(currentTarget as HTMLElement, more);
-  return html`${
-    mayWrite()
-      ? html`<button type="button" class="btn" aria-haspopup="menu" @click=${openMenu}>${icon('more')}More</button>`
-      : nothing
-  }
-    ${actionButtons([
-      { text: 'Print', icon: 'print', reads: true, run: () => printEstimate(id) },
-      { text: 'PDF', icon: 'download', reads: true, run: () => downloadEstimatePDF(id) },
-      ...next.map((action) => ({ ...action, look: action === filled ? 'btn-primary' : '' })),
-    ])}`;
+  const filled = offered(
+    shown,
+    next.filter((name) => name !== 'toDraft'),
+  ).at(-1);
+  return [
+    { text: 'Print', icon: 'print', reads: true, run: () => printEstimate(id) },
+    { text: 'PDF', icon: 'download', reads: true, run: () => downloadEstimatePDF(id) },
+    ...offered(shown, next).map((action) => ({ ...action, look: action.text === filled?.text ? 'btn-primary' : '' })),
+  ];
 }

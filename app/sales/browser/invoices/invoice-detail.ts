@@ -1,6 +1,6 @@
 // One invoice as it stands: what was sold, what is still owed, what was noted, and what can be done with it.
+import { DocumentDialog } from '../../../documents/browser/document-dialog.ts';
 import {
-  actionButtons,
   customerFacts,
   type DocumentAction,
   factList,
@@ -11,13 +11,11 @@ import { formatCents, formatCurrencyWithSymbol } from '../../../documents/common
 import { addStyles, type Content, draw, html, nothing } from '../../../frame/browser/draw.ts';
 import { figure } from '../../../frame/browser/figures.ts';
 import { icon } from '../../../frame/browser/icons.ts';
-import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
-import { closeModal, isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { openDialogs } from '../../../frame/browser/modal-stack.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { publishValue } from '../../../frame/browser/publish.ts';
-import { isAborted, request } from '../../../frame/browser/request.ts';
+import { request } from '../../../frame/browser/request.ts';
 import { toCents } from '../../../frame/common/money.ts';
 import { renderCustomFieldValuesReadOnly } from '../../../ledger/browser/dimensions/custom-fields.ts';
 import { onJournalChanged } from '../../../ledger/browser/journal/journal-changes.ts';
@@ -31,56 +29,36 @@ import { getInvoiceStatusBadge } from './invoice-status.ts';
 
 addStyles(styles);
 
-const modalId = 'invoiceDetailModal';
 const isVoid = ({ status }: InvoiceDetail) => ['void', 'voided', 'cancelled'].includes(status);
 
 type Note = 'notes' | 'internal_notes';
 
-/** The invoice in the view, as the server had it when the view was last drawn. */
-let currentInvoiceDetail: InvoiceDetail | null = null;
-/** Of several invoices opened quickly, the last one is shown. */
-
-const modal = mountModal({
-  id: modalId,
+const view = new DocumentDialog<InvoiceDetail>({
+  id: 'invoiceDetailModal',
   title: 'Invoice',
-  size: 'large',
-  body: html`<div class="stack document-view"></div>`,
-  footer: html`<span class="toolbar document-actions"></span>`,
+  read: (id) => request('GET', `/api/invoices/${id}`),
+  name: (invoice) => html`Invoice ${invoice.invoice_number} ${getInvoiceStatusBadge(invoice)}`,
+  body: viewTemplate,
+  actions: actionsOf,
+  onShown(invoice) {
+    const { id } = invoice;
+    void loadScheduleForDetailView('invoice', id);
+    void showInvoicePayments.content?.(invoice);
+    void renderCustomFieldValuesReadOnly('invoiceDetailCustomFields', 'invoice', id);
+    void loadInvoiceAttachments(id);
+  },
+  failure: 'Failed to load invoice details',
 });
-publishValue('currentInvoiceDetail', () => currentInvoiceDetail);
+publishValue('currentInvoiceDetail', () => view.shown);
 onJournalChanged(() => {
   // A dialog above the view has taken a payment or given a refund. What is being written in a note stays.
-  const isBelow = isModalOpen(modalId) && openDialogs().at(-1) !== modal;
-  if (isBelow && !modal.querySelector('textarea')) void openInvoiceDetailModal(currentInvoiceDetail!.id);
+  const isBelow = view.isOpen() && openDialogs().at(-1) !== view.modal;
+  if (isBelow && !view.modal.querySelector('textarea')) void view.open(view.shown!.id);
 });
 
 /** Shows an invoice, or the one in the view as it is now. */
-export async function openInvoiceDetailModal(invoiceId: number | string): Promise<void> {
-  const id = Number(invoiceId);
-  let invoice: InvoiceDetail | undefined;
-  try {
-    invoice = await latest(modal, request<InvoiceDetail>('GET', `/api/invoices/${id}`));
-    if (!invoice) return;
-    displayInvoiceDetail(invoice);
-  } catch (error) {
-    if (!isAborted(error)) showNotice('Failed to load invoice details', 'error');
-    return;
-  }
-  if (!isModalOpen(modalId)) await openModal(modalId);
-  void loadScheduleForDetailView('invoice', id);
-  void showInvoicePayments.content?.(invoice);
-  void renderCustomFieldValuesReadOnly('invoiceDetailCustomFields', 'invoice', id);
-  void loadInvoiceAttachments(id);
-}
-
+export const openInvoiceDetailModal = (invoiceId: number | string): Promise<void> => view.open(invoiceId);
 export const viewInvoice = openInvoiceDetailModal;
-
-function displayInvoiceDetail(invoice: InvoiceDetail): void {
-  currentInvoiceDetail = invoice;
-  draw(modal.querySelector('.modal-title')!, html`Invoice ${invoice.invoice_number} ${getInvoiceStatusBadge(invoice)}`);
-  draw(modal.querySelector('.document-view')!, viewTemplate(invoice));
-  draw(modal.querySelector('.document-actions')!, actionButtons(actionsOf(invoice)));
-}
 
 function viewTemplate(invoice: InvoiceDetail): Content {
   const { id, currency } = invoice;
@@ -138,7 +116,7 @@ function editInvoiceNotes(invoiceId: number, name: Note): void {
   if (!display) return;
   draw(
     display,
-    html`<textarea class="form-textarea" rows="4" aria-label=${noteTitles[name]} .value=${currentInvoiceDetail?.[name] ?? ''}></textarea>
+    html`<textarea class="form-textarea" rows="4" aria-label=${noteTitles[name]} .value=${view.shown?.[name] ?? ''}></textarea>
       <span class="toolbar"><button type="button" class="btn btn-small" @click=${() => openInvoiceDetailModal(invoiceId)}>Cancel</button>
         <button type="button" class="btn btn-small" @click=${() => saveInvoiceNotes(invoiceId, name)}>Save</button></span>`,
   );
@@ -174,7 +152,7 @@ function actionsOf(invoice: InvoiceDetail): (DocumentAction | false | null)[] {
       text: 'Delete',
       icon: 'delete',
       look: 'btn-quiet',
-      run: async () => (await deleteInvoice(id)) && closeModal(modalId),
+      run: view.thenClose(() => deleteInvoice(id)),
     },
     memorize ? { text: 'Memorize', icon: 'repeat', run: () => memorize(invoice) } : null,
     invoice.items.some((line) => line.time_entry_id) && {
@@ -203,11 +181,11 @@ function actionsOf(invoice: InvoiceDetail): (DocumentAction | false | null)[] {
 
 async function finalize(invoice: InvoiceDetail): Promise<void> {
   if (!(await finalizeInvoice(invoice))) return;
-  await closeModal(modalId);
+  await view.close();
   await offerToSend(invoice);
 }
 
 async function leaveFor(open: (form: typeof import('./invoice-form.ts')) => unknown): Promise<void> {
   const form = await import('./invoice-form.ts');
-  if (await closeModal(modalId)) await open(form);
+  await view.leaveFor(() => open(form))();
 }
