@@ -14,6 +14,7 @@ import { area as law } from './law/server/entry.ts';
 import { area as ledger } from './ledger/server/entry.ts';
 import { area as matching } from './matching/server/entry.ts';
 import { area as parties } from './parties/server/entry.ts';
+import { area as paymentRequests } from './payment-requests/server/entry.ts';
 import { area as payroll } from './payroll/server/entry.ts';
 import { area as practice } from './practice/server/entry.ts';
 import { area as purchases } from './purchases/server/entry.ts';
@@ -51,6 +52,7 @@ export const areas: Area[] = [
   backup,
   automation,
   time,
+  paymentRequests,
   law,
   travel,
   connectors,

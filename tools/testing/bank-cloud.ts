@@ -24,6 +24,15 @@ export interface PlaidChange {
   removed?: Fields;
 }
 
+/** A call to one of the services that stand in beside the banks. */
+export interface CloudRequest {
+  /** Behind the service's name. */
+  path: string;
+  query: Record<string, string>;
+  body: Fields;
+  key: string;
+}
+
 const credential = 'credential-of-this-installation';
 const pageSize = 2;
 
@@ -69,12 +78,20 @@ export class BankCloud {
   readonly mailed: string[] = [];
   private readonly done = new Map<string, Fields>();
 
+  /** Other services of the same address, by the part of the path behind `/api/`. */
+  readonly services = new Map<string, (call: CloudRequest) => { status: number; body?: unknown }>();
+
   async answer(request: IncomingMessage): Promise<{ status: number; body?: unknown }> {
-    const { pathname: path } = new URL(request.url!, 'http://cloud');
+    const { pathname: path, searchParams } = new URL(request.url!, 'http://cloud');
     const body = request.method === 'POST' ? ((await json(request)) as Fields) : {};
     this.calls.push({ path: `${request.method} ${path}`, body });
     if (request.headers['x-corvanta-install-credential'] !== credential) return refused(401, 'Unknown installation');
     const [, , family, ...steps] = path.split('/') as string[];
+    const service = this.services.get(family!);
+    if (service) {
+      const key = String(request.headers['idempotency-key']);
+      return service({ path: steps.join('/'), query: Object.fromEntries(searchParams), body, key });
+    }
     if (family === 'stripe-fc') return this.stripe(steps.join('/'), body, String(request.headers['idempotency-key']));
     if (steps[0] === 'plaid') return this.plaid(steps.slice(1), body);
     if (steps[0] === 'transfer')

@@ -435,6 +435,10 @@ export const schema: SchemaSection[] = [
         failed_at TIMESTAMPTZ,
         UNIQUE (company_id, request_key)
       );
+      ALTER TABLE bank_transfers
+        ADD COLUMN IF NOT EXISTS owner_type TEXT, -- what it pays; empty for those to vendors
+        ADD COLUMN IF NOT EXISTS owner_id INTEGER;
+      CREATE INDEX IF NOT EXISTS bank_transfers_by_owner ON bank_transfers (owner_type, owner_id) WHERE owner_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS bank_transfers_by_date ON bank_transfers (company_id, created_at);
       CREATE INDEX IF NOT EXISTS bank_transfers_by_vendor ON bank_transfers (vendor_id) WHERE vendor_id IS NOT NULL;
       CREATE INDEX IF NOT EXISTS bank_transfers_by_bill ON bank_transfers (bill_id) WHERE bill_id IS NOT NULL;

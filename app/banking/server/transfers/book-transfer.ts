@@ -1,4 +1,4 @@
-// What transfers do to the books: each pays its bills once it is sent, and what comes back is taken off them again.
+// What transfers do to the books: each is written down once it is sent, and what comes back is taken out again.
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { type Author, actAs, auditChange } from '../../../frame/server/audit.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
@@ -11,44 +11,38 @@ import { headerOf, linesOf } from '../../../ledger/server/journal/stored-entries
 import { openPostingDate } from '../../../ledger/server/year-end/period-lock.ts';
 import { deleteAllocations, holdPayment } from '../../../purchases/server/payments/bill-payments.ts';
 import { holdPaymentEntry } from '../../../purchases/server/payments/payment-entry.ts';
-import { recordBillPayment } from '../../../purchases/server/payments/payment-form.ts';
-
-export interface StoredTransfer {
-  id: number;
-  vendor_id: number | null;
-  payment: Record<string, unknown> & { payment_date: string; notes: string | null };
-  teller_account_id: string;
-  teller_transfer_id: string | null;
-  status: string;
-  status_detail: string | null;
-  is_booked: boolean;
-  transaction_id: number | null;
-}
+import { ownerOf, type StoredTransfer } from './transfer-owners.ts';
 
 /** Books a transfer that was sent, once. */
 export async function bookTransfer(author: Author, id: number): Promise<ReopenedYear[]> {
   const { id: userId, ip } = author.actor;
   // It is too late for questions, even if a fiscal year was closed while the money was sent.
-  const attempt = (paysBills: boolean) =>
+  const attempt = (isRefused: boolean) =>
     actAs({ id: userId, ip }, () =>
       journalTransaction(async (client) => {
         const transfer = await holdTransfer(client, author.companyId, id);
-        return transfer && !transfer.is_booked ? record(client, author, transfer, paysBills) : [];
+        return transfer && !transfer.is_booked ? record(client, author, transfer, isRefused) : [];
       }),
     );
   try {
-    return await attempt(true);
+    return await attempt(false);
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
-    // Somebody has paid or changed the bills meanwhile. The money has left all the same, and waits as the vendor's.
-    return attempt(false);
+    // Somebody has paid or changed it meanwhile.
+    return attempt(true);
   }
 }
 
 export async function holdTransfer(client: Transaction, companyId: number, id: number): Promise<StoredTransfer | null> {
+  const place = [id, companyId];
+  const { rows: found } = await client.query<Pick<StoredTransfer, 'owner_type' | 'owner_id'>>(
+    'SELECT owner_type, owner_id FROM bank_transfers WHERE id = $1 AND company_id = $2',
+    place,
+  );
+  if (found[0]?.owner_id) await ownerOf(found[0]).holdPaid?.(client, companyId, found[0].owner_id);
   const { rows } = await client.query<StoredTransfer>(
     'SELECT * FROM bank_transfers WHERE id = $1 AND company_id = $2 FOR NO KEY UPDATE',
-    [id, companyId],
+    place,
   );
   return rows[0] ?? null;
 }
@@ -56,29 +50,25 @@ export async function holdTransfer(client: Transaction, companyId: number, id: n
 async function record(
   client: Transaction,
   author: Author,
-  { id, payment, teller_transfer_id: reference }: StoredTransfer,
-  paysBills: boolean,
+  transfer: StoredTransfer,
+  isRefused: boolean,
 ): Promise<ReopenedYear[]> {
-  const { date: payment_date, note } = await openPostingDate(author.companyId, payment.payment_date, client);
-  const { rows: allocations } = await client.query(
-    'SELECT bill_id, amount FROM bank_transfer_bills WHERE transfer_id = $1 AND $2 ORDER BY id',
-    [id, paysBills],
-  );
-  const notes = [payment.notes, note].filter(Boolean).join('. ') || null;
-  const body = { ...payment, payment_date, notes, reference_number: reference, allocations };
-  const { transaction_id, reopenedYears } = await recordBillPayment(client, author, body);
+  const { date: payment_date, note } = await openPostingDate(author.companyId, transfer.payment.payment_date, client);
+  const notes = [transfer.payment.notes, note].filter(Boolean).join('. ') || null;
+  const dated = { ...transfer, payment: { ...transfer.payment, payment_date, notes } };
+  const { transaction_id, reopenedYears } = await ownerOf(transfer).book(client, author, dated, isRefused);
   await client.query('UPDATE bank_transfers SET is_booked = TRUE, transaction_id = $2 WHERE id = $1', [
-    id,
+    transfer.id,
     transaction_id,
   ]);
   return reopenedYears;
 }
 
 /**
- * Takes a transfer off its bills that failed or came back. Its entry stays, since the bank may show it, and another one takes
- * it back: on the same day when no money ever left, else today.
+ * Takes the entry of a transfer back that failed or came back, and off the bills that it paid. The entry stays, since the bank
+ * may show it, and another one takes it back: on the same day when no money ever left, else today.
  */
-export async function reverseTransfer(
+export async function takeEntryBack(
   client: Transaction,
   author: Author,
   { id, transaction_id: transactionId }: StoredTransfer,
@@ -110,6 +100,6 @@ export async function reverseTransfer(
     takesInactiveAccounts: true,
   });
   await client.query('UPDATE bank_transfers SET reversal_transaction_id = $2 WHERE id = $1', [id, reversal.id]);
-  auditChange(client, companyId, actor, 'bank_transfer', id, 'update', `Transfer to a vendor ${status}`);
+  auditChange(client, companyId, actor, 'bank_transfer', id, 'update', `Transfer ${status}`);
   return reversal.reopenedYears;
 }

@@ -5,6 +5,7 @@ import { created, pathId, type Route } from '../../../frame/server/routes.ts';
 import { sendTransfer } from './send-transfer.ts';
 import { checkTransfer, listTransfers } from './transfer-status.ts';
 import { readVendorBankInfo } from './vendor-bank-info.ts';
+import { vendorTransfers } from './vendor-transfers.ts';
 
 export const transferRoutes: Route[] = [
   {
@@ -26,7 +27,7 @@ export const transferRoutes: Route[] = [
     failure: 'Failed to send the transfer',
     handle: async (call) => {
       requireLocalPerson(call);
-      return created(await sendTransfer(authorOf(call), call.body));
+      return created(await sendTransfer(authorOf(call), vendorTransfers, call.body));
     },
   },
   {

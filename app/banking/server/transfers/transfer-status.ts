@@ -8,7 +8,8 @@ import { notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { type BankTransfer, finalStatuses, type TransferStatus } from '../../common/bank-transfers.ts';
-import { bookTransfer, holdTransfer, reverseTransfer, type StoredTransfer } from './book-transfer.ts';
+import { bookTransfer, holdTransfer } from './book-transfer.ts';
+import { ownerOf, type StoredTransfer } from './transfer-owners.ts';
 
 export async function listTransfers(
   companyId: number,
@@ -77,7 +78,7 @@ function followStatus(
     if (status === transfer.status || finalStatuses.includes(transfer.status))
       return { id, status: transfer.status, ...told };
     const isFailed = status === 'failed' || status === 'returned';
-    const reopenedYears = isFailed ? await reverseTransfer(client, author, transfer, status) : [];
+    const reopenedYears = isFailed ? await ownerOf(transfer).takeBack(client, author, transfer, status) : [];
     await client.query(
       `UPDATE bank_transfers SET status = $2, updated_at = now(),
          completed_at = CASE WHEN $2 = 'completed' THEN now() END,

@@ -1,0 +1,17 @@
+import { addTransferOwner } from '../../banking/server/transfers/transfer-owners.ts';
+import type { Area } from '../../frame/server/area.ts';
+import { beforeEntriesGo } from '../../ledger/server/journal/entries-that-go.ts';
+import { releaseRequests } from './payment/payment-entry.ts';
+import { zellePayments } from './payment/zelle-payment.ts';
+import { requestRoutes } from './requests/request-routes.ts';
+import { schema } from './schema.ts';
+
+export const area: Area = {
+  name: 'payment-requests',
+  schema,
+  routes: [...requestRoutes],
+  connect() {
+    addTransferOwner(zellePayments);
+    beforeEntriesGo(releaseRequests);
+  },
+};
