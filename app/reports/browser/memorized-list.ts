@@ -49,7 +49,8 @@ export async function loadMemorizedReports(): Promise<void> {
 
 /** Runs a report as it was kept. A period with a name is today's. */
 export async function runMemorizedReport(id: number): Promise<void> {
-  const report = await request<MemorizedReport>('GET', `${path}/${id}`);
+  const report = await latest(runMemorizedReport, request<MemorizedReport>('GET', `${path}/${id}`));
+  if (!report) return;
   // The screens of the reports register what they run.
   await showContent('reports');
   const run = reportRunners.get(report.report_type);

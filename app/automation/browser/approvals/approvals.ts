@@ -173,7 +173,8 @@ export async function loadApprovalHistory(areaId = historyId): Promise<void> {
   const area = document.getElementById(areaId)!;
   let content: Content;
   try {
-    const entries = await request<DecidedEntry[]>('GET', '/api/approvals/history?limit=20');
+    const entries = await latest(area, request<DecidedEntry[]>('GET', '/api/approvals/history?limit=20'));
+    if (!entries) return;
     content = entries.length > 0 ? historyTable(entries) : html`<p class="text-muted">No approval history yet.</p>`;
   } catch (error) {
     if (!(error instanceof RequestError)) throw error;

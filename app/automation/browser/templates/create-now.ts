@@ -1,5 +1,6 @@
 // A template's next document by hand: it fills the form of its kind, and moves on once that is saved.
 import { templateLineItems } from '../../../documents/common/template-totals.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { addDays } from '../../../frame/common/dates.ts';
@@ -11,7 +12,9 @@ import { findOwnForm, readMemorizedEntry } from './memorized-entry.ts';
 import { daysBetween } from './memorizing.ts';
 
 export async function createNowFromTemplate(id: number): Promise<void> {
-  const template = await request<ListedTemplate>('GET', `/api/memorized-transactions/${id}`);
+  const path = `/api/memorized-transactions/${id}`;
+  const template = await latest(createNowFromTemplate, request<ListedTemplate>('GET', path));
+  if (!template) return;
   const { invoice_date: next } = template.calculated_dates;
   const modalId = await openForm(template, memorizedManualDateUsesToday() ? todayLocal() : next);
   if (modalId) markTemplate(document.getElementById(modalId)!, id, next);

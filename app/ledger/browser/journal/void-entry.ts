@@ -1,6 +1,7 @@
 // Voiding a transaction: it stays on record, and a second entry takes its effect back.
 import { draw, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay } from '../../../frame/browser/local-dates.ts';
 import { isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
@@ -58,7 +59,9 @@ export async function loadRecentTransactionsForVoid(): Promise<void> {
 
 /** Asks about this transaction and voids it when the user agrees. */
 export async function selectTransactionToVoid(transactionId: number): Promise<void> {
-  const entry = await request<StoredEntry>('GET', `/api/transactions/${transactionId}`);
+  const path = `/api/transactions/${transactionId}`;
+  const entry = await latest(selectTransactionToVoid, request<StoredEntry>('GET', path));
+  if (!entry) return;
   if (entry.owner_refusal) showNotice(entry.owner_refusal, 'info');
   else if (await confirmReconciledEdit(transactionId, 'void')) await openModal(questionId, entry);
 }

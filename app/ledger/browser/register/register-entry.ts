@@ -4,6 +4,7 @@
 import type { ConfirmOptions } from '../../../frame/browser/dialogs.ts';
 import { drawInto, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { friendlyFetchError } from '../../../frame/browser/health/service-notices.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
 import { newRequestKey, RequestError, request } from '../../../frame/browser/request.ts';
@@ -98,7 +99,9 @@ export async function updateExcelRegisterRow(button: Element): Promise<void> {
 /** Begins a new entry that is filled like the one of the line, except for its date and its reference. */
 export async function copyLine(line: RegisterLine): Promise<void> {
   if (isEntryBegun()) return;
-  const entry = await request<StoredEntry>('GET', `/api/transactions/${line.transaction_id}`);
+  const entry = await latest(copyLine, request<StoredEntry>('GET', `/api/transactions/${line.transaction_id}`));
+  // Whoever didn't wait for it has begun to type.
+  if (!entry || isEntryBegun()) return;
   const row = begin(startFrom(line, entry));
   const others = entry.entries.filter(({ id }) => id !== line.id);
   if (others.length < 2) return;

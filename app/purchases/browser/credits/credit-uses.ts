@@ -3,6 +3,7 @@ import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { readAmountField, writeAmountField } from '../../../frame/browser/inputs/amount-field.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
@@ -66,13 +67,18 @@ loadPaymentAccounts('vrAccount');
 
 const remainingCents = () => toCents(credit.remaining_amount) ?? 0;
 
-async function readCredit(creditId: number): Promise<void> {
-  credit = await request<VendorCreditDetail>('GET', `/api/vendor-credits/${creditId}`);
+/** False when another credit was asked for since: the form that opens for it must not spend this one. */
+async function readCredit(creditId: number): Promise<boolean> {
+  const answer = await latest(readCredit, request<VendorCreditDetail>('GET', `/api/vendor-credits/${creditId}`));
+  if (answer) credit = answer;
+  return answer !== undefined;
 }
 
 export async function applyVendorCredit(creditId: number): Promise<boolean> {
-  await readCredit(creditId);
-  const bills = await request<ListedBill[]>('GET', `/api/bills?status=open&vendor_id=${credit.vendor_id}`);
+  if (!(await readCredit(creditId))) return false;
+  const path = `/api/bills?status=open&vendor_id=${credit.vendor_id}`;
+  const bills = await latest(readCredit, request<ListedBill[]>('GET', path));
+  if (!bills) return false;
   openBills = bills.filter(({ currency }) => (currency || 'USD') === 'USD');
   if (openBills.length > 0) return openModal('applyCreditModal');
   showNotice('No unpaid bills for this vendor', 'info');
@@ -80,8 +86,7 @@ export async function applyVendorCredit(creditId: number): Promise<boolean> {
 }
 
 export async function openVendorRefundModal(creditId: number): Promise<boolean> {
-  await readCredit(creditId);
-  return openModal('vendorRefundModal');
+  return (await readCredit(creditId)) && openModal('vendorRefundModal');
 }
 
 /** Deletes the credit after asking. True when it is gone. */

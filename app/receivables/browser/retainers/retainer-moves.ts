@@ -4,6 +4,7 @@ import { ask } from '../../../frame/browser/dialogs.ts';
 import { html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { readAmountField } from '../../../frame/browser/inputs/amount-field.ts';
+import { latest } from '../../../frame/browser/latest.ts';
 import { formatDateDisplay, localDateStr } from '../../../frame/browser/local-dates.ts';
 import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showFailure, showNotice } from '../../../frame/browser/notice.ts';
@@ -60,13 +61,14 @@ async function save(requestKey: string): Promise<boolean> {
 }
 
 export async function showRetainerHistory({ id, retainer_name: name, customer_name: client }: Retainer): Promise<void> {
-  let moves: RetainerMove[];
+  let moves: RetainerMove[] | undefined;
   try {
-    moves = await request<RetainerMove[]>('GET', `/api/retainers/${id}/transactions`);
+    moves = await latest(showRetainerHistory, request<RetainerMove[]>('GET', `/api/retainers/${id}/transactions`));
   } catch (error) {
     showFailure(error, '', 'Failed to load retainer history');
     return;
   }
+  if (!moves) return;
   const rows = moves.map(cellsOf);
   await ask<void>({ id: 'retainerHistory', title: `${name}, ${client}`, dismissed: undefined }, (answer) => ({
     body:
