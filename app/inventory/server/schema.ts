@@ -236,6 +236,8 @@ export const schema: SchemaSection[] = [
         cost DECIMAL(15,2) NOT NULL,
         asset_account_id INTEGER NOT NULL REFERENCES accounts
       );
+      -- What goods that were sold before they came in had cost in the books until then.
+      ALTER TABLE inventory_layer_uses ADD COLUMN IF NOT EXISTS estimated_cost DECIMAL(15,2);
       CREATE INDEX IF NOT EXISTS inventory_layer_uses_by_movement ON inventory_layer_uses (movement_id);
       CREATE INDEX IF NOT EXISTS inventory_layer_uses_by_layer ON inventory_layer_uses (layer_id)
         WHERE layer_id IS NOT NULL;

@@ -15,11 +15,12 @@ const paidLines = (ofLine = '', ofEntry = '') => `
   FROM transactions entry JOIN transaction_entries line ON line.transaction_id = entry.id
   WHERE account_id IN ${payables} AND line.entity_type IS NULL AND entry.entity_type = 'vendor' ${ofEntry}`;
 
-/** What bills got of entries, in US dollars. */
-const usedAmounts = `
+/** What bills got of entries, in US dollars. Money for a bill of a later day was still unapplied. */
+const usedAmounts = (asOf: AsOf = 'NULL') => `
   SELECT payment.transaction_id, bill.vendor_id, COALESCE(base_amount, amount) AS amount
   FROM bill_payments payment JOIN bills bill ON bill.id = payment.bill_id
-  WHERE payment.company_id = $1 AND payment.transaction_id IS NOT NULL`;
+  WHERE payment.company_id = $1 AND payment.transaction_id IS NOT NULL
+    AND (${asOf}::date IS NULL OR bill_date <= ${asOf})`;
 
 /** Few entries have something left: only these are looked at more closely. */
 const unappliedSql = (lines: string, used: string, asOf: AsOf = 'NULL') => `
@@ -49,17 +50,17 @@ const unappliedSql = (lines: string, used: string, asOf: AsOf = 'NULL') => `
 
 /** Every unapplied payment of the company, which is $1: one row for each entry and vendor. */
 export function unappliedVendorPaymentsAllSql(asOf: AsOf = 'NULL'): string {
-  return unappliedSql(paidLines(), usedAmounts, asOf);
+  return unappliedSql(paidLines(), usedAmounts(asOf), asOf);
 }
 
 /** The same for the vendor $2. */
 export const UNAPPLIED_VENDOR_PAYMENTS_SQL = unappliedSql(
   paidLines('AND line.entity_id = $2', 'AND entry.entity_id = $2'),
-  `${usedAmounts} AND bill.vendor_id = $2`,
+  `${usedAmounts()} AND bill.vendor_id = $2`,
 );
 
 /** The same for one entry, $2. */
 export const unappliedOfEntrySql = unappliedSql(
   paidLines('AND transaction_id = $2', 'AND entry.id = $2'),
-  `${usedAmounts} AND payment.transaction_id = $2`,
+  `${usedAmounts()} AND payment.transaction_id = $2`,
 );

@@ -135,14 +135,15 @@ export const schema: SchemaSection[] = [
           payment.gateway_provider,
           -- Money from a pay link is known by its checkout; refunds name the payment behind it.
           CASE WHEN payment.gateway_transaction_id LIKE 'cs\\_%' THEN payment.reference_number
-            ELSE payment.gateway_transaction_id END AS gateway_payment_id
+            ELSE payment.gateway_transaction_id END AS gateway_payment_id,
+          application.base_currency_amount
         FROM customer_payment_applications application JOIN customer_payments payment ON payment.id = application.payment_id
         WHERE NOT application.is_reversed AND payment.voided_at IS NULL
         UNION ALL
         SELECT id, company_id, invoice_id, NULL, transaction_id, amount, payment_date, payment_method, reference_number,
           notes, deposit_account_id,
           CASE WHEN gateway_payment_id ~ '^(pi|ch|py)_' THEN 'stripe' WHEN gateway_payment_id IS NOT NULL THEN 'paypal' END,
-          gateway_payment_id
+          gateway_payment_id, NULL
         FROM invoice_payments older
         WHERE NOT EXISTS (SELECT FROM customer_payment_applications WHERE invoice_id = older.invoice_id);`,
   },

@@ -85,7 +85,7 @@ function headTemplate(title: string, view: string, link: string): TemplateResult
   }</header>`;
 }
 
-function cashTemplate({ totalCash, bankAccounts, cashHistory }: Dashboard): Content {
+function cashTemplate({ totalCash, bankAccounts, cashHistory, undepositedFunds }: Dashboard): Content {
   // The largest say most; the others are in the chart of accounts.
   const shown = bankAccounts.toSorted((one, other) => Math.abs(other.balance) - Math.abs(one.balance)).slice(0, 3);
   const open = (id: number, name: string) => async () =>
@@ -96,7 +96,12 @@ function cashTemplate({ totalCash, bankAccounts, cashHistory }: Dashboard): Cont
       ({ id, accountName, balance }) =>
         html`<div><dt>${accountName}</dt><dd><button type="button" class="btn-link" title="Open the register"
           @click=${open(id, accountName)}>${money(balance)}</button></dd></div>`,
-    )}</dl>`;
+    )}${
+      undepositedFunds === 0
+        ? nothing
+        : html`<div><dt>Undeposited Funds</dt><dd><a href=${viewAddress('bank-deposits')} title="Take them to the bank"
+            @click=${(event: MouseEvent) => navigateView(event, 'bank-deposits')}>${money(undepositedFunds)}</a></dd></div>`
+    }</dl>`;
 }
 
 function receivablesTemplate({ accountsReceivable, receivablesByAge }: Dashboard): Content {

@@ -47,11 +47,10 @@ export function generateRuleBasedNarrative(
 ): string {
   const { totals } = data;
   if (reportType === 'income-statement') {
-    const [revenue, expenses, net] = [totals.totalRevenue, totals.totalExpenses, totals.netIncome].map(centsOf) as [
-      number,
-      number,
-      number,
-    ];
+    const [revenue, net] = [centsOf(totals.totalRevenue), centsOf(totals.netIncome)];
+    // All that stands between revenue and profit.
+    const costs = [totals.totalCOGS, totals.totalExpenses, totals.totalOtherExpenses].map(centsOf);
+    const expenses = costs.reduce((sum, cents) => sum + cents, 0);
     const result = net > 0 ? 'a net profit' : net < 0 ? 'a net loss' : 'break-even results';
     const margin = revenue > 0 ? centsToDecimal(Math.round((net * 1000) / revenue) * 10).slice(0, -1) : '0.0';
     const advice =

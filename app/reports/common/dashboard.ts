@@ -4,9 +4,12 @@ import type { AgingBucket } from './open-documents.ts';
 export interface Dashboard {
   /** What the bank accounts hold today. */
   totalCash: number;
+  /** What customers have paid and no bank has yet. */
+  undepositedFunds: number;
   bankAccounts: { id: number; accountName: string; balance: number }[];
   /** The same at the end of each of the last weeks, the oldest first; the last one is today. */
   cashHistory: { date: string; balance: number }[];
+  /** Less payments and credits that pay nothing yet, as the balance sheet has it; and so it is with `accountsPayable`. */
   accountsReceivable: number;
   receivablesByAge: Record<AgingBucket, number>;
   accountsPayable: number;

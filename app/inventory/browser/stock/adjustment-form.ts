@@ -91,9 +91,10 @@ lines.container.addEventListener('change', ({ target }) => {
   if ((target as HTMLElement).matches('select')) void followProduct(line);
   if ((target as HTMLElement).matches('.override-cost-checkbox')) toggleCostOverride(line);
 });
-field('adjustmentLocation').addEventListener('change', () => void readStockOf(lines.filledLines()));
+for (const id of ['adjustmentLocation', 'adjustmentDate'])
+  field(id).addEventListener('change', () => void readStockOf(lines.filledLines()));
 
-/** On hand at the location, in ten-thousandths. A line without it can't be saved: nobody knows what the difference is. */
+/** On hand at the location on the day of the count, in ten-thousandths. A line without it can't be saved: nobody knows what the difference is. */
 const onHand = new WeakMap<Line, number>();
 /** The draft that the form continues, and what it said when it was saved. */
 let draft: { id: number; content: string } | null = null;
@@ -164,17 +165,19 @@ function toggleCostOverride(line: Line): void {
   else cost.value = usualCost(line);
 }
 
-/** Reads how many there are at the chosen location. What can't be read stays unknown. */
+const placeAndDay = () => ({ location_id: field('adjustmentLocation').value, asOfDate: field('adjustmentDate').value });
+
+/** Reads how many there were at the chosen location on the chosen day. What can't be read stays unknown. */
 async function readStockOf(read: readonly Line[]): Promise<void> {
   const products = new Map(read.map((line) => [line, partsOf(line).product.value]));
   for (const line of read) onHand.delete(line);
   showDifferences();
-  const location = field('adjustmentLocation').value;
-  const query = new URLSearchParams({ location_id: location });
+  const query = new URLSearchParams(placeAndDay());
+  const asked = String(query);
   if (read.length === 1) query.set('product_id', partsOf(read[0]!).product.value);
   try {
     const stock = await request<StockRow[]>('GET', `/api/inventory/stock?${query}`);
-    if (location !== field('adjustmentLocation').value) return;
+    if (asked !== String(new URLSearchParams(placeAndDay()))) return;
     const quantities = new Map(stock.map((row) => [String(row.product_id), row.quantity_on_hand]));
     for (const [line, product] of products)
       if (product && product === partsOf(line).product.value)

@@ -1,24 +1,34 @@
 // What lies where, and how it came and went.
+import { isEmptyField, validateDate } from '../../../frame/common/field-rules.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import type { Runner } from '../../../frame/server/database.ts';
 import { paginationOf, readPaging } from '../../../frame/server/paging.ts';
+import { badRequest } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import type { StockMovement, StockPage, StockRow, StockSummary } from '../../common/stock.ts';
+import { stockOnDaySql } from './stock-on-day.ts';
 
 type Filters = Record<string, string | undefined>;
 
 /** A filter's id: null when there is none, 0 when it is nobody's. */
 const idOf = (value: string | undefined) => (value ? (readId(value) ?? 0) : null);
 
-/** All rows, or with `page` or `limit` some of them and the sums over all. Goods are worth what they had cost. */
+/** Those of a day where the filters name one as `asOfDate`. All rows, or with `page` or `limit` some of them and the sums over all. Goods are worth what they had cost. */
 export async function readStock(client: Runner, companyId: number, filters: Filters): Promise<StockRow[] | StockPage> {
-  const wanted = [companyId, idOf(filters.location_id), idOf(filters.product_id), filters.needs_reorder === 'true'];
+  const wanted = [
+    companyId,
+    idOf(filters.location_id),
+    idOf(filters.product_id),
+    filters.needs_reorder === 'true',
+    readDay(filters.asOfDate),
+  ];
   if (!filters.page && !filters.limit) {
     const { rows } = await client.query<StockRow>(`${listedStock} SELECT * FROM listed ${stockOrder}`, wanted);
     return rows;
   }
   const paging = readPaging(filters);
   const { rows: stock } = await client.query<StockRow>(
-    `${listedStock} SELECT * FROM listed ${stockOrder} LIMIT $5 OFFSET $6`,
+    `${listedStock} SELECT * FROM listed ${stockOrder} LIMIT $6 OFFSET $7`,
     [...wanted, paging.pageSize, (paging.page - 1) * paging.pageSize],
   );
   const { rows: sums } = await client.query<StockSummary & { row_count: number }>(
@@ -33,6 +43,12 @@ export async function readStock(client: Runner, companyId: number, filters: Filt
   return { stock, pagination: paginationOf(paging, count), summary };
 }
 
+function readDay(value: string | undefined): string | null {
+  if (isEmptyField(value)) return null;
+  if (validateDate(value, todayLocal())) return value!.slice(0, 10);
+  throw badRequest('asOfDate must be a day of the calendar');
+}
+
 const listedStock = `
   WITH compared AS (
     SELECT stock.company_id, stock.product_id, stock.location_id, stock.quantity_on_hand, stock.reorder_point,
@@ -43,7 +59,7 @@ const listedStock = `
       0 AS quantity_allocated, quantity_on_hand AS quantity_available, 0 AS quantity_on_order,
       COALESCE(stock.reorder_point, product.reorder_point, 0) > 0
         AND quantity_on_hand <= COALESCE(stock.reorder_point, product.reorder_point) AS needs_reorder
-    FROM inventory_stock stock
+    FROM ${stockOnDaySql('$5::date')} stock
     JOIN products product ON product.id = stock.product_id
     JOIN inventory_locations location ON location.id = stock.location_id
     WHERE stock.company_id = $1 AND ($2::integer IS NULL OR stock.location_id = $2)

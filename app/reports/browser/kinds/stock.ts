@@ -1,5 +1,4 @@
 // What goods are worth, how they moved, and what has to be ordered.
-import { todayLocal } from '../../../frame/browser/local-dates.ts';
 import { stockActivityTable } from '../../common/activity-tables.ts';
 import { stockStatusTable, stockValueTable } from '../../common/list-tables.ts';
 import { drawnToday, listReport, type ReportKind } from './report-kind.ts';
@@ -10,9 +9,8 @@ export const reports: Record<string, ReportKind> = {
     read: listReport('inventory-activity', stockActivityTable),
   },
   'inventory-valuation': {
-    dates: 'none',
-    read: (query) =>
-      listReport('inventory-valuation', stockValueTable)(new URLSearchParams([...query, ['asOfDate', todayLocal()]])),
+    dates: 'day',
+    read: listReport('inventory-valuation', stockValueTable),
   },
   'stock-status': {
     dates: 'none',

@@ -27,6 +27,14 @@ test('a statement is told in a few sentences', () => {
       { totals: { totalIncome: 300, totalOtherIncome: 0.5, netIncome: 100 } },
       /revenue of \$300\.50 .* was 33\.3%\. The business/,
     ],
+    [
+      'income-statement',
+      {
+        costOfGoodsSold: [{ periodActivity: 40 }],
+        totals: { totalIncome: 100, totalExpenses: 30, totalOtherExpenses: 5, netIncome: 25 },
+      },
+      /revenue of \$100\.00 and total expenses of \$75\.00, resulting in a net profit of \$25\.00/,
+    ],
     ['income-statement', { totals: {} }, /break-even results of \$0\.00\./],
     [
       'balance-sheet',

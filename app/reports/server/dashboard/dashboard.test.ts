@@ -52,6 +52,7 @@ test('the dashboard says how the firm stands, and what needs somebody', async ()
   const { cashHistory, months, bankAccounts, ...figures } = body as Dashboard;
   assert.deepEqual(figures, {
     totalCash: 7300,
+    undepositedFunds: 0,
     accountsReceivable: 100,
     receivablesByAge: { current: 20, days1_30: 0, days31_60: 80, days61_90: 0, days90Plus: 0 },
     accountsPayable: 50_000,

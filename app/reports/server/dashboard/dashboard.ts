@@ -3,15 +3,16 @@ import { addDays } from '../../../frame/common/dates.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import type { Runner } from '../../../frame/server/database.ts';
+import { findUndepositedFunds } from '../../../receivables/server/deposits/undeposited-funds.ts';
+import { sumAmounts } from '../../common/amounts.ts';
 import { cmpAddMonths } from '../../common/comparison-periods.ts';
 import type { Dashboard } from '../../common/dashboard.ts';
-import { type AgingBucket, agingBuckets, bucketOf } from '../../common/open-documents.ts';
 import type { IncomeStatement } from '../../common/statements.ts';
 import { sumAccounts } from '../engine/account-sums.ts';
 import { readReportAccounts } from '../engine/report-accounts.ts';
 import { cachedReport } from '../engine/report-cache.ts';
 import { type ReportCall, type ReportScope, readReportCompany, readScope } from '../engine/report-scope.ts';
-import { readOpenBills, readOpenInvoices } from '../lists/open-documents.ts';
+import { readOpenBills, readReceivablesAging, readUnappliedPayments } from '../lists/open-documents.ts';
 import { readIncomeStatements } from '../statements/income-statement.ts';
 
 const weeksShown = 12;
@@ -26,7 +27,7 @@ export function dashboardHandler(call: ReportCall): Promise<Dashboard> {
   return cachedReport(call.companyId, 'dashboard', async (client) => {
     const scope = readScope(plain, (await readReportCompany(client, call.companyId)).basis);
     return {
-      key: `dash1_${today}_${scope.basis}`,
+      key: `dash2_${today}_${scope.basis}`,
       compute: async () => {
         const cash = await readCash(client, scope, today);
         return {
@@ -45,42 +46,35 @@ async function readCash(client: Runner, scope: ReportScope, today: string) {
   const spans = dates.map((to) => ({ from: null, to }));
   const sums = await sumAccounts(client, scope, { spans, accounts: 'balance' });
   const banks = (await readReportAccounts(client, scope.companyId)).filter((account) => account.accountType === 'Bank');
+  const undepositedId = await findUndepositedFunds(client, scope.companyId);
   const balanceAt = (week: number) => banks.reduce((sum, { id }) => sum + (sums.get(id)?.[week] ?? 0), 0);
   const bankAccounts = banks.map(({ id, accountName }) => {
     return { id, accountName, balance: centsToNumber(sums.get(id)?.[weeksShown] ?? 0) };
   });
   return {
     totalCash: centsToNumber(balanceAt(weeksShown)),
+    undepositedFunds: centsToNumber(sums.get(undepositedId ?? 0)?.[weeksShown] ?? 0),
     bankAccounts: bankAccounts.filter((account) => account.balance !== 0),
     cashHistory: dates.map((date, week) => ({ date, balance: centsToNumber(balanceAt(week)) })),
   };
 }
 
 async function readOwed(client: Runner, call: ReportCall, today: string) {
-  const invoices = await readOpenInvoices(client, call, today);
-  const byAge = Object.fromEntries(Object.keys(agingBuckets).map((bucket) => [bucket, 0])) as Record<
-    AgingBucket,
-    number
-  >;
-  for (const { daysOverdue, balanceDue } of invoices) byAge[bucketOf(daysOverdue)] += toCents(balanceDue)!;
+  const { total: accountsReceivable, ...receivablesByAge } = (await readReceivablesAging(client, call, today)).totals;
   const bills = await readOpenBills(client, call, today);
+  const unapplied = await readUnappliedPayments(client, call.companyId, today);
   const next = bills.slice(0, billsShown).map(({ billId, vendorName, dueDate, billDate, balanceDue }) => {
     return { billId: billId!, vendorName, dueDate: dueDate ?? billDate, balanceDue };
   });
   const further = bills.slice(billsShown);
   return {
-    accountsReceivable: sumOf(invoices),
-    receivablesByAge: Object.fromEntries(
-      Object.entries(byAge).map(([bucket, cents]) => [bucket, centsToNumber(cents)]),
-    ) as Record<AgingBucket, number>,
-    accountsPayable: sumOf(bills),
+    accountsReceivable,
+    receivablesByAge,
+    accountsPayable: sumAmounts([...bills.map((bill) => bill.balanceDue), ...unapplied.map((each) => each.amountDue)]),
     nextBills: next,
-    furtherBills: { count: further.length, balanceDue: sumOf(further) },
+    furtherBills: { count: further.length, balanceDue: sumAmounts(further.map((bill) => bill.balanceDue)) },
   };
 }
-
-const sumOf = (documents: readonly { balanceDue: number }[]) =>
-  centsToNumber(documents.reduce((sum, each) => sum + toCents(each.balanceDue)!, 0));
 
 async function readHealth(client: Runner, scope: ReportScope, today: string, cash: number) {
   const thisMonth = `${today.slice(0, 8)}01`;

@@ -56,11 +56,20 @@ export async function readUnpaidDocuments(
   day: string,
 ): Promise<Map<number, number>> {
   const { rows } = await client.query<{ id: number; amount: string }>(
-    `WITH ${unpaidParts} SELECT id, sum(amount) AS amount FROM part WHERE type = $2 AND id = ANY ($5) GROUP BY id`,
-    [companyId, type, day, day, ids],
+    `WITH ${unpaidParts('$3', '$3')}
+     SELECT id, sum(amount) AS amount FROM part WHERE type = $2 AND id = ANY ($4) GROUP BY id`,
+    [companyId, type, day, ids],
   );
   return new Map(rows.map((row) => [row.id, toCents(row.amount)!]));
 }
+
+/**
+ * The invoices or bills of the company $1 that were open at the end of a day: how much of each was unpaid, in its own
+ * currency, and what has been paid since, in dollars.
+ */
+export const openOnDaySql = (type: 'invoice' | 'bill', day: string): string =>
+  `WITH ${unpaidParts(day, day)}
+   SELECT id, sum(amount) AS unpaid, sum(dollars) AS paid_since FROM part WHERE type = '${type}' GROUP BY id`;
 
 export interface CountedLine extends Omit<LedgerLine, 'debit' | 'credit' | 'balance'> {
   /** Debits less credits. */
@@ -114,58 +123,65 @@ const unpaidPart = (unpaid: 'before' | 'after') => `CASE
 const placeOf = (date: string) => `width_bucket(${date} - 1, $2::date[])`;
 
 /**
- * The unpaid parts of documents that were written up to the day $4: a part is open by now, or was paid after the day $3.
- * What an import has marked as paid without a payment is paid.
+ * The unpaid parts of documents that were written up to the day `to`: a part is open by now, or was paid after the day
+ * `since`, with so many dollars. What an import has marked as paid without a payment is paid.
  */
-const unpaidParts = `
+const unpaidParts = (since: string, to: string) => `
   part AS (
     SELECT 'invoice' AS type, id, total_amount AS total, invoice_date AS dated, total_amount - amount_paid AS amount,
-      'infinity'::date AS settled
-    FROM invoices WHERE company_id = $1 AND total_amount > amount_paid AND invoice_date <= $4
+      'infinity'::date AS settled, 0 AS dollars
+    FROM invoices WHERE company_id = $1 AND total_amount > amount_paid AND invoice_date <= ${to}
     UNION ALL
     -- Looked up one by one: few have been paid since, and without OFFSET all invoices would be read for them.
-    SELECT 'invoice', payment.invoice_id, total_amount, invoice_date, payment.amount, payment_date
+    SELECT 'invoice', payment.invoice_id, total_amount, invoice_date, payment.amount, payment_date,
+      COALESCE(base_currency_amount, round(payment.amount / COALESCE(NULLIF(exchange_rate, 0), 1), 2))
     FROM invoice_payment_rows payment
-    CROSS JOIN LATERAL (SELECT total_amount, invoice_date FROM invoices WHERE id = payment.invoice_id OFFSET 0) invoice
-    WHERE payment.company_id = $1 AND payment_date > $3 AND invoice_date <= $4
+    CROSS JOIN LATERAL (
+      SELECT total_amount, invoice_date, exchange_rate FROM invoices WHERE id = payment.invoice_id OFFSET 0
+    ) invoice
+    WHERE payment.company_id = $1 AND payment_date > ${since} AND invoice_date <= ${to}
     UNION ALL
-    SELECT 'invoice', invoice.id, total_amount, invoice_date, amount_applied, credit_date
+    SELECT 'invoice', invoice.id, total_amount, invoice_date, amount_applied, credit_date,
+      application.base_currency_amount
     FROM customer_credit_applications application
     JOIN customer_credits credit ON credit.id = application.credit_id
     JOIN invoices invoice ON invoice.id = application.invoice_id
-    WHERE application.company_id = $1 AND NOT is_reversed AND credit_date > $3 AND invoice_date <= $4
+    WHERE application.company_id = $1 AND NOT is_reversed AND credit_date > ${since} AND invoice_date <= ${to}
     UNION ALL
-    SELECT 'invoice', invoice.id, invoice.total_amount, invoice_date, -refund_amount, transaction_date
+    SELECT 'invoice', invoice.id, invoice.total_amount, invoice_date, -refund_amount, transaction_date,
+      -refund.base_currency_amount
     FROM payment_refunds refund
     JOIN transactions entry ON entry.id = refund.transaction_id
     JOIN invoices invoice ON invoice.id = refund.invoice_id
-    WHERE refund.company_id = $1 AND transaction_date > $3 AND invoice_date <= $4
+    WHERE refund.company_id = $1 AND transaction_date > ${since} AND invoice_date <= ${to}
     UNION ALL
-    SELECT 'bill', id, total_amount, bill_date, total_amount - amount_paid, 'infinity'
-    FROM bills WHERE company_id = $1 AND status <> 'paid' AND bill_date <= $4
+    SELECT 'bill', id, total_amount, bill_date, total_amount - amount_paid, 'infinity', 0
+    FROM bills WHERE company_id = $1 AND status <> 'paid' AND bill_date <= ${to}
     UNION ALL
-    SELECT 'bill', bill.id, total_amount, bill_date, payment.amount, payment_date
+    SELECT 'bill', bill.id, total_amount, bill_date, payment.amount, payment_date,
+      COALESCE(base_amount, payment.amount)
     FROM bill_payments payment JOIN bills bill ON bill.id = payment.bill_id
-    WHERE payment.company_id = $1 AND payment_date > $3 AND bill_date <= $4
+    WHERE payment.company_id = $1 AND payment_date > ${since} AND bill_date <= ${to}
     UNION ALL
-    SELECT 'bill', bill.id, bill.total_amount, bill_date, application.amount, transaction_date
+    SELECT 'bill', bill.id, bill.total_amount, bill_date, application.amount, transaction_date,
+      application.amount
     FROM vendor_credit_applications application
     JOIN transactions entry ON entry.id = application.transaction_id
     JOIN bills bill ON bill.id = application.bill_id
-    WHERE application.company_id = $1 AND transaction_date > $3 AND bill_date <= $4
+    WHERE application.company_id = $1 AND transaction_date > ${since} AND bill_date <= ${to}
     UNION ALL
-    SELECT 'credit', id, credit_amount, credit_date, remaining_balance, 'infinity'
-    FROM customer_credits WHERE company_id = $1 AND remaining_balance > 0 AND credit_date <= $4
+    SELECT 'credit', id, credit_amount, credit_date, remaining_balance, 'infinity', 0
+    FROM customer_credits WHERE company_id = $1 AND remaining_balance > 0 AND credit_date <= ${to}
     UNION ALL
-    SELECT 'credit', credit.id, credit_amount, credit_date, application.base_currency_amount, invoice_date
+    SELECT 'credit', credit.id, credit_amount, credit_date, application.base_currency_amount, invoice_date, 0
     FROM customer_credit_applications application
     JOIN customer_credits credit ON credit.id = application.credit_id
     JOIN invoices invoice ON invoice.id = application.invoice_id
-    WHERE application.company_id = $1 AND NOT is_reversed AND invoice_date > $3 AND credit_date <= $4
+    WHERE application.company_id = $1 AND NOT is_reversed AND invoice_date > ${since} AND credit_date <= ${to}
     UNION ALL
-    SELECT 'credit', credit.id, credit_amount, credit_date, refund_amount, refund_date
+    SELECT 'credit', credit.id, credit_amount, credit_date, refund_amount, refund_date, 0
     FROM customer_refunds refund JOIN customer_credits credit ON credit.id = refund.credit_id
-    WHERE refund.company_id = $1 AND refund_date > $3 AND credit_date <= $4
+    WHERE refund.company_id = $1 AND refund_date > ${since} AND credit_date <= ${to}
   )`;
 
 /**
@@ -173,7 +189,7 @@ const unpaidParts = `
  * of the days; what was written and paid between two of them is seen at none. They are materialized so that entries are
  * looked up only for those that are asked for.
  */
-const unpaidDocuments = `${unpaidParts}, step AS (
+const unpaidDocuments = `${unpaidParts('$3', '$4')}, step AS (
     SELECT type, id, total, dated, amount, settled,
       sum(amount) OVER latest AS unpaid, lead(id) OVER latest IS NULL AS is_first
     FROM part WHERE total > 0 AND ${placeOf('dated')} < ${placeOf('settled')}

@@ -3,7 +3,8 @@ import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import { database } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
-import { type ReportCall, readPeriod } from '../engine/report-scope.ts';
+import { stockOnDaySql } from '../../../inventory/server/stock/stock-on-day.ts';
+import { type ReportCall, readPeriod, readReportDate } from '../engine/report-scope.ts';
 
 interface ValuedProduct {
   productId: number;
@@ -14,19 +15,21 @@ interface ValuedProduct {
   totalValue: number;
 }
 
-/** Today's stock at what it has cost, whatever date is sent: the sum is that of the inventory accounts. */
-export async function inventoryValuationHandler({ companyId, query }: ReportCall) {
-  if (!query.asOfDate) throw badRequest('As-of date (asOfDate) is required');
+/** The stock of that day at what it had cost: the sum is that of the inventory accounts. */
+export async function inventoryValuationHandler(call: ReportCall) {
+  const { companyId, query } = call;
+  const day = readReportDate(call, 'asOfDate');
+  if (!day) throw badRequest('As-of date (asOfDate) is required');
   const { rows } = await database.query<ValuedProduct & { locationId: number; locationName: string }>(
     `SELECT location.id AS "locationId", location_name AS "locationName", product.id AS "productId", name AS "productName", sku,
        quantity_on_hand::float8 AS quantity, round(value_on_hand / quantity_on_hand, 4)::float8 AS "unitCost",
        value_on_hand::float8 AS "totalValue"
-     FROM inventory_stock stock
+     FROM ${stockOnDaySql('$2::date')} stock
      JOIN inventory_locations location ON location.id = stock.location_id AND location.is_active
      JOIN products product ON product.id = stock.product_id AND track_inventory
      WHERE stock.company_id = $1 AND quantity_on_hand <> 0
      ORDER BY location_name, location.id, name, product.id`,
-    [companyId],
+    [companyId, day],
   );
   const locations = [...Map.groupBy(rows, (row) => row.locationId).values()].map((stock) => ({
     locationId: stock[0]!.locationId,

@@ -1,6 +1,5 @@
-// What customers and vendors are owed: open invoices and bills, and both by age. What is open counts as it is by now, also
-// under a date that is past.
-
+// What customers and vendors are owed: open invoices and bills, and both by age. Today's are what is open by now; under a
+// past date stands what was open then, so that papers of a year's end agree with its balance sheet whenever they are made.
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { database, type Runner } from '../../../frame/server/database.ts';
 import { parseReportBillFilters, parseReportInvoiceFilters } from '../../../ledger/server/dimensions/report-filters.ts';
@@ -20,6 +19,7 @@ import {
   type OpenBill,
   type OpenInvoice,
 } from '../../common/open-documents.ts';
+import { openOnDaySql } from '../engine/cash-basis.ts';
 import { type ReportCall, readReportDate } from '../engine/report-scope.ts';
 import { reportSnapshot } from '../engine/report-snapshot.ts';
 
@@ -43,15 +43,20 @@ export async function openBillsHandler(call: ReportCall) {
  * aren't what the ledger says.
  */
 export function receivablesAgingHandler(call: ReportCall): Promise<Aging<AgedInvoice>> {
-  const asOfDate = dateOf(call);
-  return reportSnapshot(async (client) => {
-    const invoices = await readInvoices<AgedInvoice & { invoiceId: number }>(client, call, asOfDate, agedColumns);
-    // Sorted here, since the database sends each as soon as it is found that way.
-    invoices.sort((one, other) => other.daysOverdue - one.daysOverdue || one.invoiceId - other.invoiceId);
-    const isFiltered = parseReportInvoiceFilters(call).hasFilters;
-    const unused = isFiltered ? [] : await readUnusedMoney(client, call.companyId, asOfDate);
-    return age<AgedInvoice>(asOfDate, [...invoices, ...unused]);
-  });
+  return reportSnapshot((client) => readReceivablesAging(client, call, dateOf(call)));
+}
+
+export async function readReceivablesAging(
+  client: Runner,
+  call: ReportCall,
+  asOfDate: string,
+): Promise<Aging<AgedInvoice>> {
+  const invoices = await readInvoices<AgedInvoice & { invoiceId: number }>(client, call, asOfDate, agedColumns);
+  // Sorted here, since the database sends each as soon as it is found that way.
+  invoices.sort((one, other) => other.daysOverdue - one.daysOverdue || one.invoiceId - other.invoiceId);
+  const isFiltered = parseReportInvoiceFilters(call).hasFilters;
+  const unused = isFiltered ? [] : await readUnusedMoney(client, call.companyId, asOfDate);
+  return age<AgedInvoice>(asOfDate, [...invoices, ...unused]);
 }
 
 export function payablesAgingHandler(call: ReportCall): Promise<Aging<AgedBill>> {
@@ -82,6 +87,36 @@ export const readOpenInvoices = (client: Runner, call: ReportCall, asOfDate: str
     'ORDER BY "dueDate", "customerName", "invoiceId"',
   );
 
+/** Where the documents that are open are found, by now or at the end of the day $2. */
+interface OpenDocuments {
+  join: string;
+  isOpen: string;
+  /** In US dollars. */
+  balance: string;
+}
+
+const openInvoices = (asOfDate: string): OpenDocuments =>
+  asOfDate < todayLocal()
+    ? {
+        join: `JOIN (${openOnDaySql('invoice', '$2::date')}) on_day USING (id)`,
+        isOpen: "unpaid > 0.01 AND (status <> 'paid' OR total_amount - amount_paid <= 0.01)",
+        balance: `(${invoiceBalanceSql} + paid_since)`,
+      }
+    : {
+        join: '',
+        isOpen: "total_amount > amount_paid AND total_amount - amount_paid > 0.01 AND status <> 'paid'",
+        balance: invoiceBalanceSql,
+      };
+
+const openBills = (asOfDate: string): OpenDocuments =>
+  asOfDate < todayLocal()
+    ? {
+        join: `JOIN (${openOnDaySql('bill', '$2::date')}) on_day USING (id)`,
+        isOpen: `unpaid > 0.01 AND (status = 'paid' OR ${isPayableSql()})`,
+        balance: `(${billBalanceSql} + paid_since)`,
+      }
+    : { join: '', isOpen: `total_amount - amount_paid > 0.01 AND ${isPayableSql()}`, balance: billBalanceSql };
+
 /** There may be tens of thousands, and each column takes its time. */
 async function readInvoices<Invoice extends object>(
   client: Runner,
@@ -91,16 +126,16 @@ async function readInvoices<Invoice extends object>(
   order = '',
 ): Promise<Invoice[]> {
   const filter = parseReportInvoiceFilters(call, 'invoices', 3);
+  const { join, isOpen, balance } = openInvoices(asOfDate);
   const { rows } = await client.query<Invoice>(
     `SELECT ${columns}
      FROM (
        SELECT id AS "invoiceId", invoice_number AS "invoiceNumber", invoice_date AS "invoiceDate", due_date AS "dueDate",
-         ${invoiceDollarsSql}::float8 AS "totalAmount", (${invoiceDollarsSql} - ${invoiceBalanceSql})::float8 AS "amountPaid",
-         ${invoiceBalanceSql}::float8 AS "balanceDue", $2::date - COALESCE(due_date, invoice_date) AS "daysOverdue",
+         ${invoiceDollarsSql}::float8 AS "totalAmount", (${invoiceDollarsSql} - ${balance})::float8 AS "amountPaid",
+         ${balance}::float8 AS "balanceDue", $2::date - COALESCE(due_date, invoice_date) AS "daysOverdue",
          customer_id AS "customerId"
-       FROM invoices
-       WHERE company_id = $1 AND invoice_date <= $2 AND total_amount > amount_paid AND total_amount - amount_paid > 0.01
-         AND status <> 'paid' AND ${isOwedSql()} ${filter.sql}
+       FROM invoices ${join}
+       WHERE company_id = $1 AND invoice_date <= $2 AND ${isOpen} AND ${isOwedSql()} ${filter.sql}
      ) open LEFT JOIN customers ON customers.id = open."customerId"
      ${order}`,
     [call.companyId, asOfDate, ...filter.params],
@@ -110,6 +145,7 @@ async function readInvoices<Invoice extends object>(
 
 export async function readOpenBills(client: Runner, call: ReportCall, asOfDate: string): Promise<OpenBill[]> {
   const filter = parseReportBillFilters(call, 'bills', 3);
+  const { join, isOpen, balance } = openBills(asOfDate);
   const { rows } = await client.query<OpenBill>(
     `SELECT "billId", "billNumber", "billDate", "dueDate", total::float8 AS "totalAmount", (total - balance)::float8 AS "amountPaid",
        balance::float8 AS "balanceDue", "daysOverdue", "vendorId", vendor_name AS "vendorName", email AS "vendorEmail",
@@ -117,10 +153,9 @@ export async function readOpenBills(client: Runner, call: ReportCall, asOfDate: 
      FROM (
        SELECT id AS "billId", bill_number AS "billNumber", bill_date AS "billDate", due_date AS "dueDate",
          COALESCE(base_currency_total, round(total_amount / COALESCE(NULLIF(exchange_rate, 0), 1), 2)) AS total,
-         ${billBalanceSql} AS balance, $2::date - COALESCE(due_date, bill_date) AS "daysOverdue", vendor_id AS "vendorId"
-       FROM bills
-       WHERE company_id = $1 AND bill_date <= $2 AND total_amount - amount_paid > 0.01 AND status <> 'paid'
-         AND ${isPayableSql()} ${filter.sql}
+         ${balance} AS balance, $2::date - COALESCE(due_date, bill_date) AS "daysOverdue", vendor_id AS "vendorId"
+       FROM bills ${join}
+       WHERE company_id = $1 AND bill_date <= $2 AND ${isOpen} ${filter.sql}
      ) open LEFT JOIN vendors ON vendors.id = open."vendorId"
      ORDER BY "dueDate", "vendorName", "billId"`,
     [call.companyId, asOfDate, ...filter.params],
@@ -128,20 +163,36 @@ export async function readOpenBills(client: Runner, call: ReportCall, asOfDate: 
   return rows;
 }
 
-/** What customers have paid or were credited, and no invoice has used. */
+/** What customers have paid or were credited, and no invoice of that day or before has used. */
 export async function readUnusedMoney(client: Runner, companyId: number, asOfDate: string): Promise<AgedInvoice[]> {
   const { rows } = await client.query<AgedInvoice>(
-    `SELECT NULL AS "invoiceId", money.transaction_id AS "transactionId", customer_id AS "customerId",
+    `WITH unused AS (
+       SELECT 'payment' AS type, id, unapplied_amount AS amount FROM customer_payments
+       WHERE company_id = $1 AND unapplied_amount > 0
+       UNION ALL
+       SELECT 'credit', id, remaining_balance FROM customer_credits WHERE company_id = $1 AND remaining_balance > 0
+       UNION ALL
+       SELECT 'payment', payment_id, application.base_currency_amount
+       FROM customer_payment_applications application JOIN invoices invoice ON invoice.id = invoice_id
+       WHERE application.company_id = $1 AND NOT is_reversed AND invoice_date > $2
+       UNION ALL
+       SELECT 'credit', credit_id, application.base_currency_amount
+       FROM customer_credit_applications application JOIN invoices invoice ON invoice.id = invoice_id
+       WHERE application.company_id = $1 AND NOT is_reversed AND invoice_date > $2
+       UNION ALL
+       SELECT CASE WHEN credit_id IS NULL THEN 'payment' ELSE 'credit' END, COALESCE(credit_id, payment_id), refund_amount
+       FROM customer_refunds WHERE company_id = $1 AND refund_date > $2
+     )
+     SELECT NULL AS "invoiceId", money.transaction_id AS "transactionId", customer_id AS "customerId",
        customer_name AS "customerName", number AS "invoiceNumber", date AS "invoiceDate", NULL AS "dueDate",
        0 AS "daysOverdue", -unused::float8 AS "amountDue"
-     FROM (
-       SELECT transaction_id, customer_id, 'Unapplied payment ' || payment_number AS number, payment_date AS date,
-         unapplied_amount AS unused
-       FROM customer_payments WHERE company_id = $1 AND unapplied_amount > 0 AND voided_at IS NULL
+     FROM (SELECT type, id, sum(amount) AS unused FROM unused GROUP BY type, id) part
+     CROSS JOIN LATERAL (
+       SELECT transaction_id, customer_id, 'Unapplied payment ' || payment_number AS number, payment_date AS date
+       FROM customer_payments WHERE type = 'payment' AND id = part.id AND voided_at IS NULL
        UNION ALL
-       SELECT transaction_id, customer_id, 'Unapplied credit ' || credit_number, credit_date, remaining_balance
-       FROM customer_credits
-       WHERE company_id = $1 AND remaining_balance > 0 AND status IS DISTINCT FROM 'voided'
+       SELECT transaction_id, customer_id, 'Unapplied credit ' || credit_number, credit_date
+       FROM customer_credits WHERE type = 'credit' AND id = part.id AND status IS DISTINCT FROM 'voided'
      ) money LEFT JOIN customers ON customers.id = customer_id
      WHERE date <= $2 ORDER BY date, number`,
     [companyId, asOfDate],
@@ -149,7 +200,8 @@ export async function readUnusedMoney(client: Runner, companyId: number, asOfDat
   return rows;
 }
 
-async function readUnappliedPayments(client: Runner, companyId: number, asOfDate: string): Promise<AgedBill[]> {
+/** What vendors got, and no bill has used. */
+export async function readUnappliedPayments(client: Runner, companyId: number, asOfDate: string): Promise<AgedBill[]> {
   const { rows } = await client.query<AgedBill>(
     `SELECT NULL AS "billId", transaction_id AS "transactionId", vendor_id AS "vendorId", vendor_name AS "vendorName",
        concat_ws(' ', 'Unapplied payment', reference_number) AS "billNumber", transaction_date AS "billDate", NULL AS "dueDate",
