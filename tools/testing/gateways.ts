@@ -28,6 +28,8 @@ export interface Gateways {
   fate: (asked: AskedFor) => Fate;
   /** Cards that their bank declines, and those whose owner has to confirm. */
   cards: Record<string, 'declined' | 'confirm'>;
+  /** The owner confirms the payment at their bank, or fails to; by the secret that the page was given. */
+  answerBank(clientSecret: string, isConfirmed?: boolean): void;
   /** What captures of PayPal come to. */
   captureStatus: string;
   /** Somebody pays through a payment link. */
@@ -161,7 +163,8 @@ class StandIn implements Gateways {
       );
     if (method === 'GET') return this.find(id);
     if (step === 'confirm') return this.confirm(this.find(id), body);
-    if (step === 'cancel' || method === 'DELETE') return Object.assign(this.find(id), { status: 'canceled' });
+    if (step === 'cancel') return this.cancel(this.find(id));
+    if (method === 'DELETE') return Object.assign(this.find(id), { status: 'canceled' });
     if (id) return Object.assign(this.find(id), numbered(body));
     const url = kind === 'payment_links' ? { url: `https://pay.example/${this.things.size + 1}`, active: true } : {};
     const status = kind === 'payment_intents' ? { status: 'requires_payment_method' } : {};
@@ -174,14 +177,31 @@ class StandIn implements Gateways {
     return this.add(prefixes[kind!] ?? kind!, { ...numbered(body), ...url, ...status });
   }
 
-  private confirm(intent: Thing, { payment_method }: Record<string, any>): Thing {
-    if (intent.status === 'succeeded')
-      throw stripeError(400, 'invalid_request_error', 'It has succeeded already', 'payment_intent_unexpected_state');
+  private confirm(intent: Thing, { payment_method, error_on_requires_action }: Record<string, any>): Thing {
+    refuseIfOver(intent);
     const card = this.cards[payment_method];
-    if (card === 'declined') throw stripeError(402, 'card_error', 'Your card was declined.', 'card_declined');
-    if (card === 'confirm')
-      throw stripeError(402, 'card_error', 'Authentication is required.', 'authentication_required');
-    return this.succeed(intent);
+    if (card === 'declined') this.decline(intent, 'Your card was declined.', 'card_declined');
+    if (card === 'confirm' && error_on_requires_action)
+      this.decline(intent, 'Authentication is required.', 'authentication_required');
+    if (card !== 'confirm') return this.succeed(intent);
+    return Object.assign(intent, { status: 'requires_action', payment_method, client_secret: `${intent.id}_secret` });
+  }
+
+  private decline(intent: Thing, message: string, code: string): never {
+    Object.assign(intent, { status: 'requires_payment_method', last_payment_error: { code } });
+    throw stripeError(402, 'card_error', message, code);
+  }
+
+  private cancel(intent: Thing): Thing {
+    refuseIfOver(intent);
+    return Object.assign(intent, { status: 'canceled' });
+  }
+
+  answerBank(clientSecret: string, isConfirmed = true): void {
+    const intent = this.find(clientSecret.replace('_secret', ''));
+    if (intent.status !== 'requires_action') return;
+    if (isConfirmed) this.succeed(intent);
+    else Object.assign(intent, { status: 'requires_payment_method', last_payment_error: { code: 'not_confirmed' } });
   }
 
   private succeed(intent: Thing): Thing {
@@ -245,6 +265,11 @@ class StandIn implements Gateways {
     unit.payments = { captures: [this.add('CAPTURE', capture)] };
     return Object.assign(order, { status: 'COMPLETED' });
   }
+}
+
+function refuseIfOver({ id, status }: Thing): void {
+  if (!id.startsWith('pi_') || !['succeeded', 'canceled'].includes(status)) return;
+  throw stripeError(400, 'invalid_request_error', `It is ${status} already`, 'payment_intent_unexpected_state');
 }
 
 /** Forms carry numbers as text. */

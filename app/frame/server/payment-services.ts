@@ -5,6 +5,8 @@ export const paymentServices = {
   stripe: {
     apiUrl: () => process.env.STRIPE_API_URL || 'https://api.stripe.com',
     scriptUrl: () => process.env.STRIPE_SCRIPT_URL || 'https://js.stripe.com/v3/',
+    /** Where the owner of a card confirms a payment at their bank. */
+    bankWindowUrl: 'https://hooks.stripe.com',
   },
   paypal: {
     apiUrl: (isLive: boolean) =>
@@ -28,7 +30,7 @@ export function paymentOrigins(): Record<'scripts' | 'frames' | 'calls', string[
   const sandbox = originsOf(paypal.sandboxUrl());
   return {
     scripts,
-    frames: [...scripts, ...sandbox],
+    frames: [...scripts, ...sandbox, ...originsOf(stripe.bankWindowUrl)],
     calls: [...originsOf(stripe.apiUrl(), paypal.scriptUrl(), plaid.apiUrl()), ...sandbox],
   };
 }

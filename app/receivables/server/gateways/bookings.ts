@@ -3,6 +3,7 @@
 import { dollarCents } from '../../../documents/common/totals.ts';
 import { holdSeries } from '../../../documents/server/numbers.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
+import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
 import type { Author } from '../../../frame/server/audit.ts';
 import { database, type Transaction } from '../../../frame/server/database.ts';
@@ -12,7 +13,13 @@ import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { openPostingDate } from '../../../ledger/server/year-end/period-lock.ts';
 import type { GatewayProvider } from '../../common/gateways.ts';
-import { holdInvoices, openCents, readApplications } from '../payments/applications.ts';
+import {
+  type Application,
+  type HeldInvoice,
+  holdInvoices,
+  openCents,
+  readApplications,
+} from '../payments/applications.ts';
 import type { Charge } from '../payments/charges.ts';
 import { paymentNumbering, receiveCustomerPayment } from '../payments/customer-payments.ts';
 import { holdGatewayId, recordGatewayInvoicePayment } from '../payments/gateway-payments.ts';
@@ -29,6 +36,8 @@ export type Booking =
   | {
       type: 'invoice';
       invoiceId: number;
+      /** Keeps the money when the invoice is deleted meanwhile. */
+      customerId?: number | null;
       body: { payment_date: string | null; deposit_account_id: number; memo: string | null };
     };
 
@@ -56,9 +65,40 @@ export interface Booked {
   reopenedYears: ReopenedYear[];
 }
 
+/** Books money that pays one invoice, where the gateway's money goes unless the caller has chosen another account. */
+export async function bookingOfInvoice(
+  gateway: GatewayRow,
+  { id: invoiceId, customer_id: customerId }: Pick<HeldInvoice, 'id' | 'customer_id'>,
+  { payment_date, memo }: { payment_date: string | null; memo: string | null },
+  chosenAccountId: number | null = null,
+): Promise<Booking> {
+  const { company_id: companyId, gateway_provider: provider } = gateway;
+  const deposit_account_id = chosenAccountId ?? (await subscriptionDepositAccountId(database, companyId, gateway));
+  if (deposit_account_id === null)
+    throw new BooksRefusal(
+      400,
+      `Choose a deposit account for the ${providerNames[provider]} gateway first: there is no Undeposited Funds account either`,
+      { success: false },
+    );
+  return { type: 'invoice', invoiceId, customerId, body: { payment_date, deposit_account_id, memo } };
+}
+
+/** What the booking of an amount pays of which invoice. */
+export function sharesOf(booking: Booking, cents: number): Application[] {
+  if (booking.type === 'invoice') return [{ invoice_id: booking.invoiceId, cents }];
+  return booking.type === 'payment' ? readApplications(booking.body.applications) : [];
+}
+
+/** The books would not take the money. Its sentence is for members: it may tell of accounts and periods. */
+export class BooksRefusal extends Refusal {}
+
 /** Finds out whether the books would take this money. Nothing stays of it. */
-export function rehearse(author: Author, booking: Booking, money: ReceivedMoney): Promise<void> {
-  return tryOut((client) => record(client, author, booking, money, false));
+export async function rehearse(author: Author, booking: Booking, money: ReceivedMoney): Promise<void> {
+  try {
+    await tryOut((client) => record(client, author, booking, money, false));
+  } catch (error) {
+    throw error instanceof Refusal ? new BooksRefusal(error.status, error.message, error.flags) : error;
+  }
 }
 
 /** Does the work and takes it back, so that whatever would refuse it does so before money moves. */
@@ -207,7 +247,11 @@ async function recordNew(
   money: ReceivedMoney,
   isTaken: boolean,
 ): Promise<Booked> {
-  if (booking.type === 'invoice') return recordInvoicePayment(client, author, booking, money);
+  if (booking.type === 'invoice') {
+    const isThere = await client.query('SELECT FROM invoices WHERE id = $1', [booking.invoiceId]);
+    if (isThere.rowCount > 0 || !booking.customerId) return recordInvoicePayment(client, author, booking, money);
+    return recordNew(client, author, unapplied(booking, booking.customerId, money), money, isTaken);
+  }
   const charge: Charge = {
     provider: money.provider,
     transactionId: money.transactionId,
@@ -229,6 +273,26 @@ async function recordNew(
   const payment = await receiveCustomerPayment(client, author, booking.customerId, body, charge);
   const { id, payment_number: number, reopenedYears } = payment;
   return { type: 'payment', id, number, alreadyRecorded: false, reopenedYears };
+}
+
+/** The invoice was deleted while it was being paid: the money stays with the customer. */
+function unapplied(
+  { body }: Extract<Booking, { type: 'invoice' }>,
+  customerId: number,
+  { cents, currency }: ReceivedMoney,
+): Booking {
+  const { deposit_account_id: deposit_to_account_id, memo } = body;
+  return {
+    type: 'payment',
+    customerId,
+    body: {
+      payment_date: body.payment_date ?? todayLocal(),
+      payment_amount: centsToDecimal(cents),
+      currency,
+      deposit_to_account_id,
+      memo: joinNotes(memo, 'The invoice was deleted meanwhile'),
+    },
+  };
 }
 
 async function recordInvoicePayment(
@@ -269,6 +333,7 @@ async function feeInDollars(client: Transaction, { body }: Booking, money: Recei
   return dollarCents(money.feeCents, rows[0]?.exchange_rate ?? null);
 }
 
+/** Lists money that the gateway has taken and the books don't have, so that it is recorded later. Never rejects. */
 async function keepUnbooked(
   companyId: number,
   booking: Booking,
@@ -276,42 +341,17 @@ async function keepUnbooked(
   source: string,
   error: unknown,
 ): Promise<void> {
+  const { provider, transactionId, cents } = money;
   const invoiceId = booking.type === 'invoice' ? booking.invoiceId : null;
-  const amount = centsToDecimal(money.cents);
-  await logPortalPaymentNotBooked(
-    companyId,
-    { id: invoiceId },
-    amount,
-    money.provider,
-    money.transactionId,
-    source,
-    error,
-    {
-      booking,
-      money,
-    },
-  );
-}
-
-/** Lists money that a gateway has taken and the books don't have, so that it is recorded later. Never rejects. */
-export async function logPortalPaymentNotBooked(
-  companyId: number,
-  invoice: { id: number | null },
-  amount: number | string,
-  provider: GatewayProvider,
-  transactionId: string,
-  source: string,
-  error: unknown,
-  booking: { booking: Booking; money: ReceivedMoney } | null = null,
-): Promise<void> {
   const reason = (error instanceof Error ? error.message : String(error)).slice(0, 1000);
+  const content = JSON.stringify({ booking, money });
   try {
     await database.query(
       `INSERT INTO gateway_payments_unbooked
          (company_id, invoice_id, amount, gateway_provider, gateway_transaction_id, source, error, booking)
        VALUES ($1, (SELECT id FROM invoices WHERE id = $2 AND company_id = $1), $3, $4, $5, $6, $7, $8)
        ON CONFLICT (company_id, gateway_transaction_id) DO UPDATE SET error = EXCLUDED.error`,
-      [companyId, invoice.id, amount, provider, transactionId, source, reason, booking && JSON.stringify(booking)],
+      [companyId, invoiceId, centsToDecimal(cents), provider, transactionId, source, reason, content],
     );
   } catch (failure) {
     console.error(`The payment ${transactionId} was taken, but neither booked nor listed:`, (failure as Error).message);

@@ -1,10 +1,13 @@
-// Charges under way. A row is written before a gateway takes money, so that a lost answer or a crash loses no payment.
+// Charges under way. A row is written before a gateway takes money, so that a lost answer or a crash loses no payment, and so
+// that nobody pays meanwhile what somebody else is paying.
 import { randomUUID } from 'node:crypto';
 import { hasLength, isEmptyField } from '../../../frame/common/field-rules.ts';
-import { database } from '../../../frame/server/database.ts';
+import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
+import { database, type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import type { GatewayProvider } from '../../common/gateways.ts';
-import type { Booking } from './bookings.ts';
+import { type Application, holdInvoices, openCents } from '../payments/applications.ts';
+import { type Booking, sharesOf } from './bookings.ts';
 
 export interface KeptCharge {
   id: number;
@@ -14,7 +17,12 @@ export interface KeptCharge {
   /** Stripe's payment intent or PayPal's order. */
   gateway_charge_id: string;
   booking: Booking;
+  /** In the currency of what it pays. */
+  amount: string;
   user_id: number | null;
+  /** Rises whenever the gateway is asked for money again: only the latest attempt knows that nothing will be taken. */
+  attempt: number;
+  /** Of the latest attempt. */
   created_at: Date;
   settled_at: Date | null;
 }
@@ -49,34 +57,87 @@ export async function findInvoiceCharges(
   return rows;
 }
 
-/** Called before money moves. The same request again replaces what is to be recorded, as long as nothing was taken. */
-export async function keepCharge(
-  charge: Pick<
-    KeptCharge,
-    'company_id' | 'request_key' | 'gateway_provider' | 'gateway_charge_id' | 'booking' | 'user_id'
-  >,
-): Promise<KeptCharge> {
-  const { rows } = await database.query<KeptCharge>(
-    `INSERT INTO gateway_charges (company_id, request_key, gateway_provider, gateway_charge_id, booking, user_id)
-     VALUES ($1, $2, $3, $4, $5, $6)
-     ON CONFLICT (company_id, request_key) DO UPDATE SET
-       gateway_charge_id = EXCLUDED.gateway_charge_id, booking = EXCLUDED.booking, settled_at = NULL
-     RETURNING *`,
-    [
-      charge.company_id,
-      charge.request_key,
-      charge.gateway_provider,
-      charge.gateway_charge_id,
-      JSON.stringify(charge.booking),
-      charge.user_id,
-    ],
-  );
-  return rows[0]!;
+export type NewCharge = Pick<
+  KeptCharge,
+  'company_id' | 'request_key' | 'gateway_provider' | 'gateway_charge_id' | 'booking' | 'user_id'
+> & {
+  cents: number;
+  /** The gateway has the money: whatever is open, it is to be booked. */
+  isTaken?: boolean;
+};
+
+/**
+ * Called before money moves, with the invoices held: whoever else wants to pay them sees this charge, and null is the answer
+ * when they and the payments so far leave too little open. The same request again replaces what is to be recorded, as long as
+ * nothing was taken.
+ */
+export function keepCharge(charge: NewCharge): Promise<KeptCharge | null> {
+  const { company_id: companyId, cents, isTaken, ...columns } = charge;
+  return transaction(async (client) => {
+    const shares = sharesOf(charge.booking, cents);
+    const ids = shares.map((share) => share.invoice_id);
+    const invoices = await holdInvoices(client, companyId, ids);
+    const pending = ids.length > 0 ? await readPendingShares(client, companyId, charge.request_key) : [];
+    const isOpen = shares.every(({ invoice_id: id, cents }) => {
+      const invoice = invoices.get(id);
+      return invoice && cents <= openCents(invoice) - sumOfInvoice(pending, id);
+    });
+    if (!isOpen && !isTaken) return null;
+    const { rows } = await client.query<KeptCharge>(
+      `INSERT INTO gateway_charges
+         (company_id, request_key, gateway_provider, gateway_charge_id, booking, amount, user_id)
+       VALUES ($1, $2, $3, $4, $5, $6, $7)
+       ON CONFLICT (company_id, request_key) DO UPDATE SET
+         gateway_charge_id = EXCLUDED.gateway_charge_id, booking = EXCLUDED.booking, amount = EXCLUDED.amount,
+         attempt = gateway_charges.attempt + 1, created_at = now(), settled_at = NULL
+       RETURNING *`,
+      [
+        companyId,
+        columns.request_key,
+        columns.gateway_provider,
+        columns.gateway_charge_id,
+        JSON.stringify(columns.booking),
+        centsToDecimal(cents),
+        columns.user_id,
+      ],
+    );
+    return rows[0]!;
+  });
 }
 
-/** Nothing was taken, and nothing will be. */
-export async function dropCharge({ id }: KeptCharge): Promise<void> {
-  await database.query('UPDATE gateway_charges SET settled_at = now() WHERE id = $1', [id]);
+/** What charges under way and money that waits to be booked pay of invoices, without the charge of that request. */
+async function readPendingShares(client: Runner, companyId: number, requestKey: string): Promise<Application[]> {
+  const { rows } = await client.query<{ booking: Booking; amount: string }>(
+    'SELECT booking, amount FROM gateway_charges WHERE company_id = $1 AND settled_at IS NULL AND request_key <> $2',
+    [companyId, requestKey],
+  );
+  const underWay = rows.flatMap(({ booking, amount }) => sharesOf(booking, toCents(amount)!));
+  return [...underWay, ...(await readUnbookedShares(client, companyId))];
+}
+
+async function readUnbookedShares(client: Runner, companyId: number): Promise<Application[]> {
+  const { rows } = await client.query<{ booking: Booking | null; amount: string; invoice_id: number | null }>(
+    `SELECT booking -> 'booking' AS booking, amount, invoice_id FROM gateway_payments_unbooked WHERE company_id = $1`,
+    [companyId],
+  );
+  return rows.flatMap(({ booking, amount, invoice_id }) => {
+    const cents = toCents(amount)!;
+    if (booking) return sharesOf(booking, cents);
+    return invoice_id === null ? [] : [{ invoice_id, cents }];
+  });
+}
+
+const sumOfInvoice = (shares: readonly Application[], id: number) =>
+  shares.reduce((sum, share) => (share.invoice_id === id ? sum + share.cents : sum), 0);
+
+/** What was taken for an invoice and is not in the books yet. */
+export async function readUnbookedCents(client: Runner, companyId: number, invoiceId: number): Promise<number> {
+  return sumOfInvoice(await readUnbookedShares(client, companyId), invoiceId);
+}
+
+/** Nothing was taken, and nothing will be: what the charge was to pay is open again. */
+export async function dropCharge({ id, attempt }: KeptCharge): Promise<void> {
+  await database.query('UPDATE gateway_charges SET settled_at = now() WHERE id = $1 AND attempt = $2', [id, attempt]);
 }
 
 /** Its money is booked or in the list of unbooked payments. While it is in neither, the charge stays open. */
@@ -94,16 +155,30 @@ export async function settleCharge({ id }: KeptCharge, transactionId: string): P
   );
 }
 
-const patienceMinutes = 2;
+const patienceMs = 120_000;
 
 /** Those whose request is over, one way or another. */
 export async function readOpenCharges(): Promise<KeptCharge[]> {
   const { rows } = await database.query<KeptCharge>(
-    `SELECT * FROM gateway_charges WHERE settled_at IS NULL AND created_at < now() - make_interval(mins => $1) ORDER BY id`,
-    [patienceMinutes],
+    'SELECT * FROM gateway_charges WHERE settled_at IS NULL ORDER BY id',
   );
-  return rows;
+  return rows.filter(isLeft);
 }
+
+/** What others are paying, or have paid, of the invoices that this charge is for. */
+export async function readChargesBeside(charge: NewCharge): Promise<KeptCharge[]> {
+  const { rows } = await database.query<KeptCharge>(
+    'SELECT * FROM gateway_charges WHERE company_id = $1 AND settled_at IS NULL AND request_key <> $2 ORDER BY id',
+    [charge.company_id, charge.request_key],
+  );
+  const wanted = sharesOf(charge.booking, charge.cents).map((share) => share.invoice_id);
+  return rows.filter(({ booking, amount }) =>
+    sharesOf(booking, toCents(amount)!).some((share) => wanted.includes(share.invoice_id)),
+  );
+}
+
+/** No request waits for its gateway that long: this one has ended without an answer. */
+export const isLeft = ({ created_at }: KeptCharge): boolean => Date.now() - created_at.getTime() > patienceMs;
 
 /** Nobody comes back to a form after a day. */
 export const isAbandoned = ({ created_at }: KeptCharge): boolean => Date.now() - created_at.getTime() > 86_400_000;

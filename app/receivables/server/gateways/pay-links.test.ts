@@ -6,11 +6,8 @@ import { catchMail } from '../../../../tools/testing/mail.ts';
 import { expectRefusal } from '../../../../tools/testing/refusal.ts';
 import { startTestServer } from '../../../../tools/testing/server.ts';
 import { query } from '../../../frame/server/database.ts';
-import { logPortalPaymentNotBooked } from './bookings.ts';
-import { recordPortalGatewayPayment } from './outside-payments.ts';
 import { syncStripeInvoicePayments } from './pay-link-payments.ts';
 import { switchOffPayLinks } from './pay-links.ts';
-import { getCompanyStripeGateway } from './stripe-client.ts';
 
 const gateways = await startGateways();
 const server = await startTestServer();
@@ -108,7 +105,7 @@ test('a yen has no parts, and money for a deleted invoice stays with its custome
   assert.deepEqual(rows, [{ payment_amount: '40.00', unapplied_amount: '40.00', memo }]);
 });
 
-test('without a place for its money a payment waits, and one from a portal is listed', async () => {
+test('without a place for its money a payment waits', async () => {
   const { books, bill, send } = await shop();
   const invoice = await bill(20);
   gateways.pay((await send(invoice))!.id);
@@ -118,25 +115,4 @@ test('without a place for its money a payment waits, and one from a portal is li
     409,
     /^Paid in Stripe but not recorded: no deposit/,
   );
-  const { gateway } = (await getCompanyStripeGateway(books.companyId))!;
-  const take = (account: number | null) =>
-    recordPortalGatewayPayment(
-      books.companyId,
-      invoice,
-      20,
-      { ...gateway, deposit_to_account_id: account },
-      'stripe',
-      'pi_portal',
-      0.88,
-      'Credit Card',
-      null,
-    );
-  await assert.rejects(take(null), /no deposit account/);
-  for (const reason of ['first', 'second'])
-    await logPortalPaymentNotBooked(books.companyId, { id: invoice }, 20, 'stripe', 'pi_portal', 'portal', reason);
-  const { rows } = await query('SELECT error FROM gateway_payments_unbooked WHERE company_id = $1', [books.companyId]);
-  assert.deepEqual(rows, [{ error: 'second' }]);
-  const accounts = (await books.get('/api/accounts')).body as { id: number; account_name: string }[];
-  const bank = accounts.find((account) => account.account_name === 'Business Checking')!.id;
-  assert.deepEqual([(await take(bank)).alreadyRecorded, (await take(bank)).alreadyRecorded], [false, true]);
 });

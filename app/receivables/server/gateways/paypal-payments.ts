@@ -2,35 +2,20 @@
 // order says which invoice it is for, and everything is checked before the money is taken.
 import { readDate, readText } from '../../../frame/common/body-columns.ts';
 import { fieldsOf, isEmptyField } from '../../../frame/common/field-rules.ts';
-import { centsToDecimal, centsToNumber, toCents } from '../../../frame/common/money.ts';
+import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import type { Author } from '../../../frame/server/audit.ts';
 import { database } from '../../../frame/server/database.ts';
-import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
+import { badRequest, Refusal } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { requireOwn } from '../../../frame/server/rows.ts';
-import { currencyOf, type HeldInvoice, isOwed } from '../payments/applications.ts';
-import { type Booking, book, type ReceivedMoney, rehearse } from './bookings.ts';
-import {
-  dropCharge,
-  findInvoiceCharges,
-  isAbandoned,
-  type KeptCharge,
-  keepCharge,
-  settleCharge,
-} from './charge-store.ts';
+import { currencyOf, type HeldInvoice, isOwed, readPayableInvoice } from '../payments/applications.ts';
+import { type Booking, bookingOfInvoice, rehearse } from './bookings.ts';
+import { findCharge, findInvoiceCharges } from './charge-store.ts';
 import type { GatewayRow } from './gateway-row.ts';
-import { requireGateway, subscriptionDepositAccountId } from './gateway-settings.ts';
-import {
-  captureOrder,
-  createOrder,
-  getOrder,
-  invoiceTag,
-  isPaypalRefusal,
-  type OrderSummary,
-  type PaypalOrder,
-  paypalRefusal,
-  summarizeOrder,
-} from './paypal-client.ts';
+import { requireGateway } from './gateway-settings.ts';
+import { claimInvoices } from './open-charges.ts';
+import { createOrder, getOrder, invoiceTag, type PaypalOrder, paypalRefusal, summarizeOrder } from './paypal-client.ts';
+import { ask, bookCapture, capture, orderMoney, readOrder, reasonOf } from './paypal-orders.ts';
 
 const refuse = (sentence: string): Refusal => badRequest(sentence, { success: false });
 
@@ -42,7 +27,7 @@ export async function createInvoiceOrder(author: Author, body: unknown) {
   const cents = toCents(amount as string | number) ?? 0;
   if (cents <= 0) throw badRequest('Payment amount must be greater than zero');
   const gateway = await requireGateway(companyId, 'paypal', readId(gateway_id));
-  const invoice = await readInvoice(companyId, readId(invoice_id));
+  const invoice = await readPayableInvoice(companyId, readId(invoice_id));
   requireOpen(invoice, cents);
   const asked = (readText(currency) ?? currencyOf(invoice)).toUpperCase();
   if (asked !== currencyOf(invoice)) throw badRequest(`Invoice ${invoice.invoice_number} is in ${currencyOf(invoice)}`);
@@ -93,128 +78,62 @@ async function findPayableOrder(
   return null;
 }
 
-/** Null for an order that PayPal has forgotten: it can't be paid any more. */
-async function readOrder(gateway: GatewayRow, charge: KeptCharge): Promise<PaypalOrder | null> {
-  try {
-    return await getOrder(gateway, charge.gateway_charge_id);
-  } catch (error) {
-    if (!isPaypalRefusal(error) || error.status !== 404) throw error;
-    await dropCharge(charge);
-    return null;
-  }
-}
-
 /** Takes the money of an order that the customer has approved, and books it. */
 export async function captureInvoiceOrder(author: Author, body: unknown) {
-  const { companyId, userId } = author;
+  const { companyId } = author;
   const fields = fieldsOf(body);
   const orderId = readText(fields.order_id);
   if ([fields.gateway_id, fields.invoice_id].some(isEmptyField) || !orderId)
     throw badRequest('Missing required fields: gateway_id, order_id, invoice_id');
   const gateway = await requireGateway(companyId, 'paypal', readId(fields.gateway_id));
-  const invoice = await readInvoice(companyId, readId(fields.invoice_id));
-  const order = summarizeOrder(await ask(() => getOrder(gateway, orderId)));
+  const invoice = await readPayableInvoice(companyId, readId(fields.invoice_id));
+  const depositAccountId = readId(fields.deposit_to_account_id);
+  await requireOwn(database, companyId, { accounts: [depositAccountId] });
+  const paid = { payment_date: readDate(fields.payment_date), memo: readText(fields.memo) };
+  const booking = await bookingOfInvoice(gateway, invoice, paid, depositAccountId);
+  return captureFor(author, gateway, invoice, orderId, booking);
+}
+
+/** The same for whoever pays. Sent again, it finds the money taken and answers what was booked. */
+export async function captureFor(
+  author: Author,
+  gateway: GatewayRow,
+  invoice: HeldInvoice,
+  orderId: string,
+  booking: Booking,
+) {
+  const { companyId, userId } = author;
+  const readSummary = async () => summarizeOrder(await ask(() => getOrder(gateway, orderId)));
+  const order = await readSummary();
   if (order.customId !== invoiceTag(companyId, invoice.id))
     throw refuse(`This PayPal order does not belong to invoice ${invoice.invoice_number}`);
-  const booking = await bookingOf(companyId, gateway, invoice.id, fields);
-  if (!order.captureId) {
-    requireOpen(invoice, toCents(order.orderAmount) ?? 0);
-    await rehearse(author, booking, { ...moneyOf(gateway, order), transactionId: `order ${orderId}` });
-  }
-  const charge = await keepCharge({
-    company_id: companyId,
-    request_key: `paypal-${orderId}`,
-    gateway_provider: 'paypal',
-    gateway_charge_id: orderId,
-    booking,
-    user_id: userId,
+  const cents = toCents(order.orderAmount) ?? 0;
+  const requestKey = `paypal-${orderId}`;
+  const claim = async () => {
+    if (!order.captureId) {
+      requireOpen(invoice, cents);
+      await rehearse(author, booking, { ...orderMoney(gateway, order), transactionId: `order ${orderId}` });
+    }
+    return claimInvoices({
+      company_id: companyId,
+      request_key: requestKey,
+      gateway_provider: 'paypal',
+      gateway_charge_id: orderId,
+      booking,
+      user_id: userId,
+      cents,
+      isTaken: order.captureId !== null,
+    });
+  };
+  const charge = await claim().catch(async (refusal: unknown) => {
+    // The same request, sent twice at once, has paid meanwhile.
+    const known = await findCharge(companyId, requestKey);
+    if (!known || !(await readSummary()).captureId) throw refusal;
+    return known;
   });
   const captured = order.captureId ? order : await capture(gateway, charge);
   if (!captured.completed) throw refuse(reasonOf(captured));
   return bookCapture(author, gateway, charge, captured);
-}
-
-async function capture(gateway: GatewayRow, charge: KeptCharge): Promise<OrderSummary> {
-  try {
-    return summarizeOrder(await captureOrder(gateway, charge.gateway_charge_id));
-  } catch (error) {
-    if (isPaypalRefusal(error)) {
-      await dropCharge(charge);
-      throw paypalRefusal(error, 'PayPal did not take the payment');
-    }
-    console.error('PayPal left open whether a payment was taken:', (error as Error).message);
-    throw new Refusal(
-      502,
-      'PayPal did not answer in time, so the payment may have been taken. Trying again is safe: it is taken only once. If it was taken, it appears here by itself within half an hour.',
-      { success: false },
-    );
-  }
-}
-
-async function ask<T>(question: () => Promise<T>): Promise<T> {
-  try {
-    return await question();
-  } catch (error) {
-    throw paypalRefusal(error, 'PayPal did not answer');
-  }
-}
-
-function reasonOf({ captureStatus, captureStatusReason, orderStatus }: OrderSummary): string {
-  const status = captureStatus ?? orderStatus ?? 'unknown';
-  const reason = captureStatusReason ? ` (${captureStatusReason})` : '';
-  const sentence = `The money has not arrived yet: PayPal says that the payment is ${status}${reason}.`;
-  return status === 'PENDING' ? `${sentence} It is recorded by itself once it has.` : sentence;
-}
-
-async function bookCapture(author: Author, gateway: GatewayRow, charge: KeptCharge, order: OrderSummary) {
-  const money = moneyOf(gateway, order);
-  const booked = await book(author, charge.booking, money, 'paypal').finally(() =>
-    settleCharge(charge, money.transactionId),
-  );
-  return {
-    success: true,
-    payment_id: booked.id,
-    payment_number: booked.number,
-    amount: centsToNumber(money.cents),
-    merchant_fee: centsToNumber(money.feeCents),
-  };
-}
-
-async function bookingOf(
-  companyId: number,
-  gateway: GatewayRow,
-  invoiceId: number,
-  fields: Record<string, unknown>,
-): Promise<Booking> {
-  const chosen = readId(fields.deposit_to_account_id);
-  await requireOwn(database, companyId, { accounts: [chosen] });
-  const deposit_account_id = chosen ?? (await subscriptionDepositAccountId(database, companyId, gateway));
-  if (deposit_account_id === null)
-    throw refuse('Choose a deposit account for the PayPal gateway first: there is no Undeposited Funds account either');
-  const body = { payment_date: readDate(fields.payment_date), deposit_account_id, memo: readText(fields.memo) };
-  return { type: 'invoice', invoiceId, body };
-}
-
-function moneyOf(gateway: GatewayRow, order: OrderSummary): ReceivedMoney {
-  return {
-    provider: 'paypal',
-    transactionId: order.captureId ?? '',
-    reference: order.captureId ?? '',
-    method: 'PayPal',
-    cents: toCents(order.amount ?? order.orderAmount) ?? 0,
-    currency: order.currency,
-    feeCents: toCents(order.fee) ?? 0,
-    feeAccountId: gateway.fee_expense_account_id,
-  };
-}
-
-async function readInvoice(companyId: number, id: number | null): Promise<HeldInvoice> {
-  const { rows } = await database.query<HeldInvoice>('SELECT * FROM invoices WHERE id = $1 AND company_id = $2', [
-    id,
-    companyId,
-  ]);
-  if (!rows[0]) throw notFound('Invoice not found');
-  return rows[0];
 }
 
 function requireOpen(invoice: HeldInvoice, cents: number): void {
@@ -223,20 +142,4 @@ function requireOpen(invoice: HeldInvoice, cents: number): void {
   const open = toCents(total_amount)! - toCents(amount_paid)!;
   if (cents > open)
     throw badRequest(`Payment amount exceeds the ${centsToDecimal(open)} still owed on invoice ${number}`);
-}
-
-/** Looks again at an order whose money was pending, or whose answer got lost. */
-export async function settlePaypalCharge(author: Author, charge: KeptCharge): Promise<void> {
-  const { rows } = await database.query<GatewayRow>(
-    `SELECT * FROM payment_gateway_settings WHERE company_id = $1 AND gateway_provider = 'paypal' ORDER BY id LIMIT 1`,
-    [charge.company_id],
-  );
-  const [gateway] = rows;
-  if (!gateway) return;
-  const found = await readOrder(gateway, charge);
-  if (!found) return;
-  const order = summarizeOrder(found);
-  if (order.completed) await bookCapture(author, gateway, charge, order);
-  // A check in clearing may take days; an order that nobody captured is over after one.
-  else if (isAbandoned(charge) && order.captureStatus !== 'PENDING') await dropCharge(charge);
 }

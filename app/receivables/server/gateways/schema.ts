@@ -46,6 +46,14 @@ export const gatewaySchema: SchemaSection[] = [
     },
   },
   {
+    name: 'what charges pay',
+    run: `
+      ALTER TABLE gateway_charges
+        ADD COLUMN IF NOT EXISTS amount DECIMAL(15,2) NOT NULL DEFAULT 0, -- in the currency of what it pays
+        ADD COLUMN IF NOT EXISTS attempt INTEGER NOT NULL DEFAULT 1; -- how often the gateway was asked for the money
+      CREATE INDEX IF NOT EXISTS gateway_charges_under_way ON gateway_charges (company_id) WHERE settled_at IS NULL;`,
+  },
+  {
     name: 'payment links',
     run: `
       -- Each link pays one invoice once. Another amount needs another link, and both are asked for payments.

@@ -4,7 +4,7 @@ import { dollarCents } from '../../../documents/common/totals.ts';
 import { readAmount } from '../../../frame/common/body-columns.ts';
 import { fieldsOf } from '../../../frame/common/field-rules.ts';
 import { centsToDecimal, formatMoney, toCents } from '../../../frame/common/money.ts';
-import type { Transaction } from '../../../frame/server/database.ts';
+import { database, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { readId } from '../../../frame/server/routes.ts';
 import { unissuedStatuses } from '../../../sales/server/invoices/invoice-kind.ts';
@@ -69,6 +69,16 @@ export async function holdInvoices(
     [companyId, ids],
   );
   return new Map(rows.map((invoice) => [invoice.id, invoice]));
+}
+
+/** One invoice as it stands now, for what is asked before money moves. */
+export async function readPayableInvoice(companyId: number, id: number | null): Promise<HeldInvoice> {
+  const { rows } = await database.query<HeldInvoice>('SELECT * FROM invoices WHERE id = $1 AND company_id = $2', [
+    id,
+    companyId,
+  ]);
+  if (!rows[0]) throw notFound('Invoice not found');
+  return rows[0];
 }
 
 export const currencyOf = (invoice: HeldInvoice): string => invoice.currency || 'USD';

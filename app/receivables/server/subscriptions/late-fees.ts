@@ -9,7 +9,8 @@ import { findOrCreateAccount } from '../../../ledger/server/accounts/posting-acc
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { isOwedSql } from '../../../sales/server/invoices/invoice-kind.ts';
 import { insertInvoice } from '../../../sales/server/invoices/invoices.ts';
-import { authorOfCompany, sendInvoice } from './renewals.ts';
+import { authorOfCompany } from '../company-author.ts';
+import { sendInvoice } from './renewals.ts';
 
 interface DueFee {
   company_id: number;

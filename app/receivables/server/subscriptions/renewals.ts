@@ -7,7 +7,7 @@ import { Refusal } from '../../../frame/server/refusal.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
 import { emailInvoice } from '../../../sales/server/document-mails.ts';
 import { insertInvoice } from '../../../sales/server/invoices/invoices.ts';
-import { findCreator } from '../gateways/outside-payments.ts';
+import { authorOfCompany } from '../company-author.ts';
 import { findPayLink } from '../gateways/pay-links.ts';
 import { nextSubscriptionPeriod } from './billing-periods.ts';
 import type { SubscriptionRow } from './subscriptions.ts';
@@ -46,11 +46,6 @@ export async function readBilled(id: number): Promise<BilledSubscription | null>
 export interface RenewalInvoice {
   invoiceId: number;
   invoiceNumber: string;
-}
-
-export async function authorOfCompany(companyId: number): Promise<Author> {
-  const userId = await findCreator(companyId);
-  return { companyId, userId, actor: { id: userId ?? 0, ip: '' } };
 }
 
 /**

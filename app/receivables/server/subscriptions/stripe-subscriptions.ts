@@ -5,6 +5,7 @@ import { centsToDecimal } from '../../../frame/common/money.ts';
 import { actAs } from '../../../frame/server/audit.ts';
 import { database, query } from '../../../frame/server/database.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
+import { authorOfCompany } from '../company-author.ts';
 import { subscriptionDepositAccountId } from '../gateways/gateway-settings.ts';
 import { fromMinorUnits } from '../gateways/minor-units.ts';
 import {
@@ -14,7 +15,7 @@ import {
   stripeInvoiceFee,
 } from '../gateways/stripe-client.ts';
 import { recordGatewayInvoicePayment } from '../payments/gateway-payments.ts';
-import { authorOfCompany, type BilledSubscription, postSubscriptionInvoice } from './renewals.ts';
+import { type BilledSubscription, postSubscriptionInvoice } from './renewals.ts';
 
 export interface SyncResult {
   recorded: number;
