@@ -75,19 +75,15 @@ test('the chart shows parents with the sums of what lies below them, and opens r
     '20 | Office | 0.00',
     ' | Travel | 0.00',
   ]);
-  await page.evaluate(() => {
-    const page = window as any;
-    page.opened = [];
-    page.openAccountRegister = (...account: unknown[]) => page.opened.push(account);
-  });
+  const registerOf = (name: string) => page.getByRole('heading', { name, exact: true }).waitFor();
   await row('Parking').locator('td').nth(1).click();
+  await registerOf('Parking');
+  await page.goBack();
   await row('Garage').getByRole('button', { name: 'Register' }).press('Enter');
+  await registerOf('Garage');
+  await page.goBack();
   await row('Office').getByRole('button', { name: 'Edit' }).click();
   await page.locator('#editAccountName').waitFor();
-  assert.deepEqual(await page.evaluate(() => (window as any).opened), [
-    [accounts.Parking, 'Parking'],
-    [accounts.Garage, 'Garage'],
-  ]);
 });
 
 test('a chart that can not be read says so, an empty one how to begin', async () => {
