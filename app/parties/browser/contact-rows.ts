@@ -1,6 +1,6 @@
 // The people to write to at a customer or vendor, in its form. Each row is saved by itself; what the form's own save finds
 // changed it saves too, so that nothing typed here is lost.
-import { confirmDialog } from '../../frame/browser/dialogs.ts';
+import { deleteRecord } from '../../frame/browser/asked-changes.ts';
 import { type Content, draw, drawInto, html, nothing } from '../../frame/browser/draw.ts';
 import { fillFields, readForm } from '../../frame/browser/form.ts';
 import { icon } from '../../frame/browser/icons.ts';
@@ -131,17 +131,7 @@ export class ContactRows {
 
   private async deleteContactRow(row: HTMLTableRowElement): Promise<void> {
     const { contactId } = row.dataset;
-    if (contactId) {
-      const message = 'Delete this contact?';
-      if (!(await confirmDialog({ title: 'Delete contact', message, confirmText: 'Delete', danger: true }))) return;
-      try {
-        await request('DELETE', `${this.path}/${contactId}`);
-      } catch (error) {
-        showFailure(error, '', 'Failed to delete contact');
-        return;
-      }
-      showNotice('Contact deleted', 'success');
-    }
+    if (contactId && !(await deleteRecord(`${this.path}/${contactId}`, 'contact', 'Delete this contact?'))) return;
     row.remove();
     this.tellIfEmpty();
     if (contactId) await this.followPrimary();

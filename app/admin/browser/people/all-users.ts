@@ -1,12 +1,12 @@
 // All users of the installation, as a tab of its administration.
-import { confirmDialog, promptUser } from '../../../frame/browser/dialogs.ts';
+import { promptUser } from '../../../frame/browser/dialogs.ts';
 import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { RecordList, type RowAction } from '../../../frame/browser/record-list.ts';
 import { request } from '../../../frame/browser/request.ts';
 import { state } from '../../../frame/browser/state.ts';
 import { dayOf } from './members.ts';
-import { onPeopleChanged, sendChange } from './people-changes.ts';
+import { askAndChangePeople, onPeopleChanged } from './people-changes.ts';
 import { showTransferPrimaryAdminModal, withAddress } from './primary-admin.ts';
 import { showAssignUserModal, showEditUserModal } from './user-forms.ts';
 
@@ -107,17 +107,14 @@ function showPrimaryAdmin(holder: ListedUser | undefined): void {
 
 export async function toggleUserStatus(userId: number, isActive: boolean): Promise<void> {
   const action = isActive ? 'deactivate' : 'activate';
-  const agrees = await confirmDialog({
+  await askAndChangePeople({
     title: isActive ? 'Deactivate user' : 'Activate user',
     message: `Are you sure you want to ${action} this user?`,
     confirmText: isActive ? 'Deactivate' : 'Activate',
-  });
-  if (!agrees) return;
-  await sendChange({
     method: 'PATCH',
     path: `/api/admin/users/${userId}/${action}`,
     done: `User ${action}d successfully`,
-    failed: `Failed to ${action} user: `,
+    refused: `Failed to ${action} user: `,
   });
 }
 
@@ -129,23 +126,20 @@ export async function resetUserPassword(userId: number, username: string): Promi
     showNotice(`Password must be at least ${shortestPassword} characters long`, 'error');
     return;
   }
-  const agrees = await confirmDialog({
+  await askAndChangePeople({
     title: 'Reset Password',
     message: `Are you sure you want to reset the password for ${username}?\n\nThe user will need to use the new password to log in.`,
     confirmText: 'Reset',
-  });
-  if (!agrees) return;
-  await sendChange({
     method: 'POST',
     path: `/api/users/${userId}/reset-password`,
     body: { newPassword },
     done: `Password reset successfully for ${username}`,
-    failed: 'Failed to reset password: ',
+    refused: 'Failed to reset password: ',
   });
 }
 
 export async function deleteUserPermanently(userId: number, username: string): Promise<void> {
-  const agrees = await confirmDialog({
+  await askAndChangePeople({
     title: 'Delete user',
     message: `Permanently delete the user "${username}"?
 
@@ -154,9 +148,6 @@ This frees up the username and email so they can be reused. It cannot be undone.
 (If the user has any accounting history, deletion will be blocked — keep them deactivated instead.)`,
     confirmText: 'Delete permanently',
     danger: true,
-  });
-  if (!agrees) return;
-  await sendChange({
     method: 'DELETE',
     path: `/api/users/${userId}`,
     done: `User "${username}" deleted permanently`,

@@ -61,6 +61,6 @@ function removeFromManagedCompany({ user_id: id, username }: Member): Promise<vo
   const question = `Remove ${username} from this company?\n\nThis will revoke their access to this company file.`;
   return removeFrom(managed.id, id, question, {
     done: `${username} removed from company`,
-    failed: 'Failed to remove user: ',
+    refused: 'Failed to remove user: ',
   });
 }

@@ -1,7 +1,6 @@
 // The people who work in a company, as a table, and what is done with one of them there. The settings show those of the
 // open company, the administration of the installation those of any.
-
-import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import type { SendingOptions } from '../../../frame/browser/asked-changes.ts';
 import { html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { readForm } from '../../../frame/browser/form.ts';
 import { capitalize } from '../../../frame/browser/format.ts';
@@ -10,7 +9,7 @@ import { mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { rowButton } from '../../../frame/browser/records/row-button.ts';
 import { request } from '../../../frame/browser/request.ts';
-import { refreshUserListsAfterUserMutation, sendChange, type Wording } from './people-changes.ts';
+import { askAndChangePeople, refreshUserListsAfterUserMutation } from './people-changes.ts';
 import { offerRoles, roleField } from './roles.ts';
 
 export interface Member {
@@ -103,9 +102,17 @@ export function changeRoleOf(companyId: number, member: Member): Promise<boolean
   return openModal('changeRoleModal', companyId, member);
 }
 
-export async function removeFrom(companyId: number, id: number, message: string, wording: Wording = {}): Promise<void> {
-  if (!(await confirmDialog({ title: 'Remove user', message, confirmText: 'Remove', danger: true }))) return;
-  await sendChange({
+export function removeFrom(
+  companyId: number,
+  id: number,
+  message: string,
+  wording: SendingOptions = {},
+): Promise<void> {
+  return askAndChangePeople({
+    title: 'Remove user',
+    message,
+    confirmText: 'Remove',
+    danger: true,
     method: 'DELETE',
     path: `/api/companies/${companyId}/users/${id}`,
     ...wording,

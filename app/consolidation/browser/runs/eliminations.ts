@@ -1,7 +1,5 @@
 // The eliminations of a run: written from its pairs or by hand, approved one by one, and posted together.
-
-import { askAndSend } from '../../../frame/browser/asked-changes.ts';
-import { confirmDialog } from '../../../frame/browser/dialogs.ts';
+import { askAndSend, deleteRecord } from '../../../frame/browser/asked-changes.ts';
 import { html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell } from '../../../frame/browser/figures.ts';
 import { icon } from '../../../frame/browser/icons.ts';
@@ -87,11 +85,9 @@ export async function generateEliminations(runId: number): Promise<void> {
 }
 
 export async function deleteElimination(runId: number, entryId: number): Promise<void> {
-  const question = { title: 'Delete this elimination entry?', message: 'The companies’ own books stay as they are.' };
-  if (!(await confirmDialog({ ...question, confirmText: 'Delete', danger: true }))) return;
-  await request('DELETE', `${entriesPath(runId)}/${entryId}`);
-  showNotice('Elimination entry deleted', 'success');
-  await readRunAgain(runId);
+  const question = 'The companies’ own books stay as they are.';
+  const isGone = await deleteRecord(`${entriesPath(runId)}/${entryId}`, 'elimination entry', question);
+  if (isGone) await readRunAgain(runId);
 }
 
 export async function toggleEliminationApproval(runId: number, entryId: number, isApproved: boolean): Promise<void> {
