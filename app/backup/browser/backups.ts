@@ -121,7 +121,7 @@ function backupRow(backup: ListedBackup): TemplateResult {
 async function deleteBackup({ filename, created }: ListedBackup): Promise<void> {
   const isGone = await deleteRecord(
     `/api/backups/${encodeURIComponent(filename)}`,
-    'backup?',
+    'backup',
     `The backup of ${formatMoment(created)} is gone for good then.`,
     { done: 'Backup deleted' },
   );

@@ -1,4 +1,5 @@
 // Lets other computers of the own network reach the database, and says what they need for it.
+import { whileBusy } from '../../frame/browser/busy-button.ts';
 import { draw, html, type TemplateResult } from '../../frame/browser/draw.ts';
 import { type IconName, icon } from '../../frame/browser/icons.ts';
 import { RequestError, request } from '../../frame/browser/request.ts';
@@ -67,19 +68,13 @@ export async function loadNetworkAccessInfo(): Promise<void> {
 }
 
 export async function enableNetworkAccess(): Promise<void> {
-  const button = enableButton();
-  const label = button.textContent;
-  button.textContent = 'Enabling...';
-  button.disabled = true;
   showMessage('enableNetworkResult', 'Configuring network access...');
   try {
-    tellResult(await request<Enabled>('POST', '/api/admin/enable-network-access'));
+    const enabling = () => request<Enabled>('POST', '/api/admin/enable-network-access');
+    tellResult(await whileBusy(enableButton(), 'Enabling...', enabling));
   } catch (error) {
     if (error instanceof RequestError) tellResult({ success: false, ...error.body });
     else tellUnanswered(error as Error);
-  } finally {
-    button.textContent = label;
-    button.disabled = false;
   }
   await loadNetworkAccessInfo();
 }

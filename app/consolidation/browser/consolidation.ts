@@ -101,8 +101,8 @@ export async function deleteConsolidationGroup(groupId: number): Promise<void> {
   if (!group) return;
   const isGone = await deleteRecord(
     `/api/consolidation-groups/${groupId}`,
-    `consolidation group "${group.name}"?`,
-    'This will remove the group and any associated consolidation runs. Source transactions and intercompany tags on your companies will remain untouched.',
+    'consolidation group',
+    `Delete consolidation group "${group.name}"?\n\nThis will remove the group and any associated consolidation runs. Source transactions and intercompany tags on your companies will remain untouched.`,
     { done: 'Consolidation group deleted' },
   );
   if (isGone) await loadConsolidation();

@@ -35,7 +35,7 @@ export async function deleteParty(kind: PartyKind, party: Party): Promise<boolea
   const { entityType, table, nameColumn, word } = kind;
   const isGone = await deleteRecord(
     `/api/${table}/${party.id}`,
-    `${entityType}`,
+    entityType,
     `Are you sure you want to delete ${party[nameColumn]}?\n\nThis will permanently remove the ${entityType} and all associated data.`,
     { done: `${word} deleted successfully` },
   );

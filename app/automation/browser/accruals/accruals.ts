@@ -1,5 +1,6 @@
 // Amounts that are spread over periods: the schedules, what is due of them, and what they have posted.
 import { askAndSend, deleteRecord } from '../../../frame/browser/asked-changes.ts';
+import { whileBusy } from '../../../frame/browser/busy-button.ts';
 import { addStyles, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell, figure, leadingAmount } from '../../../frame/browser/figures.ts';
 import { formatCurrency } from '../../../frame/browser/format.ts';
@@ -158,13 +159,7 @@ export async function postSingleAccrual(id: number): Promise<void> {
 }
 
 export async function postAllPendingAccruals(): Promise<void> {
-  const button = document.getElementById('postAllAccrualsBtn') as HTMLButtonElement | null;
-  if (button) Object.assign(button, { disabled: true, textContent: 'Posting...' });
-  try {
-    await post({});
-  } finally {
-    if (button) Object.assign(button, { disabled: false, textContent: 'Post All Entries' });
-  }
+  await whileBusy(document.getElementById('postAllAccrualsBtn'), 'Posting...', () => post({}));
 }
 
 async function post(body: { scheduleIds?: number[] }): Promise<void> {

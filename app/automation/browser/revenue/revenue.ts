@@ -1,7 +1,7 @@
 // Revenue contracts: what was agreed, what of it is due to be recognized, and what the notes to the statements say of it.
-
 import { notePlace } from '../../../frame/browser/address.ts';
 import { deleteRecord } from '../../../frame/browser/asked-changes.ts';
+import { whileBusy } from '../../../frame/browser/busy-button.ts';
 import { addStyles, html, nothing, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { amountCell, figure, leadingAmount } from '../../../frame/browser/figures.ts';
 import { icon } from '../../../frame/browser/icons.ts';
@@ -199,13 +199,7 @@ export async function postRevRecEntry(id: number): Promise<void> {
 }
 
 export async function postAllPendingRevRec(): Promise<void> {
-  const button = document.getElementById('postAllRevRecBtn') as HTMLButtonElement | null;
-  if (button) Object.assign(button, { disabled: true, textContent: 'Posting...' });
-  try {
-    await post({ post_all: true });
-  } finally {
-    if (button) Object.assign(button, { disabled: false, textContent: 'Recognize All Entries' });
-  }
+  await whileBusy(document.getElementById('postAllRevRecBtn'), 'Posting...', () => post({ post_all: true }));
 }
 
 async function post(body: { contract_ids: number[] } | { post_all: true }): Promise<void> {

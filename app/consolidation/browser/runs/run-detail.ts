@@ -110,7 +110,7 @@ export async function rescanConsolidationRun(runId: number): Promise<void> {
 export async function deleteConsolidationRun(runId: number): Promise<void> {
   const isGone = await deleteRecord(
     `/api/consolidation-runs/${runId}`,
-    'consolidation run?',
+    'consolidation run',
     'Matched pairs and any in-progress eliminations will be removed. Source transactions are not affected.',
     { done: 'Run deleted' },
   );

@@ -1,4 +1,5 @@
 // Requests of people who are not signed in. They carry no session and always go to the own server.
+import { whileBusy } from '../busy-button.ts';
 import { originalFetch } from '../request.ts';
 
 const noAnswer = 'Failed to connect to server. Please try again.';
@@ -29,14 +30,5 @@ export async function withBusyButton(
   busyText: string,
   work: () => Promise<void>,
 ): Promise<void> {
-  const button = (form.closest('.modal') ?? form).querySelector<HTMLButtonElement>('[type="submit"]')!;
-  const text = button.textContent;
-  button.disabled = true;
-  button.textContent = busyText;
-  try {
-    await work();
-  } finally {
-    button.disabled = false;
-    button.textContent = text;
-  }
+  await whileBusy((form.closest('.modal') ?? form).querySelector('[type="submit"]'), busyText, work);
 }

@@ -1,4 +1,5 @@
 // Many charges and the bills that they pay in full, applied in one pass.
+import { whileBusy } from '../../../frame/browser/busy-button.ts';
 import { confirmDialog } from '../../../frame/browser/dialogs.ts';
 import { draw, html, type TemplateResult } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
@@ -108,15 +109,11 @@ async function apply(): Promise<boolean> {
   const message = html`<p>Apply ${selected.length} charge(s) totalling ${totalOf(selected)} to their bills?</p>
     <p>This records a payment against each bill and marks it paid.</p>`;
   if (!(await confirmDialog({ title: 'Match charges to bills', message, confirmText: 'Apply' }))) return false;
-  const button = part<HTMLButtonElement>('ApplyBtn');
-  Object.assign(button, { disabled: true, textContent: 'Applying…' });
   try {
-    return await linkAndAccept(selected);
+    return await whileBusy(part('ApplyBtn'), 'Applying…', () => linkAndAccept(selected));
   } catch (error) {
     showFailure(error, 'Failed to apply bill matches: ');
     return false;
-  } finally {
-    Object.assign(button, { disabled: false, textContent: 'Apply' });
   }
 }
 

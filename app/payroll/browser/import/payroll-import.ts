@@ -1,6 +1,6 @@
 // Brings the register of an outside payroll provider into the books, in three steps: the file, what its columns are, and the
 // entry that it comes to. Nothing is posted before the last one.
-
+import { whileBusy } from '../../../frame/browser/busy-button.ts';
 import { addStyles, draw, html } from '../../../frame/browser/draw.ts';
 import { complainAbout, field } from '../../../frame/browser/form.ts';
 import { icon } from '../../../frame/browser/icons.ts';
@@ -293,20 +293,9 @@ function reset(): void {
   showPayrollFileName();
 }
 
-/** The button says what is being done, and is there again afterwards. */
 async function working(buttonId: string, text: string, work: () => Promise<void>): Promise<void> {
-  const button = field(buttonId);
-  const usual = button.textContent;
-  button.disabled = true;
-  button.textContent = text;
-  try {
-    await work();
-  } catch (error) {
-    showFailure(error);
-  } finally {
-    button.textContent = usual;
-    button.disabled = buttonId === 'payrollParseBtn' && !field('payrollFileInput').files?.length;
-  }
+  await whileBusy(field(buttonId), text, work).catch(showFailure);
+  field('payrollParseBtn').disabled = !field('payrollFileInput').files?.length;
 }
 
 function hoverFile(event: DragEvent): void {

@@ -1,5 +1,6 @@
 // Receipts for what was paid on an invoice: saved as a PDF, or sent to whoever wants one.
 import { showMailInstructions } from '../../../documents/browser/email-dialog.ts';
+import { whileBusy } from '../../../frame/browser/busy-button.ts';
 import { ask } from '../../../frame/browser/dialogs.ts';
 import { saveFile } from '../../../frame/browser/downloads.ts';
 import { html } from '../../../frame/browser/draw.ts';
@@ -41,12 +42,12 @@ async function sendEmailReceipt(invoiceId: number | string): Promise<boolean> {
   if (!to.reportValidity()) return false;
   const button = document.getElementById('emailReceiptSendBtn') as HTMLButtonElement;
   if (button.disabled) return false;
-  button.disabled = true;
-  button.textContent = 'Sending...';
   const customMessage = field('emailReceiptMessage').value.trim() || undefined;
   try {
     const body = { toEmail: to.value.trim(), customMessage };
-    const { message } = await request('POST', `/api/invoices/${invoiceId}/email-receipt`, body);
+    const { message } = await whileBusy(button, 'Sending...', () =>
+      request('POST', `/api/invoices/${invoiceId}/email-receipt`, body),
+    );
     showNotice(message, 'success');
     return true;
   } catch (error) {
@@ -57,8 +58,5 @@ async function sendEmailReceipt(invoiceId: number | string): Promise<boolean> {
     }
     void showMailInstructions(instructions);
     return true;
-  } finally {
-    button.disabled = false;
-    button.textContent = 'Send Receipt';
   }
 }

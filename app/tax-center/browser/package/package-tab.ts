@@ -1,5 +1,5 @@
 // The tab that makes the year's package for the accountant, and shows what became of those that were sent.
-
+import { whileBusy } from '../../../frame/browser/busy-button.ts';
 import { saveFile } from '../../../frame/browser/downloads.ts';
 import { draw, html } from '../../../frame/browser/draw.ts';
 import { icon } from '../../../frame/browser/icons.ts';
@@ -39,23 +39,23 @@ export async function generateTaxPackage(): Promise<void> {
     showNotice('Please select at least one report to include', 'error');
     return;
   }
-  const button = document.getElementById('generateTaxPkgBtn') as HTMLButtonElement;
+  const button = document.getElementById('generateTaxPkgBtn');
   const area = document.getElementById('taxPkgProgress')!;
   const say = (sentence: string, percent: number) => {
     area.querySelector('p')!.textContent = sentence;
     area.querySelector('progress')!.value = percent;
   };
-  button.disabled = true;
-  button.textContent = 'Generating...';
   area.classList.remove('hidden');
   say('Fetching the reports...', 0);
   try {
-    const file = await fetchTaxPackage(({ name, done, total }) => {
-      say(
-        done === total ? 'Building document...' : `Fetching ${name}... (${done}/${total})`,
-        Math.round((100 * done) / total),
-      );
-    });
+    const file = await whileBusy(button, 'Generating...', () =>
+      fetchTaxPackage(({ name, done, total }) => {
+        say(
+          done === total ? 'Building document...' : `Fetching ${name}... (${done}/${total})`,
+          Math.round((100 * done) / total),
+        );
+      }),
+    );
     saveFile(file);
     say('Complete! Download should start automatically.', 100);
     showNotice(`${taxYear} Tax Package generated successfully!`, 'success');
@@ -63,8 +63,5 @@ export async function generateTaxPackage(): Promise<void> {
     const { message } = error as Error;
     say(`Error: ${message}`, 0);
     showNotice(`Error generating tax package: ${message}`, 'error');
-  } finally {
-    button.disabled = false;
-    button.textContent = `Generate ${taxYear} Tax Package`;
   }
 }

@@ -1,4 +1,5 @@
 // The files in which the year's figures leave for the return, and the worksheet in a window of its own.
+import { whileBusy } from '../../../frame/browser/busy-button.ts';
 import { saveFile } from '../../../frame/browser/downloads.ts';
 import { showNotice } from '../../../frame/browser/notice.ts';
 import { openPaper } from '../../../frame/browser/paper.ts';
@@ -12,20 +13,6 @@ import { shown } from './tax-year.ts';
 const reasonOf = (error: unknown, refusal: string): string =>
   error instanceof RequestError ? refusal : (error as Error).message;
 
-/** Keeps the button from being pressed twice, and gives it back with its words whatever happens. */
-async function whileBusy<Result>(id: string, words: string, work: () => Promise<Result>): Promise<Result> {
-  const button = document.getElementById(id) as HTMLButtonElement | null;
-  const label = button ? [...button.childNodes] : [];
-  if (button) button.disabled = true;
-  button?.replaceChildren(words);
-  try {
-    return await work();
-  } finally {
-    button?.replaceChildren(...label);
-    if (button) button.disabled = false;
-  }
-}
-
 // For answers that come without a name.
 const trialBalanceName = (format: string) => `tax-trial-balance-${shown.taxYear}.${format}`;
 const worksheetName = () => `return-worksheet-${shown.taxYear}.csv`;
@@ -33,14 +20,18 @@ const worksheetName = () => `return-worksheet-${shown.taxYear}.csv`;
 export async function downloadTaxTrialBalance(format: 'csv' | 'xlsx'): Promise<void> {
   const whole = (document.getElementById('taxTbWhole') as HTMLInputElement | null)?.checked ? '1' : '0';
   const path = `/api/tax/trial-balance-export?taxYear=${shown.taxYear}&format=${format}&whole=${whole}`;
-  await whileBusy(format === 'xlsx' ? 'taxTbXlsxBtn' : 'taxTbCsvBtn', 'Preparing…', async () => {
-    try {
-      saveFile(await requestFile('GET', path, undefined, trialBalanceName(format)));
-      showNotice('Tax trial balance downloaded', 'success');
-    } catch (error) {
-      showNotice(`Could not export the tax trial balance: ${reasonOf(error, 'export failed')}`, 'error');
-    }
-  });
+  await whileBusy(
+    document.getElementById(format === 'xlsx' ? 'taxTbXlsxBtn' : 'taxTbCsvBtn'),
+    'Preparing…',
+    async () => {
+      try {
+        saveFile(await requestFile('GET', path, undefined, trialBalanceName(format)));
+        showNotice('Tax trial balance downloaded', 'success');
+      } catch (error) {
+        showNotice(`Could not export the tax trial balance: ${reasonOf(error, 'export failed')}`, 'error');
+      }
+    },
+  );
 }
 
 const worksheetPath = (format: string) => `/api/tax/return-worksheet?taxYear=${shown.taxYear}&format=${format}`;
@@ -62,7 +53,7 @@ export async function openReturnWorksheet(): Promise<void> {
     paper.document.close();
   };
   write('Building your worksheet…');
-  await whileBusy('returnWsBtn', 'Building…', async () => {
+  await whileBusy(document.getElementById('returnWsBtn'), 'Building…', async () => {
     try {
       write(worksheetPage(await request('GET', worksheetPath('json'))));
     } catch (error) {
@@ -106,7 +97,7 @@ export async function attachmentOf(file: File, label: string): Promise<PackageFi
 export async function exportTXF(): Promise<void> {
   const say = (sentence: string) => document.getElementById('txfExportStatus')?.replaceChildren(sentence);
   say('Generating TXF file...');
-  await whileBusy('exportTxfBtn', 'Exporting...', async () => {
+  await whileBusy(document.getElementById('exportTxfBtn'), 'Exporting...', async () => {
     try {
       say(await saveTxf());
     } catch (error) {
