@@ -33,6 +33,11 @@ export interface CloudRequest {
   key: string;
 }
 
+interface CloudReply {
+  status: number;
+  body?: unknown;
+}
+
 const credential = 'credential-of-this-installation';
 const pageSize = 2;
 
@@ -79,7 +84,7 @@ export class BankCloud {
   private readonly done = new Map<string, Fields>();
 
   /** Other services of the same address, by the part of the path behind `/api/`. */
-  readonly services = new Map<string, (call: CloudRequest) => { status: number; body?: unknown }>();
+  readonly services = new Map<string, (call: CloudRequest) => CloudReply | Promise<CloudReply>>();
 
   async answer(request: IncomingMessage): Promise<{ status: number; body?: unknown }> {
     const { pathname: path, searchParams } = new URL(request.url!, 'http://cloud');

@@ -3,13 +3,14 @@ import type { Area } from '../../frame/server/area.ts';
 import { beforeEntriesGo } from '../../ledger/server/journal/entries-that-go.ts';
 import { releaseRequests } from './payment/payment-entry.ts';
 import { zellePayments } from './payment/zelle-payment.ts';
+import { portalRoutes } from './portal/portal-routes.ts';
 import { requestRoutes } from './requests/request-routes.ts';
 import { schema } from './schema.ts';
 
 export const area: Area = {
   name: 'payment-requests',
   schema,
-  routes: [...requestRoutes],
+  routes: [...requestRoutes, ...portalRoutes],
   connect() {
     addTransferOwner(zellePayments);
     beforeEntriesGo(releaseRequests);
