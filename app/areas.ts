@@ -3,6 +3,7 @@ import { area as admin } from './admin/server/entry.ts';
 import { area as automation } from './automation/server/entry.ts';
 import { area as backup } from './backup/server/entry.ts';
 import { area as banking } from './banking/server/entry.ts';
+import { area as cfo } from './cfo/server/entry.ts';
 import { area as checks } from './checks/server/entry.ts';
 import { area as connectors } from './connectors/server/entry.ts';
 import { area as consolidation } from './consolidation/server/entry.ts';
@@ -51,6 +52,7 @@ export const areas: Area[] = [
   payroll,
   backup,
   automation,
+  cfo,
   time,
   paymentRequests,
   law,

@@ -8,6 +8,7 @@ import { badRequest, forbidden, notFound } from '../../frame/server/refusal.ts';
 import { readRequestKey } from '../../frame/server/request-keys.ts';
 import { acceptedBody, created, pathId, type Route, readId, type SignedInCall } from '../../frame/server/routes.ts';
 import { checkCompanyDetails } from '../common/company-details.ts';
+import { userHasCfoCenterAccess } from './cfo-access.ts';
 import { archiveCompany, createCompanyWithBooks, listCompanies, restoreCompany, updateCompany } from './companies.ts';
 import { requireMembership } from './member-guards.ts';
 
@@ -42,7 +43,7 @@ export const companyRoutes: Route[] = [
     handle: async (call) => {
       const companyId = call.boundCompanyId ?? call.statedCompanyId;
       const company = companyId === null ? undefined : await usableCompany(call, companyId);
-      return { currentCompany: company ? profile(company) : null };
+      return { currentCompany: company ? await openedCompany(call, company) : null };
     },
   },
   {
@@ -59,7 +60,7 @@ export const companyRoutes: Route[] = [
         throw forbidden('Access denied to this company');
       }
       console.log(`${call.user.username} opened ${company.name} (company ${company.id})`);
-      return { message: 'Successfully switched to company', company: profile(company) };
+      return { message: 'Successfully switched to company', company: await openedCompany(call, company) };
     },
   },
   {
@@ -158,6 +159,16 @@ function listEntry(company: CompanyRow) {
     role_name: company.role_name ?? null,
     reporting_standard: company.reporting_standard ?? 'gaap',
     fund_type: company.fund_type ?? null,
+  };
+}
+
+/** With what the page has to know of the caller there. */
+async function openedCompany(call: SignedInCall, company: CompanyRow) {
+  const { user, isApiKeyRequest } = call;
+  const userRole = company.role_name ?? 'admin';
+  return {
+    ...profile(company),
+    cfo_center_access: await userHasCfoCenterAccess({ user, isApiKeyRequest, company, userRole }),
   };
 }
 

@@ -1,11 +1,12 @@
 // A company's members and their roles. The primary administrator manages those of every company.
 import { fieldsOf } from '../../frame/common/field-rules.ts';
 import { validateUserRegistration } from '../../frame/common/registration.ts';
-import { isInstallationAdminRequest, memberCompanyIds } from '../../frame/server/access/guards.ts';
+import { isInstallationAdminRequest, memberCompanyIds, requireLocalPerson } from '../../frame/server/access/guards.ts';
 import { actorOf } from '../../frame/server/audit.ts';
-import { badRequest } from '../../frame/server/refusal.ts';
-import { acceptedBody, type CompanyCall, pathId, type Route } from '../../frame/server/routes.ts';
+import { badRequest, forbidden } from '../../frame/server/refusal.ts';
+import { acceptedBody, type CompanyCall, pathId, type Route, readId } from '../../frame/server/routes.ts';
 import { isDemoMode } from '../../frame/server/settings.ts';
+import { setCfoCenterAccess } from './cfo-access.ts';
 import { requireManagingPerson, requireMemberRole, requireMembership, requirePowerOverRole } from './member-guards.ts';
 import {
   addExistingUser,
@@ -83,6 +84,25 @@ export const memberRoutes: Route[] = [
   // The settings of a company open this to managers, the console of the installation to administrators only.
   roleChange('PUT', managers, 'Only admins and managers can change user roles', 'Failed to update user role'),
   roleChange('PATCH', ['admin'], 'Only admins can change user roles', 'Failed to change user role'),
+  {
+    method: 'PUT',
+    path: '/api/companies/:companyId/users/:userId/cfo-access',
+    access: 'userAdmin',
+    writes: 'ownRule',
+    failure: 'Failed to update CFO Center access',
+    handle: async (call) => {
+      const { enabled } = fieldsOf(call.body);
+      const userId = readId(call.params.userId);
+      if (userId === null || typeof enabled !== 'boolean')
+        throw badRequest('companyId, userId and enabled (true or false) are required');
+      requireLocalPerson(call);
+      // Whoever has no role works in all of the books like an administrator, and owners are known by having created them.
+      if (call.userRole.toLowerCase() !== 'admin' && call.company.created_by !== call.user.id)
+        throw forbidden('Only an admin can grant CFO Center access.');
+      await setCfoCenterAccess(call.companyId, userId, enabled, actorOf(call));
+      return { success: true, cfoCenterAccess: enabled };
+    },
+  },
   {
     method: 'DELETE',
     path: '/api/companies/:companyId/users/:userId',

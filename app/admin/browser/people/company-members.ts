@@ -5,7 +5,7 @@ import { latest } from '../../../frame/browser/latest.ts';
 import { showFailure } from '../../../frame/browser/notice.ts';
 import { state } from '../../../frame/browser/state.ts';
 import { showAddExistingUserModal, showInviteUserModal } from './invite-form.ts';
-import { changeRoleOf, type Member, membersTable, readMembers, removeFrom } from './members.ts';
+import { changeRoleOf, grantCfoCenterIn, type Member, membersTable, readMembers, removeFrom } from './members.ts';
 import { onPeopleChanged } from './people-changes.ts';
 import { bootstrapPrimaryAdmin } from './primary-admin.ts';
 
@@ -44,6 +44,7 @@ function displayCompanyUsers(members: readonly Member[]): void {
         if (member.user_id === ownId) return {};
         const mayChange = isAdmin || (isManaging && (member.role_name ?? 'admin') !== 'admin');
         return {
+          grantCfoCenter: isAdmin ? (_, enabled) => grantCfoCenterIn(state.companyId!, member, enabled) : undefined,
           changeRole: mayChange ? () => changeRoleOf(state.companyId!, member) : undefined,
           remove: isAdmin ? removeUserFromCompany : undefined,
         };

@@ -4,7 +4,7 @@ import { latest } from '../../../frame/browser/latest.ts';
 import { isModalOpen, mountModal, openModal } from '../../../frame/browser/modal.ts';
 import { state } from '../../../frame/browser/state.ts';
 import { showAddExistingUserModal, showInviteUserModal, type TargetCompany } from './invite-form.ts';
-import { changeRoleOf, type Member, membersTable, readMembers, removeFrom } from './members.ts';
+import { changeRoleOf, grantCfoCenterIn, type Member, membersTable, readMembers, removeFrom } from './members.ts';
 import { onPeopleChanged } from './people-changes.ts';
 
 let managed: TargetCompany;
@@ -49,6 +49,7 @@ function displayManageCompanyUsers(members: readonly Member[]): void {
     membersTable(members, 'No users assigned to this company yet.', ({ user_id: id, is_active: isActive }) =>
       isActive
         ? {
+            grantCfoCenter: (member, enabled) => grantCfoCenterIn(managed.id, member, enabled),
             changeRole: (member) => changeRoleOf(managed.id, member),
             remove: id === state.user?.id ? undefined : removeFromManagedCompany,
           }

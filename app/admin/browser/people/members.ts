@@ -22,12 +22,15 @@ export interface Member {
   added_by_username: string | null;
   role_id: number | null;
   role_name: string | null;
+  cfo_center_access: boolean;
 }
 
 /** What a row offers; nothing where the signed-in user may not do it. */
 interface MemberActions {
   /** Why it offers nothing. */
   note?: string;
+  /** Opens the company's whole financial position to the member, or closes it. */
+  grantCfoCenter?(member: Member, enabled: boolean): unknown;
   changeRole?(member: Member): unknown;
   remove?(member: Member): unknown;
 }
@@ -48,23 +51,32 @@ export function membersTable(
 ): TemplateResult {
   if (members.length === 0) return html`<p class="text-muted">${empty}</p>`;
   return html`<div class="table-wrap"><table class="table members">
-    <thead><tr><th>User</th><th>Role</th><th class="roomy">Added</th><th class="roomy">Last sign-in</th>
+    <thead><tr><th>User</th><th>Role</th><th>CFO center</th><th class="roomy">Added</th><th class="roomy">Last sign-in</th>
       <th><span class="visually-hidden">Actions</span></th></tr></thead>
     <tbody>${members.map((member) => memberRow(member, actionsFor(member)))}</tbody></table></div>`;
 }
 
-function memberRow(member: Member, { note, changeRole, remove }: MemberActions): TemplateResult {
+function memberRow(member: Member, { note, grantCfoCenter, changeRole, remove }: MemberActions): TemplateResult {
   const { username, email, is_active: isActive, added_at: addedAt, added_by_username: adder } = member;
   return html`<tr class=${isActive ? nothing : 'text-muted'}>
     <td class="clip" title="${username}, ${email}"><strong>${username}</strong>
       ${isActive ? nothing : html`<span class="badge">INACTIVE</span>`}<br><span class="text-muted">${email || '-'}</span></td>
     <td>${roleBadge(member.role_name)}</td>
+    <td>${cfoCenterSwitch(member, grantCfoCenter)}</td>
     <td class="date roomy">${dayOf(addedAt)}${adder ? html`<br><span class="text-muted">by ${adder}</span>` : nothing}</td>
     <td class="date roomy">${dayOf(member.last_login, 'Never')}</td>
     <td>${note && html`<span class="text-muted">${note}</span>`}<div class="toolbar row-tools">
       ${changeRole && rowButton('edit', 'Change Role', () => changeRole(member), `Change the role of ${username}`)}
       ${remove && rowButton('delete', 'Remove', () => remove(member), `Remove ${username}`)}
     </div></td></tr>`;
+}
+
+function cfoCenterSwitch(member: Member, grant: MemberActions['grantCfoCenter']): TemplateResult {
+  const isAlwaysOpen = (member.role_name ?? 'admin') === 'admin';
+  return html`<input type="checkbox" class="switch" aria-label="CFO center for ${member.username}"
+    title=${isAlwaysOpen ? 'Always open to administrators' : 'Key figures, budgets against actual, month-end close and board packs'}
+    ?checked=${isAlwaysOpen || member.cfo_center_access} ?disabled=${isAlwaysOpen || !grant}
+    @change=${(event: Event) => grant?.(member, (event.target as HTMLInputElement).checked)}>`;
 }
 
 function roleBadge(role: string | null): TemplateResult {
@@ -100,6 +112,17 @@ const roleModal = mountModal({
 
 export function changeRoleOf(companyId: number, member: Member): Promise<boolean> {
   return openModal('changeRoleModal', companyId, member);
+}
+
+export async function grantCfoCenterIn(companyId: number, member: Member, enabled: boolean): Promise<void> {
+  const { user_id: id, username } = member;
+  try {
+    await request('PUT', `/api/companies/${companyId}/users/${id}/cfo-access`, { enabled });
+    showNotice(`The CFO center is ${enabled ? 'open' : 'closed'} to ${username}`, 'success');
+  } finally {
+    // After a refusal the switch goes back to what holds.
+    await refreshUserListsAfterUserMutation();
+  }
 }
 
 export function removeFrom(

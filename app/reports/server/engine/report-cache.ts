@@ -93,6 +93,17 @@ async function findReport<Answer>(
   return { version, report };
 }
 
+/** Answers for days that nobody asks about again would stay for good. Whoever stores one of them meanwhile is let be. */
+async function forgetOutdated(companyId: number): Promise<void> {
+  await database.query(
+    `DELETE FROM report_cache WHERE id IN (
+       SELECT cache.id FROM report_cache cache JOIN companies company ON company.id = cache.company_id
+       WHERE cache.company_id = $1 AND cache.data_version < company.data_version
+       FOR UPDATE OF cache SKIP LOCKED)`,
+    [companyId],
+  );
+}
+
 /** An older report never replaces a newer one. */
 async function storeReport(
   companyId: number,
@@ -112,6 +123,7 @@ async function storeReport(
        WHERE report_cache.data_version <= excluded.data_version`,
       [companyId, type, storedKey(key), JSON.stringify(report), Math.round(elapsedMs), version],
     );
+    await forgetOutdated(companyId);
   } catch (error) {
     console.error('Report cache write error:', error);
   }

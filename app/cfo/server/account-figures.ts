@@ -1,0 +1,72 @@
+// What accounts held on many days and did in many periods, from one reading of the books: key figures, budgets and covenants
+// all ask here, so that they agree with each other and with the reports.
+import { addDays, addMonths } from '../../frame/common/dates.ts';
+import type { Runner } from '../../frame/server/database.ts';
+import { type SummedSpan, sumAccounts } from '../../reports/server/engine/account-sums.ts';
+import { type ReportAccount, readReportAccounts } from '../../reports/server/engine/report-accounts.ts';
+import type { ReportScope } from '../../reports/server/engine/report-scope.ts';
+
+/** Both days belong to it. */
+export interface Period {
+  from: string;
+  to: string;
+}
+
+export interface WantedFigures {
+  /** Days at whose end balances are asked for. */
+  balances?: readonly string[];
+  flows?: readonly Period[];
+}
+
+/** Amounts are debits less credits in cents. Only what was asked for is there; anything else is the caller's mistake. */
+export interface AccountFigures {
+  accounts: readonly ReportAccount[];
+  idsOfTypes(types: readonly string[]): readonly number[];
+  balance(accountIds: readonly number[], day: string): number;
+  /** Closings, which only carry a year's result into equity, are left out of income and expenses. */
+  flow(accountIds: readonly number[], period: Period): number;
+}
+
+/** All that was posted counts, whichever basis the company reports on: what is owed matters here. */
+export function accrualScope(companyId: number): ReportScope {
+  return { companyId, basis: 'accrual', filterFrom: () => ({ sql: '', params: [] }), key: 'accrual' };
+}
+
+export async function readAccountFigures(
+  client: Runner,
+  scope: ReportScope,
+  { balances = [], flows = [] }: WantedFigures,
+): Promise<AccountFigures> {
+  const columns = new Map<string, number>();
+  const spans: SummedSpan[] = [];
+  const ask = (key: string, span: SummedSpan) => {
+    if (columns.has(key)) return;
+    columns.set(key, spans.length);
+    spans.push(span);
+  };
+  for (const to of balances) ask(to, { from: null, to });
+  for (const { from, to } of flows)
+    if (from <= to) ask(`${from}_${to}`, { from, to, without: ['Year-End Close'] as const });
+  const sums = await sumAccounts(client, scope, { spans, accounts: 'all' });
+  const accounts = await readReportAccounts(client, scope.companyId);
+  const byType = Map.groupBy(accounts, ({ accountType }) => accountType);
+  const sum = (ids: readonly number[], key: string) => {
+    const column = columns.get(key);
+    if (column === undefined) throw new RangeError(`No figures were asked for ${key}`);
+    return ids.reduce((cents, id) => cents + (sums.get(id)?.[column] ?? 0), 0);
+  };
+  return {
+    accounts,
+    idsOfTypes: (types) => types.flatMap((type) => (byType.get(type) ?? []).map(({ id }) => id)),
+    balance: sum,
+    flow: (ids, { from, to }) => (from > to ? 0 : sum(ids, `${from}_${to}`)),
+  };
+}
+
+/** The same day that many months earlier; a day that the month doesn't have becomes its last one. */
+export const monthsBack = (date: string, months: number): string => addMonths(date, -months);
+
+/** The last day of the month that lies that many months before the date's own. */
+export function endOfMonthsBack(date: string, months: number): string {
+  return addDays(addMonths(`${date.slice(0, 8)}01`, 1 - months), -1);
+}

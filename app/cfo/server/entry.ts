@@ -1,0 +1,5 @@
+import type { Area } from '../../frame/server/area.ts';
+import { kpiRoutes } from './kpis/kpi-routes.ts';
+import { schema } from './schema.ts';
+
+export const area: Area = { name: 'cfo', schema, routes: [...kpiRoutes] };
