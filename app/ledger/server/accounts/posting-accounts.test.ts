@@ -7,6 +7,7 @@ import { query, transaction } from '../../../frame/server/database.ts';
 import { journalTransaction } from '../journal/balances.ts';
 import { postEntry } from '../journal/journal.ts';
 import {
+  ensureVerticalAccount,
   findOrCreateAccount,
   getSystemArAccountId,
   type NeededAccount,
@@ -163,4 +164,23 @@ test('system accounts stay active', async () => {
     [body.updated, body.warning],
     [0, 'Invoices or bills post to Accounts Payable: system accounts stay active.'],
   );
+});
+
+test("editions take the accounts that a chart has, and the next number where theirs is another account's", async () => {
+  await query(
+    `INSERT INTO accounts (company_id, account_number, account_name, account_type)
+     VALUES ($1, '4711', 'Other Tuition', 'Income'), ($1, '9', 'tuition income', 'Other Income')`,
+    [companyId],
+  );
+  const [tuition, camp, again] = await transaction(async (client) => [
+    await ensureVerticalAccount(client, companyId, 'Tuition Income', 'Income', '4711'),
+    await ensureVerticalAccount(client, companyId, 'Camp Income', 'Income', '4711'),
+    await ensureVerticalAccount(client, companyId, 'camp income', 'Income', '4711'),
+  ]);
+  assert.notEqual(tuition, camp);
+  assert.equal(again, camp);
+  assert.deepEqual(await accountsNamed('tuition income', 'camp income'), [
+    { name: 'Camp Income', number: '4712', active: true },
+    { name: 'tuition income', number: '9', active: true },
+  ]);
 });

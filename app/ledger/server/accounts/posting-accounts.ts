@@ -33,6 +33,17 @@ export function findOrCreateAccount(client: Transaction, companyId: number, need
   );
 }
 
+/** The same for the editions of trades, which know their accounts by the names and numbers that are usual there. */
+export function ensureVerticalAccount(
+  client: Transaction,
+  companyId: number,
+  name: string,
+  type: AccountType,
+  preferredNumber: number | string,
+): Promise<number> {
+  return findOrCreateAccount(client, companyId, { name, type, number: Number(preferredNumber) });
+}
+
 /** The account that invoices debit, whatever it is called and numbered. */
 export function receivableAccount(client: Transaction, companyId: number): Promise<number> {
   return provideSystemAccount(client, companyId, receivable);
