@@ -56,7 +56,7 @@ export interface PartyViewOptions<Balance> extends Pick<HistoryOptions, 'owedOnl
 export class PartyView<Balance> {
   /** The one on screen, or the last one that was. */
   private party: Party | null = null;
-  private arriving: Promise<Party | null> | null = null;
+  private arriving: Promise<Party | null | undefined> | null = null;
   private shownPanel: string | null = null;
   private readonly kind: PartyKind;
   private readonly options: PartyViewOptions<Balance>;
@@ -144,8 +144,10 @@ export class PartyView<Balance> {
     const { entityType: view, table } = this.kind;
     registerView(view, {
       onShow: async (opened?: Party, place?: Place) => {
-        this.arriving = opened ? Promise.resolve(opened) : this.read(Number(place?.id) || this.party?.id);
-        const shown = await latest(this.section, this.arriving);
+        const reading = opened ? Promise.resolve(opened) : this.read(Number(place?.id) || this.party?.id);
+        // Those who wait for the party come after this: showing it closes the tab that was open.
+        this.arriving = latest(this.section, reading);
+        const shown = await this.arriving;
         if (shown) await this.show(shown, place ?? (opened && {}));
         else if (shown === null) await showContent(table);
       },

@@ -157,3 +157,23 @@ test('another form gets the customer that it asked for, and nobody else’s', as
   await page.getByText('No customers yet').waitFor();
   assert.equal(await page.locator('.notice-error').count(), 0);
 });
+
+test('a tab that is pressed before the customer is there opens with them', async () => {
+  const books = await owner.createCompany();
+  const { id } = (await books.post('/api/customers', { customer_name: 'Late Arrivals Ltd' })).body;
+  const isTabPressed = Promise.withResolvers<void>();
+  await signIn(books, '/?view=customers');
+  await page.route(
+    `**/api/customers/${id}`,
+    async (route) => {
+      await isTabPressed.promise;
+      await route.continue();
+    },
+    { times: 1 },
+  );
+  await page.goto(`/?view=customer&id=${id}`);
+  await page.getByRole('tab', { name: 'Subscriptions' }).click();
+  isTabPressed.resolve();
+  await page.getByRole('heading', { name: 'Late Arrivals Ltd' }).waitFor();
+  await page.getByRole('button', { name: 'New subscription' }).waitFor();
+});
