@@ -53,6 +53,8 @@ export interface CloudCall extends Partial<Attempts> {
    * thing brings it.
    */
   requestKey?: string;
+  /** Ends the call. */
+  signal?: AbortSignal;
 }
 
 /**
@@ -61,7 +63,7 @@ export interface CloudCall extends Partial<Attempts> {
  * in a header by itself.
  */
 export async function callCloud(path: string, call: CloudCall = {}): Promise<CloudAnswer> {
-  const { method = 'GET', body, headers = {}, baseUrl, requestKey = randomUUID(), ...attempts } = call;
+  const { method = 'GET', body, headers = {}, baseUrl, requestKey = randomUUID(), signal, ...attempts } = call;
   const address = (baseUrl || supportServiceUrl())?.replace(/\/+$/, '');
   if (!address) throw new CloudFailure('No cloud service is set up (ADMIN_PANEL_URL)', 'connection_refused');
   const sent = new Headers({
@@ -70,7 +72,11 @@ export async function callCloud(path: string, call: CloudCall = {}): Promise<Clo
     ...(await identify()),
   });
   for (const [name, value] of Object.entries(headers)) sent.set(name, value);
-  return fetchWithRetry(address + path, { method, headers: sent, body: body && JSON.stringify(body) }, attempts);
+  return fetchWithRetry(
+    address + path,
+    { method, headers: sent, body: body && JSON.stringify(body), signal },
+    attempts,
+  );
 }
 
 /** Repeats a request that got no answer. An answer is an answer, whatever its status. */
@@ -81,12 +87,13 @@ export async function fetchWithRetry(
 ): Promise<CloudAnswer> {
   for (let attempt = 0; ; attempt++) {
     try {
-      const response = await fetch(url, { ...request, signal: AbortSignal.timeout(timeoutMs) });
+      const signals = [AbortSignal.timeout(timeoutMs), request.signal ?? []].flat();
+      const response = await fetch(url, { ...request, signal: AbortSignal.any(signals) });
       const content = Buffer.from(await response.arrayBuffer());
       const answer = { ok: response.ok, status: response.status, body: readJson(content), content };
       if (attempt >= retries || !isPassing(answer.status)) return answer;
     } catch (error) {
-      if (attempt >= retries) throw failureOf(error as Error);
+      if (attempt >= retries || request.signal?.aborted) throw failureOf(error as Error);
     }
     await delay(pauseMs(attempt));
   }

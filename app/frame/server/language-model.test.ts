@@ -1,12 +1,11 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { test } from 'node:test';
-import { releaseAfterTests } from '../../../tools/testing/release.ts';
+import { setTimeout as delay } from 'node:timers/promises';
+import { startBankCloud } from '../../../tools/testing/bank-cloud.ts';
+import { startLanguageModel } from '../../../tools/testing/language-model.ts';
 import { startTestServer } from '../../../tools/testing/server.ts';
 import { query } from './database.ts';
-import { getAnthropicClient } from './language-model.ts';
+import { askLanguageModel, getAnthropicClient, textOfAnswer } from './language-model.ts';
 
 const server = await startTestServer();
 const owner = await server.register();
@@ -36,23 +35,85 @@ test('the key of the language model is kept encrypted, and nobody gets to see it
 });
 
 test('a key is tried out before it is saved', async () => {
-  const asked: (string | undefined)[] = [];
-  const model = createServer((request, response) => {
-    asked.push(request.headers.authorization);
-    const isKnown = request.headers.authorization === 'Bearer sk-good';
-    const error = { type: 'error', error: { type: 'authentication_error', message: 'invalid key' } };
-    response.writeHead(isKnown ? 200 : 401, { 'content-type': 'application/json' });
-    response.end(JSON.stringify(isKnown ? { content: [] } : error));
-  }).listen(0, '127.0.0.1');
-  releaseAfterTests(() => model.close());
-  await once(model, 'listening');
-  process.env.ANTHROPIC_BASE_URL = `http://127.0.0.1:${(model.address() as AddressInfo).port}`;
+  const model = await startLanguageModel();
+  model.answer = ({ key }) => (key === 'sk-good' ? {} : { status: 401, text: 'invalid key' });
   const tryOut = async (body: object) => (await owner.post(`${path}/test`, body)).body;
   assert.equal((await tryOut({})).mode, 'included');
-  assert.deepEqual(asked, []);
+  assert.deepEqual(model.asked, []);
   const { ok, message } = await tryOut({ api_key: 'sk-good', model: 'claude-opus-5' });
   assert.deepEqual([ok, message], [true, 'Connected — claude-opus-5 responded successfully.']);
   const refused = await tryOut({ api_key: 'sk-bad' });
   assert.equal(refused.ok, false);
   assert.match(refused.error, /invalid key/);
+});
+
+const question = { messages: [{ role: 'user' as const, content: 'Well?' }], system: 'Be brief.', maxTokens: 100 };
+
+test('the own key answers piece by piece, and says what went wrong', async () => {
+  const model = await startLanguageModel(owner);
+  model.answer = () => ({ text: ['All ', 'is well.'], tools: [['look', { at: 1 }]] });
+  const pieces: string[] = [];
+  const answer = await askLanguageModel({ ...question, onText: (piece) => pieces.push(piece) });
+  assert.deepEqual([pieces, textOfAnswer(answer), answer.source], [['All ', 'is well.'], 'All is well.', 'byo']);
+  assert.partialDeepStrictEqual(answer.response, {
+    content: [{}, { name: 'look', input: { at: 1 } }],
+    stop_reason: 'tool_use',
+  });
+  assert.partialDeepStrictEqual(model.asked.at(-1), { key: 'sk-test', system: 'Be brief.', max_tokens: 100 });
+
+  model.answer = () => ({ status: 400, text: 'This model does not exist.' });
+  const flags = { errorType: 'service_unavailable' };
+  await assert.rejects(askLanguageModel(question), { status: 500, message: 'This model does not exist.', flags });
+  model.answer = () => ({
+    text: (function* () {
+      yield 'Half of ';
+      throw new Error('gone');
+    })(),
+  });
+  await assert.rejects(askLanguageModel(question), { status: 500, flags });
+});
+
+test('whoever stops asking ends the answer at the provider', async () => {
+  const model = await startLanguageModel(owner);
+  const stop = new AbortController();
+  model.answer = () => ({
+    text: (async function* () {
+      yield 'Once ';
+      await new Promise(() => {});
+    })(),
+  });
+  await assert.rejects(askLanguageModel({ ...question, signal: stop.signal, onText: () => stop.abort() }));
+  while (!model.dropped) await delay(5);
+});
+
+test('without an own key the included AI is asked, once', async () => {
+  await owner.post(path, { clear_key: true });
+  await assert.rejects(askLanguageModel(question), { status: 403, message: /not available on this installation/ });
+  const cloud = await startBankCloud();
+  const response = { content: [{ type: 'text', text: 'Fine.' }], stop_reason: 'end_turn' };
+  const usage = { chats_used: 3, chats_limit: 5 };
+  const replies = [
+    { status: 200, body: { success: true, response, usage } },
+    { status: 429, body: { error: 'No chats are left this month.', usage } },
+    { status: 401, body: {} },
+    { status: 200, body: { success: false } },
+  ];
+  cloud.services.set('ai', () => replies.shift()!);
+  assert.deepEqual(await askLanguageModel(question), {
+    response,
+    usage,
+    source: 'included',
+    model: 'claude-haiku-4-5-20251001',
+  });
+  assert.deepEqual(cloud.calls, [
+    {
+      path: 'POST /api/ai/agent-relay',
+      body: { messages: question.messages, system: 'Be brief.', tools: [], max_tokens: 100, is_new_turn: true },
+    },
+  ]);
+  await assert.rejects(askLanguageModel(question), { status: 429, message: 'No chats are left this month.' });
+  // A 401 of the service would sign the user out.
+  for (const _ of [1, 2])
+    await assert.rejects(askLanguageModel(question), { status: 502, message: 'AI service unavailable' });
+  assert.equal(cloud.calls.length, 4);
 });

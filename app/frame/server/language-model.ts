@@ -2,9 +2,10 @@
 // everything else works. The key lies encrypted, and reaches neither log nor page.
 import type Anthropic from '@anthropic-ai/sdk';
 import { fieldsOf } from '../common/field-rules.ts';
+import { callCloud, isKnownToCloud, unreachable } from './cloud.ts';
 import { database } from './database.ts';
 import { decryptOrPlain, encrypt } from './encryption.ts';
-import { badRequest } from './refusal.ts';
+import { badRequest, forbidden, Refusal } from './refusal.ts';
 import type { Route } from './routes.ts';
 import type { SchemaSection } from './schema.ts';
 
@@ -15,6 +16,8 @@ export const ALLOWED_AI_MODELS = [
   'claude-fable-5',
 ] as const;
 export const DEFAULT_AI_MODEL = 'claude-sonnet-5';
+/** What the maker's cloud service answers with. */
+const includedModel = 'claude-haiku-4-5-20251001';
 
 export interface AgentConfig {
   id: number;
@@ -35,10 +38,114 @@ export interface MaskedAgentConfig {
   key_last4: string | null;
 }
 
+export interface ModelQuestion {
+  messages: Anthropic.MessageParam[];
+  system: string;
+  tools?: Anthropic.ToolUnion[];
+  /** The longest answer, in tokens. */
+  maxTokens: number;
+  /** False for the further steps of a question that the included AI has counted already. */
+  isNewTurn?: boolean;
+  /** For callers who ask differently by who answers: the configuration that they have read. */
+  config?: AgentConfig;
+  /** Ends the answer, also at the provider. */
+  signal?: AbortSignal;
+  /** Gets the text while it is written. The included AI answers in one piece. */
+  onText?(piece: string): void;
+}
+
+export interface ModelAnswer {
+  response: Pick<Anthropic.Message, 'content' | 'stop_reason'>;
+  model: string | null;
+  source: 'byo' | 'included';
+  /** How many chats of the month are used, where they are counted. */
+  usage?: unknown;
+}
+
+/**
+ * Asks the model whom the installation has: with its own key, else the one that is included. Whatever goes wrong is a refusal
+ * with a sentence for the user.
+ */
+export async function askLanguageModel(question: ModelQuestion): Promise<ModelAnswer> {
+  const config = question.config ?? (await getAgentConfig());
+  return usesOwnKey(config) ? askWithOwnKey(config, question) : askIncludedModel(question);
+}
+
+export const usesOwnKey = ({ byo_enabled, api_key }: AgentConfig): boolean => byo_enabled && Boolean(api_key);
+
+/** What the model said, without the tools that it asked for. */
+export function textOfAnswer({ response }: ModelAnswer): string {
+  return response.content.flatMap((block) => (block.type === 'text' ? block.text : [])).join('\n');
+}
+
+/** Of a model that has stopped in the middle of its answer, or never begins. */
+const mostSilenceMs = 120_000;
+
+async function askWithOwnKey(config: AgentConfig, question: ModelQuestion): Promise<ModelAnswer> {
+  const { messages, system, tools, maxTokens, signal, onText } = question;
+  const silence = new AbortController();
+  const timer = setTimeout(() => silence.abort(), mostSilenceMs);
+  try {
+    const client = await anthropicClient(config.api_key!);
+    const stream = client.messages.stream(
+      {
+        model: config.model || DEFAULT_AI_MODEL,
+        max_tokens: maxTokens,
+        messages,
+        system: system || undefined,
+        tools: tools?.length ? tools : undefined,
+        // Each step of a question sends everything before it again.
+        cache_control: { type: 'ephemeral' },
+      },
+      { signal: signal ? AbortSignal.any([signal, silence.signal]) : silence.signal },
+    );
+    stream.on('streamEvent', () => timer.refresh());
+    if (onText) stream.on('text', onText);
+    return { response: await stream.finalMessage(), model: config.model, source: 'byo' };
+  } catch (error) {
+    if (silence.signal.aborted) throw modelFailure(504, 'The AI service has stopped answering. Please try again.');
+    const { message } = error as Error;
+    if (!signal?.aborted) console.error('The language model gave no answer:', message);
+    throw modelFailure(500, refusedBecause(error) ?? 'The AI service gave no whole answer. Please try again.');
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+async function askIncludedModel(question: ModelQuestion): Promise<ModelAnswer> {
+  const { messages, system, tools = [], maxTokens, isNewTurn = true, signal } = question;
+  if (!(await isKnownToCloud()))
+    throw forbidden(
+      'The included AI is not available on this installation. You can add your own Anthropic key in Settings → AI Assistant.',
+    );
+  const body = { messages, system, tools, max_tokens: maxTokens, is_new_turn: isNewTurn };
+  // It counts each call, so nobody repeats one by himself.
+  const call = { method: 'POST', body, retries: 0, timeoutMs: 120_000, signal } as const;
+  const answer = await callCloud('/api/ai/agent-relay', call).catch((failure) => {
+    throw unreachable(failure);
+  });
+  const { success, response, usage, error } = fieldsOf(answer.body);
+  if (!answer.ok || success !== true || !Array.isArray(fieldsOf(response).content)) {
+    const sentence = typeof error === 'string' && error ? error : 'AI service unavailable';
+    throw modelFailure(answer.status === 429 ? 429 : 502, sentence, { usage });
+  }
+  return { response: response as ModelAnswer['response'], model: includedModel, source: 'included', usage };
+}
+
+/** The service's trouble is no fault of this program, which the page would report. */
+const modelFailure = (status: number, sentence: string, flags?: object) =>
+  new Refusal(status, sentence, { errorType: 'service_unavailable', ...flags });
+
+/** The provider's own sentence, without the rest of its answer. */
+function refusedBecause(error: unknown): string | null {
+  const { message } = fieldsOf(fieldsOf((error as { error?: unknown }).error).error);
+  return typeof message === 'string' && message ? message : null;
+}
+
 /** A client with the installation's own key, or null when there is none or its use is switched off. */
 export async function getAnthropicClient(): Promise<Anthropic | null> {
-  const { byo_enabled: isOn, api_key: key } = await getAgentConfig();
-  return isOn && key ? anthropicClient(key) : null;
+  const config = await getAgentConfig();
+  return usesOwnKey(config) ? anthropicClient(config.api_key!) : null;
 }
 
 /** Only this key counts, whatever else the environment offers. */
@@ -97,7 +204,8 @@ export async function testAgentConfig(body: unknown): Promise<Record<string, unk
   } catch (error) {
     const { message } = error as Error;
     console.error('The language model could not be reached:', message);
-    return { ok: false, error: message || 'Connection failed. Check your API key and selected model.' };
+    const sentence = refusedBecause(error) ?? message;
+    return { ok: false, error: sentence || 'Connection failed. Check your API key and selected model.' };
   }
 }
 
