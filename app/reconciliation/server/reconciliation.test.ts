@@ -6,6 +6,7 @@ import { openBooks, readBalances } from '../../../tools/testing/books.ts';
 import { makeTestFolder } from '../../../tools/testing/folder.ts';
 import { releaseAfterTests } from '../../../tools/testing/release.ts';
 import { type CompanySession, startTestServer } from '../../../tools/testing/server.ts';
+import { statementPdf } from '../../../tools/testing/statement-pdf.ts';
 import { exportCompanyData } from '../../backup/server/company/company-export.ts';
 import { todayLocal } from '../../frame/common/local-dates.ts';
 import { query } from '../../frame/server/database.ts';
@@ -294,4 +295,33 @@ test('in books that have moved a session still knows its lines', async () => {
   const { body } = await copy.post('/api/reconciliation/rollback', { sessionId: moved.id });
   assert.equal(body.affectedTransactions, 1);
   assert.equal((await session.get('/api/reconciliation-history')).body[0].transactions_reconciled, 1);
+});
+
+test('a statement of two accounts proposes the balance of the one that goes on from what is reconciled', async () => {
+  const { session, accounts, post } = await openCompany();
+  const { Savings, Checking } = accounts;
+  await post(Savings, '2026-11-30', 50);
+  const sessionId = await start(session, Savings, '2026-11-30', 50);
+  await tick(session, sessionId, await linesOf(session, Savings));
+  await session.post('/api/reconciliation/complete', { sessionId, accountId: Savings });
+  const pdf = await statementPdf([
+    ['December 1, 2026 through December 31, 2026'],
+    ['CHECKING', 200, 'Account Number: 000123451111'],
+    ['Beginning Balance', 300, '$1,000.00'],
+    ['Ending Balance', 300, '$700.00'],
+    ['12/20', 60, 'Transfer to savings', 300, '-300.00', 400, '700.00'],
+    ['SAVINGS', 200, 'Account Number: 000123452222'],
+    ['Beginning Balance', 300, '$50.00'],
+    ['Ending Balance', 300, '$350.00'],
+    ['12/20', 60, 'Transfer from checking', 300, '300.00', 400, '350.00'],
+  ]);
+  const read = async (accountId: number) => {
+    const form = new FormData();
+    form.set('accountId', String(accountId));
+    form.set('pdfFiles', new Blob([new Uint8Array(pdf)]), 'december.pdf');
+    const { body } = await session.post('/api/reconciliation/parse-statement', form);
+    return [body.statementDate, body.endingBalance, body.transactions.map((line: any) => line.amount)];
+  };
+  assert.deepEqual(await read(Savings), ['2026-12-31', 350, [300]]);
+  assert.deepEqual(await read(Checking), ['2026-12-31', null, [-300, 300]]);
 });

@@ -24,6 +24,9 @@ export function normalizeReportDataForExport(reportType: string, data: unknown):
       centsOf((row as Record<string, unknown>)?.periodActivity),
     );
     add(totals, 'totalCOGS', costs.reduce((sum, cents) => sum + cents, 0) / 100);
+    // All that stands between revenue and profit.
+    const spent = [totals.totalCOGS, totals.totalExpenses, totals.totalOtherExpenses].map(centsOf);
+    add(totals, 'totalSpent', spent.reduce((sum, cents) => sum + cents, 0) / 100);
   } else if (reportType === 'balance-sheet') {
     const { currentAssets, fixedAssets, otherAssets, currentLiabilities, longTermLiabilities } = report;
     add(report, 'assets', [...rowsOf(currentAssets), ...rowsOf(fixedAssets), ...rowsOf(otherAssets)]);
@@ -47,10 +50,11 @@ export function generateRuleBasedNarrative(
 ): string {
   const { totals } = data;
   if (reportType === 'income-statement') {
-    const [revenue, net] = [centsOf(totals.totalRevenue), centsOf(totals.netIncome)];
-    // All that stands between revenue and profit.
-    const costs = [totals.totalCOGS, totals.totalExpenses, totals.totalOtherExpenses].map(centsOf);
-    const expenses = costs.reduce((sum, cents) => sum + cents, 0);
+    const [revenue, expenses, net] = [totals.totalRevenue, totals.totalSpent, totals.netIncome].map(centsOf) as [
+      number,
+      number,
+      number,
+    ];
     const result = net > 0 ? 'a net profit' : net < 0 ? 'a net loss' : 'break-even results';
     const margin = revenue > 0 ? centsToDecimal(Math.round((net * 1000) / revenue) * 10).slice(0, -1) : '0.0';
     const advice =

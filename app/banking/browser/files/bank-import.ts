@@ -11,6 +11,7 @@ import { showNotice } from '../../../frame/browser/notice.ts';
 import { workOnce } from '../../../frame/browser/records/table-rows.ts';
 import { RequestError, request } from '../../../frame/browser/request.ts';
 import { mountView, registerView, showContent } from '../../../frame/browser/view.ts';
+import { countOf } from '../../../frame/common/words.ts';
 import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import type { BankImport, ReadStatementFile } from '../../common/files/statements.ts';
@@ -98,6 +99,8 @@ function noImports(): TemplateResult {
 
 interface Rollback {
   results: Record<string, { deleted?: number } | undefined>;
+  /** How many lines of the import stay. */
+  kept: number;
   reopenedYears: ReopenedYear[];
 }
 
@@ -129,11 +132,17 @@ export async function rollbackBankImport(batchId: number, name: string, button?:
   }
 }
 
-function removedLines({ results }: Rollback): TemplateResult {
+function removedLines({ results, kept }: Rollback): TemplateResult {
   const removed = ['accounts', 'customers', 'vendors', 'transactions'].map(
     (kind) => `- ${results[kind]?.deleted ?? 0} ${kind}`,
   );
-  return html`<span class="preformatted">${['Bank import rollback completed successfully!', '', 'Removed:', ...removed].join('\n')}</span>`;
+  const rest =
+    kept > 0
+      ? ['', `${countOf(kept, 'line')} of it stay: accepted or ignored since. Undo that in the review first.`]
+      : [];
+  const done =
+    kept > 0 ? 'Only a part of this import was rolled back.' : 'Bank import rollback completed successfully!';
+  return html`<span class="preformatted">${[done, '', 'Removed:', ...removed, ...rest].join('\n')}</span>`;
 }
 
 export async function loadMappingRules(): Promise<void> {

@@ -221,7 +221,7 @@ function takeResults(results: readonly PdfResult[]): void {
         ...result.transactions.map((line) => ({
           line,
           source: result,
-          isTicked: isCalendarDate(line.date),
+          isTicked: isOffered(line),
           isKnown: false,
         })),
       );
@@ -231,6 +231,9 @@ function takeResults(results: readonly PdfResult[]): void {
   state.closingBalance = inOrder.at(-1)?.endingBalance ?? null;
   drawResults();
 }
+
+/** What may be a total is for the user to say. */
+const isOffered = (line: PdfStatementLine) => isCalendarDate(line.date) && !line.isDoubtful;
 
 type Statement = Exclude<PdfResult, { error: string }>;
 
@@ -264,7 +267,7 @@ async function findKnown(): Promise<void> {
   const { known } = answer;
   rows.forEach((row, index) => {
     const isKnown = Boolean(known[index]);
-    if (isKnown !== row.isKnown) row.isTicked = !isKnown && isCalendarDate(row.line.date);
+    if (isKnown !== row.isKnown) row.isTicked = !isKnown && isOffered(row.line);
     row.isKnown = isKnown;
   });
   drawResults();
@@ -320,7 +323,8 @@ function rowTemplate({ line, isTicked, isKnown }: PdfRow, index: number): Templa
     <td class="date">${isReadable ? formatDateDisplay(line.date!) : '–'}</td>
     <td class="clip" title=${[line.description, line.memo].filter(Boolean).join('\n')}>${line.description}
       ${isKnown ? html`<small class="text-muted">· is there already</small>` : nothing}
-      ${line.isSignGuessed ? html`<small class="text-warning">· in or out?</small>` : nothing}</td>
+      ${line.isSignGuessed ? html`<small class="text-warning">· in or out?</small>` : nothing}
+      ${line.isDoubtful ? html`<small class="text-warning">· a total, or money that moved? The balances count it.</small>` : nothing}</td>
     <td class="amount"><input class="form-input amount-field ${signClass(line.amount)}" aria-label="Amount of ${line.description}"
       value=${centsToDecimal(toCents(line.amount) ?? 0)} @change=${({ target }: Event) =>
         updatePdfTransactionAmount(index, target as HTMLInputElement)}></td></tr>`;
@@ -402,7 +406,15 @@ async function agreesToDoubts(rows: readonly PdfRow[]): Promise<boolean> {
 /** What the lines of a file lack to lead from its one balance to the other; 0 where it doesn't name both. */
 function missingCents(source: PdfResult): number {
   if ('error' in source || source.openingBalance === null || source.endingBalance === null) return 0;
-  const moved = source.transactions.reduce((sum, line) => sum + (toCents(line.amount) ?? 0), 0);
+  const left = new Set(
+    pdfParserState.allTransactions.flatMap(({ line, isTicked, isKnown }) =>
+      line.isDoubtful && !isTicked && !isKnown ? line : [],
+    ),
+  );
+  const moved = source.transactions.reduce(
+    (sum, line) => (left.has(line) ? sum : sum + (toCents(line.amount) ?? 0)),
+    0,
+  );
   return toCents(source.endingBalance)! - toCents(source.openingBalance)! - moved;
 }
 

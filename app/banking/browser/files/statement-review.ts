@@ -19,6 +19,7 @@ import { isCalendarDate } from '../../../frame/common/dates.ts';
 import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import { countOf } from '../../../frame/common/words.ts';
 import { booksChanged, changeJournal } from '../../../ledger/browser/journal/closed-year.ts';
+import { readAsCard } from '../../common/files/card-lines.ts';
 import type {
   ChosenLine,
   FileLine,
@@ -54,8 +55,6 @@ let page = 1;
 /** Of files with several accounts: whose lines are shown. */
 let shownAccount = '';
 let requestKey = '';
-/** The page has swapped the signs by itself, since the account is a card. */
-let isReadAsCard = false;
 let isSwappedByHand = false;
 /** Until it has ended, lines that are there already are still ticked. */
 let isSearching = false;
@@ -107,8 +106,7 @@ export async function showTransactionPreview(
   page = 1;
   requestKey = fileInfo.requestKey;
   shownAccount = transactions[0]?.account ?? '';
-  element('swapSigns').checked = false;
-  isReadAsCard = false;
+  element('swapSigns').checked = fileInfo.isTurned;
   isSwappedByHand = false;
   bankAccount.value = '';
   await showContent(view);
@@ -128,20 +126,20 @@ async function showLines(): Promise<void> {
   await chooseAccount();
 }
 
-/** Many banks write what is bought with a card as an amount above zero: then what is paid on it stands below, if anything was. */
+/** What is bought with a card may stand above zero in its file, and whoever reads a file first hasn't always said whose it is. */
 async function chooseAccount(): Promise<void> {
   const account = (await accountList.load()).find(({ id }) => String(id) === bankAccount.value);
-  const paid = shownLines().filter(({ line }) => /\b(?:autopay|payment)\b(?!.*\bfee\b)/i.test(line.description));
   const isCard = account?.account_type === 'Credit Card';
-  const isSwapped =
-    isCard &&
-    (paid.length > 0
-      ? paid.every(({ line }) => line.amount < 0)
-      : shownLines().every(({ line }) => line.isSignGuessed));
-  if (!account || isSwappedByHand || (isReadAsCard ? isCard : !isSwapped)) return findKnown();
-  isReadAsCard = isCard;
-  element('swapSigns').checked = isCard;
-  return swapSigns();
+  if (!account || !info || isSwappedByHand || info.isCard === isCard) return findKnown();
+  const wasTurned = info.isTurned;
+  const read = isCard ? readAsCard(lines.map(({ line }) => line)) : null;
+  info = { ...info, isCard, isTurned: read?.isTurned ?? false };
+  element('swapSigns').checked = info.isTurned;
+  if (!read) return wasTurned ? swapSigns() : findKnown();
+  read.lines.forEach((line, index) => {
+    lines[index]!.line = line;
+  });
+  return findKnown();
 }
 
 /** Only the lines of one account belong to a ledger account. */

@@ -11,6 +11,8 @@ export interface PdfStatementLine {
   amount: number;
   /** The statement doesn't say whether this money came or went, and its balances leave it open. */
   isSignGuessed?: boolean;
+  /** It reads like a balance or a total, but without it the lines don't come to the statement's balances. */
+  isDoubtful?: boolean;
 }
 
 /** What a statement in PDF says. Balances have the sign of its lines: what is owed on a card is below 0. */
@@ -42,6 +44,8 @@ export interface FileLine {
   /** By which the bank knows the line, where it says so. */
   bankId?: string;
   checkNumber?: string;
+  /** The file's word for what happened, such as 'Sale' or 'DEBIT'. */
+  kind?: string;
   /** Whose line it is, where the file has those of several accounts. */
   account?: string;
   /** What the account held afterwards. */
@@ -74,6 +78,9 @@ export interface StatementFileInfo {
   format: string;
   /** The ledger account that was chosen with the file. */
   bankAccountId: number | null;
+  /** The lines were read as those of a card, and whether that has turned all of their signs. */
+  isCard: boolean;
+  isTurned: boolean;
   /** Goes with the import of these lines: whoever has them open in two windows imports them once. */
   requestKey: string;
 }

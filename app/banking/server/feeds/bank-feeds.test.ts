@@ -46,7 +46,6 @@ test('a Canadian account: linked, mapped, followed through corrections, signed i
   assert.equal((await sync()).body.staged, 0, 'Nothing is imported before it is said where to');
 
   const [account] = await linkable(books);
-  await query(`UPDATE accounts SET currency_code = 'USD' WHERE id = $1`, [account.id]);
   const map = (more?: object) =>
     books.post(`/api/plaid/accounts/${feed.id}/map`, { localAccountId: account.id, ...more });
   const mismatch = await map();
@@ -72,7 +71,7 @@ test('a Canadian account: linked, mapped, followed through corrections, signed i
 
   // Mapped to the wrong account at first: what still waits follows.
   const other = (await linkable(books)).find((each: any) => each.id !== account.id);
-  await books.post(`/api/plaid/accounts/${feed.id}/map`, { localAccountId: other.id });
+  await map({ localAccountId: other.id, confirmCurrencyMismatch: true });
   const { rows: places } = await query(
     'SELECT DISTINCT bank_account_id AS id FROM pending_transactions WHERE company_id = $1',
     [books.companyId],

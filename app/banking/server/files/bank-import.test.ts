@@ -96,6 +96,72 @@ test('the same month as QIF, QBO, XLS and PDF comes in once', async () => {
   assert.match(read.results[1].error, /^Could not read the PDF/);
 });
 
+/** The March of a card as its bank offers it: on paper, for spreadsheets, and for accounting programs. */
+const march = {
+  'march.pdf': () =>
+    statementPdf([
+      ['Statement closing date 03/28/2027'],
+      ['Minimum Payment Due', 300, '$25.00'],
+      ['Previous Balance', 300, '$500.00'],
+      ['New Balance', 300, '$215.00'],
+      ['03/05', 60, 'AUTOPAY PAYMENT', 300, '-$500.00'],
+      ['03/07', 60, 'TOTAL WINE & MORE', 300, '$80.00'],
+      ['03/08', 60, 'NEW BALANCE PORTLAND', 300, '$120.00'],
+      ['03/09', 60, 'COFFEE', 300, '$12.50'],
+      ['03/09', 60, 'COFFEE', 300, '$12.50'],
+      ['03/12', 60, 'TOTAL WINE & MORE REFUND', 300, '-$10.00'],
+    ]),
+  'march.csv': async () =>
+    `Date,Description,Amount
+3/5/27,Autopay payment,-500.00
+3/7/27,Total Wine & More,80.00
+3/8/27,New Balance Portland,120.00
+3/9/27,Coffee,12.50
+3/9/27,Coffee,12.50
+3/12/27,Total Wine refund,-10.00`,
+  'march.qfx': async () =>
+    ofx([
+      ['20270305', 500, 'AUTOPAY PAYMENT'],
+      ['20270307', -80, 'TOTAL WINE'],
+      ['20270308', -120, 'NEW BALANCE'],
+      ['20270309', -12.5, 'COFFEE 17'],
+      ['20270309', -12.5, 'COFFEE 17'],
+      ['20270312', 10, 'TOTAL WINE'],
+    ]),
+};
+
+test('the same card as PDF, CSV and QFX is there once, with the signs of its lines', async () => {
+  const names = Object.keys(march) as (keyof typeof march)[];
+  for (const first of names) {
+    const { books, send } = await openBooks();
+    const card = (await books.post('/api/accounts', { accountName: 'Harbour Card', accountType: 'Credit Card' })).body
+      .id;
+    for (const name of [first, ...names.filter((other) => other !== first)]) {
+      const isPdf = name === 'march.pdf';
+      const file: [string, string, Content] = [isPdf ? 'pdfFiles' : 'file', name, (await march[name]()) as Content];
+      const { body } = await send(`/api/bank-import/${isPdf ? 'parse-pdf' : 'upload'}`, [file], { bankAccount: card });
+      const transactions: FileLine[] = isPdf ? body.results[0].transactions : body.transactions;
+      const source = { 'march.pdf': 'pdf', 'march.csv': 'csv', 'march.qfx': 'ofx' }[name];
+      const statement = { bankAccountId: card, transactions, source };
+      const { known } = (await books.post('/api/bank-import/known-lines', statement)).body;
+      const fresh = transactions.filter((_, index) => !known[index]);
+      assert.equal(fresh.length, name === first ? 6 : 0, `${name} after ${first}`);
+      if (name === first)
+        await books.post('/api/bank-import/import-transactions', { ...statement, transactions: fresh });
+    }
+    const { transactions: waiting } = (await books.get('/api/transaction-matching/pending')).body;
+    const amounts = waiting.map((line: any) => `${line.source_date} ${line.source_amount}`).sort();
+    assert.deepEqual(amounts, [
+      '2027-03-05 500.00',
+      '2027-03-07 -80.00',
+      '2027-03-08 -120.00',
+      '2027-03-09 -12.50',
+      '2027-03-09 -12.50',
+      '2027-03-12 10.00',
+    ]);
+  }
+});
+
 test('a fee of each day is new on the next statement, and known on one that overlaps', async () => {
   const { supplies, knownOf, take } = await openBooks();
   const fee = (date: string) => ({ date, description: 'Card fee', amount: -2.5 });
@@ -152,6 +218,30 @@ test('an import is taken back as a whole, unless a part of it is reconciled', as
   assert.deepEqual([body.success, body.results.transactions.deleted], [true, 2]);
   assert.equal(await balance(), 0);
   assert.deepEqual(await history(), []);
+});
+
+test('an import whose lines were accepted says that they stay, and stays itself', async () => {
+  const { books, supplies, take, balance } = await openBooks();
+  const lines = [4.5, 9].map((amount) => ({ date: '2027-01-04', description: 'Coffee', amount: -amount }));
+  const { batchId } = (await take(lines, { batch_name: 'january.csv' })).body;
+  const [accepted] = (await books.get('/api/transaction-matching/pending')).body.transactions;
+  await books.patch(`/api/transaction-matching/pending/${accepted.id}`, { assigned_account_id: supplies });
+  const confirmed = { pending_transaction_ids: [accepted.id], action: 'accept' };
+  assert.equal((await books.post('/api/transaction-matching/confirm', confirmed)).status, 200);
+  const rollBack = async () => {
+    const { success, results, kept } = (await books.post(`/api/rollback-import/${batchId}`, {})).body;
+    return [success, results.transactions.deleted, kept];
+  };
+  assert.deepEqual(
+    [await rollBack(), await rollBack()],
+    [
+      [true, 1, 1],
+      [true, 0, 1],
+    ],
+  );
+  const [listed] = (await books.get('/api/bank-import/history')).body.history;
+  assert.deepEqual([listed.id, listed.transactions_count, listed.waiting_count], [batchId, 1, 0]);
+  assert.equal(await balance(), Number(accepted.source_amount));
 });
 
 test('files that a route does not take are refused in its own words', async () => {

@@ -13,7 +13,7 @@ import { listBankImports, rollBackBankImport, rollbackAnswer, rollbackRefusal } 
 import { importBankLines } from './import-lines.ts';
 import { deleteImportSession, loadImportSession, saveImportSession } from './import-session.ts';
 import { findKnownLines } from './known-lines.ts';
-import { extractAccountsFromPdf } from './pdf/extract-statement.ts';
+import { extractStatementFromPdf } from './pdf/extract-statement.ts';
 import type { readStatementFile } from './readers/statement-file-worker.ts';
 
 const fileLimit = 50 * 1024 * 1024;
@@ -116,19 +116,26 @@ async function readUpload(call: UploadCall): Promise<ReadStatementFile> {
   if (!file) throw badRequest('No file uploaded');
   const { hasHeader, delimiter = '', bankAccount } = call.body as Record<string, string | undefined>;
   const { path, filename } = file;
-  const asked = { path, filename, hasHeader: hasHeader !== 'false', delimiter: delimiters[delimiter] ?? delimiter };
-  const { format, lines } = await runInWorker<typeof readStatementFile>(reader, 'readStatementFile', asked, limits);
-  const fileInfo = { filename, format, bankAccountId: readId(bankAccount), requestKey: randomUUID() };
-  const read = { transactions: lines, fileInfo };
-  await saveImportSession(call, read);
-  return read;
+  const isCard = (await isCardAccount(call)) ?? false;
+  const table = { hasHeader: hasHeader !== 'false', delimiter: delimiters[delimiter] ?? delimiter };
+  const asked = { path, filename, isCard, ...table };
+  const read = await runInWorker<typeof readStatementFile>(reader, 'readStatementFile', asked, limits);
+  const { format, lines, isTurned } = read;
+  const fileInfo = {
+    ...{ filename, format, isCard, isTurned },
+    bankAccountId: readId(bankAccount),
+    requestKey: randomUUID(),
+  };
+  const session = { transactions: lines, fileInfo };
+  await saveImportSession(call, session);
+  return session;
 }
 
 const delimiters: Record<string, string> = { tab: '\t', comma: ',', semicolon: ';', pipe: '|', auto: '' };
 
 async function readPdf({ path, filename }: UploadedFile, isCard: boolean | undefined): Promise<PdfResult[]> {
   try {
-    return (await extractAccountsFromPdf(path, isCard)).map((statement) => ({ filename, ...statement }));
+    return (await extractStatementFromPdf(path, isCard)).map((statement) => ({ filename, ...statement }));
   } catch (error) {
     if (error instanceof Refusal) return [{ filename, error: error.message }];
     throw error;

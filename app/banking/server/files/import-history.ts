@@ -1,6 +1,6 @@
 // Statements that were imported, and taking one back as a whole.
 import { type Actor, auditChange } from '../../../frame/server/audit.ts';
-import { database } from '../../../frame/server/database.ts';
+import { database, type Transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound, Refusal } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { journalTransaction } from '../../../ledger/server/journal/balances.ts';
@@ -30,12 +30,14 @@ export async function listBankImports(companyId: number): Promise<BankImport[]> 
 
 export interface RolledBackImport {
   deletedCount: number;
+  /** Lines that somebody has accepted or ignored since. */
+  keptCount: number;
   reopenedYears: ReopenedYear[];
 }
 
 /**
- * Deletes what a statement brought: its entries, and its lines that still wait. Lines that were accepted since stay, and
- * those of other sources that were tied to a deleted entry wait again.
+ * Deletes what a statement brought: its entries, and its lines that still wait. Lines that were accepted since stay, and so
+ * does the import then; those of other sources that were tied to a deleted entry wait again.
  */
 export function rollBackBankImport(companyId: number, actor: Actor, batchId: number): Promise<RolledBackImport> {
   return journalTransaction(async (client) => {
@@ -73,18 +75,31 @@ export function rollBackBankImport(companyId: number, actor: Actor, batchId: num
       [tied.rows.map((line) => line.id)],
     );
     const waitingCount = await removeWaitingLines(client, companyId, batchId);
-    await client.query('DELETE FROM qb_import_batches WHERE id = $1', [batchId]);
-    const summary = `Bank import "${batches[0].batch_name}" rolled back: ${ids.length} transactions and ${waitingCount} waiting lines removed`;
+    const keptCount = await closeRolledBack(client, batchId);
+    const summary = `Bank import "${batches[0].batch_name}" rolled back: ${ids.length} transactions and ${waitingCount} waiting lines removed, ${keptCount} kept`;
     auditChange(client, companyId, actor, 'bank_import', batchId, 'delete', summary);
-    return { deletedCount: ids.length + waitingCount, reopenedYears };
+    return { deletedCount: ids.length + waitingCount, keptCount, reopenedYears };
   });
 }
 
+/** The import goes when nothing is left of it. Answers how many of its lines stay. */
+async function closeRolledBack(client: Transaction, batchId: number): Promise<number> {
+  const { rows } = await client.query<{ kept: number; accepted: number }>(
+    `SELECT count(*)::integer AS kept, count(*) FILTER (WHERE status = 'imported')::integer AS accepted
+     FROM pending_transactions WHERE file_batch_id = $1`,
+    [batchId],
+  );
+  const { kept, accepted } = rows[0]!;
+  if (kept === 0) await client.query('DELETE FROM qb_import_batches WHERE id = $1', [batchId]);
+  else await client.query('UPDATE qb_import_batches SET transactions_count = $2 WHERE id = $1', [batchId, accepted]);
+  return kept;
+}
+
 /** As the page of older imports reads it, too. */
-export function rollbackAnswer({ deletedCount, reopenedYears }: RolledBackImport) {
+export function rollbackAnswer({ deletedCount, keptCount, reopenedYears }: RolledBackImport) {
   const none = { deleted: 0 };
   const results = { accounts: none, customers: none, vendors: none, transactions: { deleted: deletedCount } };
-  return { success: true, results, reopenedYears };
+  return { success: true, results, kept: keptCount, reopenedYears };
 }
 
 /** The page of older imports shows the sentence under another name. */

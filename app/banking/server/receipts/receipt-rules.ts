@@ -42,7 +42,10 @@ function findVendor(text: string): string | null {
 function findTotal(text: string): number | null {
   const dollars = [...text.matchAll(new RegExp(String.raw`\$\s*${money}`, 'g'))].map((found) => readMoney(found) ?? 0);
   if (dollars.length === 0) return null;
-  return readMoney(amountAfter('total').exec(text)) ?? dollars.reduce((most, amount) => Math.max(most, amount), 0);
+  return (
+    readMoney(amountAfter('(?<!sub[\\s-]*)total').exec(text)) ??
+    dollars.reduce((most, amount) => Math.max(most, amount), 0)
+  );
 }
 
 function readMoney(found: RegExpExecArray | null): number | null {

@@ -29,7 +29,8 @@ test('rules read a receipt as it is printed', () => {
   const cases: [text: string, expected: object][] = [
     ['Taxi Depot\nMain Street Diner', { vendor: 'Main Street Diner', description: 'Main Street Diner - $?' }],
     ['Invoice #123\n42 Oak Road\nOak Supply', { vendor: 'Oak Supply', invoice_number: '123' }],
-    ['Subtotal: $10.00\nTotal: $10.80', { amount: 10 }],
+    ['Subtotal: $10.00\nTotal: $10.80', { amount: 10.8 }],
+    ['Sub-total 72.00\nTax 6.48\nTotal $78.48', { amount: 78.48 }],
     ['$5.00 and $1,007.25', { amount: 1007.25 }],
     ['Total 12.00', { amount: null }],
     ['Date: 3/7/24', { date: '2024-03-07' }],

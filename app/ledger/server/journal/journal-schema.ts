@@ -30,6 +30,9 @@ export const accountSchema: SchemaSection = {
       created_at TIMESTAMPTZ DEFAULT now(),
       updated_at TIMESTAMPTZ DEFAULT now()
     ) WITH (fillfactor = 50); -- each posting writes the balances anew: the room lets a page keep them
+    -- Books are kept in US dollars, whatever currency the company's record names.
+    ALTER TABLE accounts ALTER COLUMN currency_code SET DEFAULT 'USD';
+    UPDATE accounts SET currency_code = 'USD' WHERE currency_code IS NULL;
     CREATE UNIQUE INDEX IF NOT EXISTS accounts_name_within_parent
       ON accounts (company_id, account_name, COALESCE(parent_account_id, 0));
     CREATE INDEX IF NOT EXISTS accounts_parent ON accounts (parent_account_id) WHERE parent_account_id IS NOT NULL;

@@ -11,16 +11,19 @@ import { startTestServer } from '../../../../../tools/testing/server.ts';
 import { type StatementText, storeStatementPdf } from '../../../../../tools/testing/statement-pdf.ts';
 import type { PdfStatement } from '../../../common/files/statements.ts';
 import { detectBank } from './bank-detection.ts';
-import { extractAccountsFromPdf, extractStatementFromPdf } from './extract-statement.ts';
+import { extractStatementFromPdf } from './extract-statement.ts';
 
 const server = await startTestServer();
 const owner = await server.register();
 
-/** 'day amount description (memo)' for each line, '?' where the sign is a guess, then the date and both balances. */
+/**
+ * 'day amount description (memo)' for each line, '?' where the sign is a guess and '!' where it reads like a total, then the
+ * date and both balances.
+ */
 function told({ statementDate, openingBalance, endingBalance, transactions }: PdfStatement): string[] {
   const lines = transactions.map(
-    ({ date, amount, description, memo, isSignGuessed }) =>
-      `${date} ${amount.toFixed(2)}${isSignGuessed ? '?' : ''} ${description}${memo && ` (${memo})`}`,
+    ({ date, amount, description, memo, isSignGuessed, isDoubtful }) =>
+      `${date} ${amount.toFixed(2)}${isSignGuessed ? '?' : ''}${isDoubtful ? '!' : ''} ${description}${memo && ` (${memo})`}`,
   );
   return [...lines, `${statementDate}: ${openingBalance} → ${endingBalance}`];
 }
@@ -158,6 +161,28 @@ const statements: Record<string, { pdf: StatementText[]; says: string[] }> = {
       '2027-01-31: 1000 → 1191',
     ],
   },
+  'shops that are called like a balance or a total, and transfers to accounts': {
+    pdf: [
+      ['Beginning balance on January 1, 2027', 300, '$1,000.00'],
+      ['Ending balance on January 31, 2027', 300, '$525.00'],
+      ['Withdrawals'],
+      ['Date', 60, 'Description', 300, 'Amount'],
+      ['01/04', 60, 'TO SAVINGS', 300, '300.00'],
+      ['01/05', 60, 'TOTAL WINE & MORE', 300, '40.00'],
+      ['01/06', 60, 'NEW BALANCE PORTLAND', 300, '90.00'],
+      ['01/07', 60, 'NEW BALANCE', 300, '45.00'],
+      ['01/31', 60, 'Total withdrawals', 300, '475.00'],
+      ['01/31', 60, 'Ending balance', 300, '525.00'],
+      ['01/01 to 01/31', 300, '525.00'],
+    ],
+    says: [
+      '2027-01-04 -300.00 TO SAVINGS',
+      '2027-01-05 -40.00 TOTAL WINE & MORE',
+      '2027-01-06 -90.00 NEW BALANCE PORTLAND',
+      '2027-01-07 -45.00! NEW BALANCE',
+      '2027-01-31: 1000 → 525',
+    ],
+  },
   'a list without signs or balances, its amounts ahead of the words': {
     pdf: [
       ['Date', 60, 'Amount', 160, 'Description'],
@@ -262,9 +287,9 @@ const statements: Record<string, { pdf: StatementText[]; says: string[] }> = {
 
 test('statements of banks that nobody knows are read by their days, columns and sections', async () => {
   for (const [name, { pdf, says }] of Object.entries(statements)) {
-    const statement = await extractStatementFromPdf(await storeStatementPdf(pdf));
-    assert.deepEqual(told(statement), says, name);
-    assert.equal(statement.source, 'text of the PDF');
+    const [statement] = await extractStatementFromPdf(await storeStatementPdf(pdf));
+    assert.deepEqual(told(statement!), says, name);
+    assert.equal(statement!.source, 'text of the PDF');
   }
 });
 
@@ -291,7 +316,7 @@ test('a statement of several accounts is one for each, and accounts that are onl
   ];
   const ofChecking = ['2026-12-03 -4.50 Coffee', '2026-12-20 -300.00 Transfer', '2026-12-31: 1000 → 695.5'];
   const read = async (lines: StatementText[]) =>
-    (await extractAccountsFromPdf(await storeStatementPdf(lines))).map((statement) => [
+    (await extractStatementFromPdf(await storeStatementPdf(lines))).map((statement) => [
       statement.account,
       ...told(statement),
     ]);
@@ -312,7 +337,7 @@ test('the bank is known by its name at the top, its routing number or its progra
   ];
   for (const [texts, software, bank] of cases) assert.equal(detectBank(texts, software), bank, texts[0]);
   const path = await storeStatementPdf([['Ally Bank'], ['01/05/27', 60, 'Hotel', 300, '80.00']]);
-  assert.equal((await extractStatementFromPdf(path)).bank, 'Ally');
+  assert.equal((await extractStatementFromPdf(path))[0]!.bank, 'Ally');
 });
 
 test('what cannot be read is refused in words', async () => {
@@ -353,7 +378,7 @@ test('the model reads long statements in parts, and an answer that is cut off co
     ['Withdrawals'],
     ...days.map((day) => [day, 60, 'Bus', 200, '1.10']),
   ]);
-  const read = await extractStatementFromPdf(path);
+  const read = (await extractStatementFromPdf(path))[0]!;
   assert.equal(read.source, 'AI, own key');
   assert.deepEqual(
     read.transactions.map((line) => line.date),
@@ -367,7 +392,7 @@ test('the model reads long statements in parts, and an answer that is cut off co
   const cloud = await startBankCloud();
   const answer = { transactions: [{ date: '2027-01-04', description: 'Bus', memo: '', amount: -1.1 }] };
   cloud.planned.push({ path: '/api/ai/extract-statement', status: 200, body: answer });
-  assert.equal((await extractStatementFromPdf(path)).source, 'AI');
+  assert.equal((await extractStatementFromPdf(path))[0]!.source, 'AI');
   cloud.planned.push({ path: '/api/ai/extract-statement', status: 500 });
-  assert.equal((await extractStatementFromPdf(path)).source, 'text of the PDF');
+  assert.equal((await extractStatementFromPdf(path))[0]!.source, 'text of the PDF');
 });

@@ -16,16 +16,10 @@ const limits = {
 };
 
 /**
- * Reads the file at this path, or refuses it with a sentence for the user. Who knows whether the account is a card says so;
- * else the statement's own words tell. Where it holds several accounts, the balances are those of the first.
+ * Reads the file at this path, or refuses it with a sentence for the user: one statement for each account that it holds.
+ * Who knows whether the account is a card says so; else the statement's own words tell.
  */
-export async function extractStatementFromPdf(path: string, isCard?: boolean): Promise<PdfStatement> {
-  const statements = await extractAccountsFromPdf(path, isCard);
-  return { ...statements[0]!, transactions: statements.flatMap((statement) => statement.transactions) };
-}
-
-/** The same with a statement for each account that the file holds. */
-export async function extractAccountsFromPdf(path: string, isCard?: boolean): Promise<PdfStatement[]> {
+export async function extractStatementFromPdf(path: string, isCard?: boolean): Promise<PdfStatement[]> {
   const read = await runInWorker<typeof readStatementPdf>(worker, 'readStatementPdf', { path, isCard }, limits);
   return Promise.all(read.parts.map((part) => extractPart(read, part)));
 }
@@ -88,12 +82,13 @@ function readByRules({ statementDate }: ReadStatement, { rows }: ReadPart): Read
     statementDate,
     openingBalance: null,
     endingBalance: null,
-    transactions: rows.map(({ date, description, memo, cents, isSignGuessed }) => ({
+    transactions: rows.map(({ date, description, memo, cents, isSignGuessed, isDoubtful }) => ({
       date,
       description,
       memo,
       amount: centsToNumber(cents),
       ...(isSignGuessed && { isSignGuessed }),
+      ...(isDoubtful && { isDoubtful }),
     })),
   };
 }

@@ -25,6 +25,8 @@ import {
 export interface PdfStatementRow extends SignedRow {
   date: string;
   memo: string;
+  /** Reads like a balance or a total, and yet the balances count it. */
+  isDoubtful?: boolean;
 }
 
 /** `opening` and `closing` are the balances around the transactions, where they are known. */
@@ -34,7 +36,32 @@ export function extractTransactionsFromPDF(
   balances: { isCard: boolean; opening: number | null; closing: number | null },
 ): PdfStatementRow[] {
   const reader = new StatementReader(lines, period, balances.isCard);
-  return settleSigns(reader.read(), reader.marks, balances);
+  const rows = settleSigns(reader.read(), reader.marks, balances);
+  const { opening, closing } = balances;
+  if (opening === null || closing === null) return rows;
+  const missing = closing - opening - rows.reduce((sum, row) => sum + row.cents, 0);
+  const counted = missing === 0 ? [] : findSum(reader.passedOver, missing);
+  for (const { place, row } of counted.toReversed()) rows.splice(place, 0, { ...row, isDoubtful: true });
+  return rows;
+}
+
+interface PassedOver {
+  /** How many transactions stand above it. */
+  place: number;
+  row: PdfStatementRow;
+}
+
+const mostPassedOver = 10;
+
+/** The fewest of these rows that come to the sum exactly. */
+function findSum(rows: readonly PassedOver[], cents: number): PassedOver[] {
+  if (rows.length > mostPassedOver) return [];
+  const choices = Array.from({ length: 2 ** rows.length }, (_, choice) => rows.filter((_, bit) => choice & (1 << bit)));
+  return (
+    choices
+      .toSorted((one, other) => one.length - other.length)
+      .find((chosen) => chosen.reduce((sum, { row }) => sum + row.cents, 0) === cents) ?? []
+  );
 }
 
 /** Some banks print the columns of a transaction below each other. */
@@ -49,6 +76,9 @@ const check = new RegExp(
   `^(?:${checkNumber} (?<day>${anyDate})|(?<day>${anyDate}) ${checkNumber}) (?<amount>${anyAmount}) ?[*^]?(?: |$)`,
   'i',
 );
+const until = '(?:through|thru|to|until|[-–—])';
+const isPeriod = new RegExp(`^${until} ?(?:${anyDate})(?: |$)`, 'i');
+const isBeginOfPeriod = new RegExp(`^${until}$`, 'i');
 /** Before or behind the words. */
 const reference = /^((?=\S*\d{6})[A-Z0-9-]{10,}) | ((?=\S*\d{6})[A-Z0-9-]{10,}|\d{6,})$/i;
 
@@ -58,6 +88,8 @@ class StatementReader {
   private readonly isCard: boolean;
   private readonly rows: PdfStatementRow[] = [];
   readonly marks = new Set<SignMark>();
+  /** Lines with a day and an amount whose words are those of balances and totals. */
+  readonly passedOver: PassedOver[] = [];
   private columns: Column[] = [];
   /** Where days stand behind the words and the amounts. */
   private dayColumn: Cell | null = null;
@@ -93,11 +125,8 @@ class StatementReader {
     if (!found) return null;
     const { days, amounts, last } = found;
     let { text } = found;
-    if (namesBalance(text)) {
-      // The day's other transactions may follow below it.
-      this.day = { date: parsePdfDate(days[0]!, this.period)!, left: this.lines[start]!.cells[0]!.left };
-      return last;
-    }
+    const hasDay = this.leadingDays(this.lines[start]!.text).length > 0;
+    const isBalance = namesBalance(text) || (!hasDay && standsAround(this.lines[start]!.text));
     // Days and amounts alone are balances, or a list of checks.
     if (!/\p{L}/u.test(text.replace(dates, ''))) return null;
     const posted = days.map((day) => parsePdfDate(day, this.period)!).sort();
@@ -110,10 +139,19 @@ class StatementReader {
     const { unused, ...read } = this.readAmounts(amounts);
     const description = [text, ...unused].join(' ');
     const memo = [posted[0] === date ? null : posted[0], number].filter(Boolean).join(' | ');
-    this.rows.push({ date, description, memo, ...read });
+    const row = { date, description, memo, ...read };
     const { left } = this.lines[start]!.cells[0]!;
+    // The day's other transactions may follow below its balance.
+    if (hasDay) this.day = { date, left };
+    if (isBalance) {
+      // What is bought seldom says so.
+      const cents = read.isSignGuessed ? 0 - Math.abs(read.cents) : read.cents;
+      this.passedOver.push({ place: this.rows.length, row: { ...row, cents } });
+      this.above = null;
+      return last;
+    }
+    this.rows.push(row);
     this.above = { left, memoLines: 0 };
-    if (this.leadingDays(this.lines[start]!.text).length > 0) this.day = { date, left };
     return last;
   }
 
@@ -128,7 +166,7 @@ class StatementReader {
         : null;
     if (amounts.length === 0) ({ amounts, rest } = takeLeadingAmounts(first));
     const texts = [rest.replace(leadingDates, '')];
-    if (/^(?:through|thru|to|until|[-–—])(?: |$)/i.test(texts[0]!)) return null;
+    if (isPeriod.test(texts[0]!) || (amounts.length === 0 && isBeginOfPeriod.test(texts[0]!))) return null;
     let last = start;
     while (amounts.length === 0) {
       const next = this.lines[++last];
@@ -146,8 +184,8 @@ class StatementReader {
   }
 
   /** Some banks print the day at its first transaction alone. */
-  private isOfSameDay({ text, cells }: PdfLine, amounts: readonly PrintedAmount[]): boolean {
-    if (this.isCard || amounts.length === 0 || standsAround(text)) return false;
+  private isOfSameDay({ cells }: PdfLine, amounts: readonly PrintedAmount[]): boolean {
+    if (this.isCard || amounts.length === 0) return false;
     const isSetIn = cells[0]!.left > this.day!.left + 5;
     const isCell = ({ left }: PrintedAmount) => cells.some((cell) => Math.abs(cell.left - left) < 1);
     return isSetIn && amounts.every(isCell) && this.columns.some(({ kind }) => kind === 'balance');

@@ -2,6 +2,7 @@
 // print around them.
 import type { Cell, PdfLine } from './pdf-lines.ts';
 import { anyAmount } from './printed-amounts.ts';
+import { anyDate } from './statement-dates.ts';
 
 /** Money out of the account, or into it. */
 export type Side = 'debits' | 'credits';
@@ -72,11 +73,22 @@ export function readColumnHeadings({ text, cells }: PdfLine, isCard: boolean): C
   return counting.length > 0 ? counting : null;
 }
 
-/** Money that is there and sums of what moved, not money that moves. */
-export const namesBalance = (text: string): boolean =>
-  /^(?:closing |opening |sub)?totals?\b|\b(?:beginning|opening|start(?:ing)?|previous|end(?:ing)?|closing|new|final|current) balance\b|\bbalance (?:brought |carried )?forward\b/i.test(
-    text,
-  );
+const balance =
+  /^(?:closing |opening |sub)?totals?\b|\b(?:beginning|opening|start(?:ing)?|previous|end(?:ing)?|closing|new|final|current) balance\b|\bbalance (?:brought |carried )?forward\b/i;
+const balanceWords =
+  'as|at|available|beginning|brought|carried|closing|credits?|current|day|deposits?|end|ending|final|forward|from|last|ledger|on|opening|payments?|previous|start|starting|statement|subtotals?|to|totals?|withdrawals?';
+const onlyOfBalance = new RegExp(`^(?:${balanceWords}|${fillWords}|${creditWords}|${debitWords})$`);
+const dates = new RegExp(anyDate, 'gi');
+
+/** Money that is there and sums of what moved, where the words say nothing else: 'Total Wine & More' is a shop. */
+export function namesBalance(text: string): boolean {
+  const words =
+    text
+      .replace(dates, '')
+      .toLowerCase()
+      .match(/[a-z]+/g) ?? [];
+  return balance.test(text) && words.every((word) => onlyOfBalance.test(word));
+}
 
 const around = [
   '^(?:beginning|ending|opening|closing|low|average|current) ?balance',

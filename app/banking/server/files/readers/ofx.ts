@@ -36,6 +36,7 @@ function convertOFXTransaction(record: OfxRecord, cents: number): SignedLine {
     checkNumber,
     memo,
     ...(id && { bankId: id }),
+    ...(type && { kind: type }),
     ...(account && { account: account.slice(-4) }),
   };
 }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { readAsCard } from '../../../common/files/card-lines.ts';
 import type { FileLine } from '../../../common/files/statements.ts';
 import { parseIif } from './iif.ts';
 import { parseOfx } from './ofx.ts';
@@ -108,6 +109,48 @@ test('tables: the columns of any bank, by their headings or by what stands in th
     assert.deepEqual(told(parseTable(rows, hasHeader)), lines);
   }
   assert.throws(() => parseTable([['Dear', 'bank']], true), /No bank lines were found/);
+});
+
+test('a card’s purchases are money out, however its bank writes them', () => {
+  const files: [table: string, lines: string[], isTurned: boolean][] = [
+    [
+      'Date|Description|Amount\n3/3/27|Hotel|80.00\n3/4/27|Hotel refund|-20.00\n3/5/27|AUTOPAY PAYMENT|-500.00',
+      ['-80', '20', '500'],
+      true,
+    ],
+    ['Date|Description|Amount\n3/3/27|Hotel|-80.00\n3/5/27|PAYMENT THANK YOU|500.00', ['-80', '500'], false],
+    [
+      'Date|Description|Type|Amount\n3/3/27|Hotel|Sale|80.00\n3/4/27|Hotel|Return|-20.00\n3/5/27|ONLINE 17|Payment|-500.00',
+      ['-80', '20', '500'],
+      true,
+    ],
+    [
+      'Date|Description|Type|Amount\n3/3/27|Hotel|Sale|80.00\n3/4/27|Hotel|Return|20.00\n3/5/27|ONLINE 17|Payment|500.00',
+      ['-80', '20', '500'],
+      false,
+    ],
+    ['Date|Description|Amount|Balance\n3/3/27|Hotel|80.00|180.00\n3/4/27|Taxi|20.00|200.00', ['-80?', '-20?'], false],
+    [
+      'Date|Description|Amount\n3/3/27|Hotel|80.00\n3/4/27|Taxi|20.00\n3/5/27|Taxi|-20.00',
+      ['-80?', '-20?', '20?'],
+      true,
+    ],
+    ['Date|Description|Amount\n3/3/27|Hotel|80.00\n3/4/27|Taxi|20.00', ['-80?', '-20?'], true],
+    ['Date|Description|Debit|Credit\n3/3/27|Hotel|80.00|\n3/5/27|Payment||500.00', ['-80', '500'], false],
+  ];
+  for (const [text, amounts, isTurned] of files) {
+    const read = readAsCard(
+      parseTable(
+        text.split('\n').map((row) => row.split('|')),
+        true,
+      ),
+    );
+    assert.deepEqual(
+      [read.lines.map((line) => `${line.amount}${line.isSignGuessed ? '?' : ''}`), read.isTurned],
+      [amounts, isTurned],
+      text,
+    );
+  }
 });
 
 test('IIF: the first row of each transaction is the bank line', () => {

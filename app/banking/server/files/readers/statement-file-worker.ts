@@ -4,6 +4,7 @@ import { extname } from 'node:path';
 import Papa from 'papaparse';
 import { readSheetAsRows, readTextFile } from '../../../../frame/server/file-rows.ts';
 import { badRequest, Refusal } from '../../../../frame/server/refusal.ts';
+import { type CardLines, readAsCard } from '../../../common/files/card-lines.ts';
 import type { FileLine } from '../../../common/files/statements.ts';
 import { parseIif } from './iif.ts';
 import { parseOfx } from './ofx.ts';
@@ -16,6 +17,8 @@ export interface StatementFile {
   /** Of tables; without a delimiter the file tells. */
   hasHeader: boolean;
   delimiter: string;
+  /** What is bought with a card is money out, however its bank writes it. */
+  isCard: boolean;
 }
 
 const formats: Record<string, string> = {
@@ -32,10 +35,11 @@ const formats: Record<string, string> = {
 /** By the extension of the file's name. */
 export const detectFileFormat = (filename: string): string => formats[extname(filename).toLowerCase()] ?? 'csv';
 
-export async function readStatementFile(file: StatementFile): Promise<{ format: string; lines: FileLine[] }> {
+export async function readStatementFile(file: StatementFile): Promise<CardLines<FileLine> & { format: string }> {
   const format = detectFileFormat(file.filename);
   try {
-    return { format, lines: await readers[format]!(file) };
+    const lines = await readers[format]!(file);
+    return { format, ...(file.isCard ? readAsCard(lines) : { lines, isTurned: false }) };
   } catch (error) {
     const prefix = prefixes[format];
     throw prefix && error instanceof Refusal ? badRequest(prefix + error.message) : error;

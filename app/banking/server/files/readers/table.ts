@@ -144,12 +144,13 @@ function readRows(rows: readonly (readonly string[])[], columns: Columns): TwoCo
       ? settleSigns(signed, marks, { isCard: false, opening: null, closing: null })
       : signed;
   return settled.map(({ row, description, balance, cents, isSignGuessed }) => {
-    const [checkNumber, bankId] = [cell(row, 'checkNumber'), cell(row, 'bankId')];
+    const [checkNumber, bankId, kind] = [cell(row, 'checkNumber'), cell(row, 'bankId'), cell(row, 'direction')];
     return {
       date: readDay(dayOf(row)),
       description,
       reference: bankId || checkNumber,
       ...(checkNumber && { checkNumber }),
+      ...(kind && { kind }),
       memo: cell(row, 'memo') === description ? '' : cell(row, 'memo'),
       ...twoColumns(cents),
       entity: extractEntityFromDescription(description),
