@@ -1,5 +1,6 @@
 // Every area, in the order in which its tables are created: a table stands before those that refer to it.
 import { area as admin } from './admin/server/entry.ts';
+import { area as assistant } from './assistant/server/entry.ts';
 import { area as automation } from './automation/server/entry.ts';
 import { area as backup } from './backup/server/entry.ts';
 import { area as banking } from './banking/server/entry.ts';
@@ -53,6 +54,7 @@ export const areas: Area[] = [
   backup,
   automation,
   cfo,
+  assistant,
   time,
   paymentRequests,
   law,

@@ -14,10 +14,14 @@ const path = '/api/ai/agent-config';
 
 test('the key of the language model is kept encrypted, and nobody gets to see it again', async () => {
   const save = async (body: object) => (await owner.post(path, body)).body;
-  const none = { byo_enabled: false, model: null, general_chat: false, has_key: false, key_last4: null };
+  const none = {
+    ...{ byo_enabled: false, model: null, general_chat: false, learning_enabled: true },
+    ...{ has_key: false, key_last4: null },
+  };
   assert.deepEqual((await books.get(path)).body, none);
   const saved = await save({ byo_enabled: true, api_key: ' sk-ant-1234 ', model: 'claude-opus-5' });
-  assert.deepEqual(saved, { ...none, byo_enabled: true, model: 'claude-opus-5', has_key: true, key_last4: '1234' });
+  const own = { byo_enabled: true, has_key: true, key_last4: '1234', learning_enabled: false };
+  assert.deepEqual(saved, { ...none, ...own, model: 'claude-opus-5' });
   const { rows } = await query<{ api_key: string }>('SELECT api_key FROM ai_agent_config');
   assert.doesNotMatch(rows[0]!.api_key, /sk-ant/);
 

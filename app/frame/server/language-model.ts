@@ -27,6 +27,8 @@ export interface AgentConfig {
   max_steps: number | null;
   api_key: string | null;
   general_chat: boolean;
+  /** Null: nobody has decided. */
+  learning_enabled: boolean | null;
 }
 
 /** The configuration as it may leave the server. */
@@ -34,6 +36,8 @@ export interface MaskedAgentConfig {
   byo_enabled: boolean;
   model: string | null;
   general_chat: boolean;
+  /** Requests, and what users corrected in forms, teach the maker's assistant. */
+  learning_enabled: boolean;
   has_key: boolean;
   key_last4: string | null;
 }
@@ -162,7 +166,7 @@ export async function getAgentConfig(): Promise<AgentConfig> {
        INSERT INTO ai_agent_config (id, provider) SELECT 1, 'anthropic' WHERE NOT EXISTS (SELECT FROM ai_agent_config)
        ON CONFLICT DO NOTHING RETURNING *
      )
-     SELECT id, provider, byo_enabled, model, max_steps, api_key, general_chat
+     SELECT id, provider, byo_enabled, model, max_steps, api_key, general_chat, learning_enabled
      FROM (SELECT * FROM ai_agent_config UNION ALL SELECT * FROM made) config ORDER BY id LIMIT 1`,
   );
   // Two first readers at once: the other one has just made it.
@@ -170,21 +174,35 @@ export async function getAgentConfig(): Promise<AgentConfig> {
   return { ...config, api_key: decryptOrPlain(config.api_key) };
 }
 
-export function maskAgentConfig({ byo_enabled, model, general_chat, api_key }: AgentConfig): MaskedAgentConfig {
-  return { byo_enabled, model, general_chat, has_key: Boolean(api_key), key_last4: api_key?.slice(-4) ?? null };
+export function maskAgentConfig(config: AgentConfig): MaskedAgentConfig {
+  const { byo_enabled, model, general_chat, api_key } = config;
+  const key = { has_key: Boolean(api_key), key_last4: api_key?.slice(-4) ?? null };
+  return { byo_enabled, model, general_chat, learning_enabled: sharesLearning(config), ...key };
 }
+
+/** The included AI reads all requests anyway. With an own key none of them reaches the maker, unless the user says so. */
+export const sharesLearning = (config: AgentConfig): boolean => config.learning_enabled ?? !usesOwnKey(config);
 
 /** Changes what the body names. A key that was sent back as the page shows it is none. */
 export async function saveAgentConfig(body: unknown): Promise<MaskedAgentConfig> {
-  const { byo_enabled, general_chat, clear_key, api_key, model } = fieldsOf(body);
+  const { byo_enabled, general_chat, learning_enabled, clear_key, api_key, model } = fieldsOf(body);
   if (model && !isAllowedModel(model)) throw badRequest('Invalid model selection');
   const { id } = await getAgentConfig();
   const newKey = typedKey(api_key);
   await database.query(
     `UPDATE ai_agent_config SET byo_enabled = COALESCE($2, byo_enabled), general_chat = COALESCE($3, general_chat),
-       model = COALESCE($4, model), api_key = CASE WHEN $5 THEN NULL ELSE COALESCE($6, api_key) END, updated_at = now()
+       model = COALESCE($4, model), api_key = CASE WHEN $5 THEN NULL ELSE COALESCE($6, api_key) END,
+       learning_enabled = COALESCE($7, learning_enabled), updated_at = now()
      WHERE id = $1`,
-    [id, readSwitch(byo_enabled), readSwitch(general_chat), model || null, clear_key === true, encrypt(newKey)],
+    [
+      id,
+      readSwitch(byo_enabled),
+      readSwitch(general_chat),
+      model || null,
+      clear_key === true,
+      encrypt(newKey),
+      readSwitch(learning_enabled),
+    ],
   );
   return maskAgentConfig(await getAgentConfig());
 }
@@ -251,6 +269,7 @@ export const languageModelSchema: SchemaSection = {
       api_key TEXT, -- encrypted
       general_chat BOOLEAN NOT NULL DEFAULT FALSE,
       updated_at TIMESTAMPTZ NOT NULL DEFAULT now()
-    );`,
+    );
+    ALTER TABLE ai_agent_config ADD COLUMN IF NOT EXISTS learning_enabled BOOLEAN;`,
   tables: { ai_agent_config: { kind: 'installation', encrypted: ['api_key'] } },
 };

@@ -100,10 +100,18 @@ export function readRequestKey({ request_key: key, content }: Omit<KeyedRequest,
   return { request_key: key as string, content_digest: hash('sha256', JSON.stringify(asked), 'base64url') };
 }
 
+const lastLooks = new Set<() => Promise<void>>();
+
+/** For the `connect` of an area that learns from a key whether something was saved: it looks once more before old ones go. */
+export function beforeKeysAreForgotten(look: () => Promise<void>): void {
+  lastLooks.add(look);
+}
+
 export const requestKeyJob: Job = {
   name: 'Forget request keys after a week',
   schedule: '35 4 * * *',
   run: async () => {
+    for (const look of lastLooks) await look();
     await database.query("DELETE FROM request_keys WHERE created_at < now() - interval '7 days'");
   },
 };

@@ -32,6 +32,8 @@ const books = [
   // Payroll, without the connection to its provider.
   ...api('employees payroll/overview payroll/paycheck payroll/liabilities payroll/employee-ytd payroll/import'),
   ...api('time-clock/export-csv time-clock/payroll-files'),
+  // What the accountant's own assistant may read there. All else of it stays on their installation.
+  ...api('ai/agent-tool'),
   // Reports and planning.
   ...api('reports memorized-reports dashboard export budgets forecasts forecast-scenarios forecast-adjustments'),
   ...api('consolidation consolidation-groups consolidation-runs cfo boardroom tax tax-codes 1099 wizard/tax-mapping'),
