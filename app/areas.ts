@@ -15,6 +15,7 @@ import { area as inventory } from './inventory/server/entry.ts';
 import { area as law } from './law/server/entry.ts';
 import { area as ledger } from './ledger/server/entry.ts';
 import { area as matching } from './matching/server/entry.ts';
+import { area as nonprofit } from './nonprofit/server/entry.ts';
 import { area as parties } from './parties/server/entry.ts';
 import { area as paymentRequests } from './payment-requests/server/entry.ts';
 import { area as payroll } from './payroll/server/entry.ts';
@@ -57,6 +58,7 @@ export const areas: Area[] = [
   assistant,
   time,
   paymentRequests,
+  nonprofit,
   law,
   travel,
   connectors,

@@ -10,6 +10,7 @@ import { startPage } from './frame/browser/start.ts';
 import { entry as inventory } from './inventory/browser/entry.ts';
 import { entries as ledger } from './ledger/browser/entry.ts';
 import { entry as matching } from './matching/browser/entry.ts';
+import { entry as nonprofit } from './nonprofit/browser/entry.ts';
 import { entry as parties } from './parties/browser/entry.ts';
 import { entry as payroll } from './payroll/browser/entry.ts';
 import { entry as purchases } from './purchases/browser/entry.ts';
@@ -44,6 +45,7 @@ startPage([
   payroll,
   ...automation,
   time,
+  nonprofit,
   backup,
   support,
 ]);

@@ -31,6 +31,8 @@ const fieldRules = {
   website: shortText('The website'),
   tax_id: shortText('The tax ID'),
   industry: shortText('The industry'),
+  statement_signer_name: shortText('The name of the signer'),
+  statement_signer_title: shortText('The title of the signer'),
   fiscal_year_end: (value: unknown): Rule => [isDayOfYear(value), 'The fiscal year end must be a day such as 12-31'],
   formation_date: (value: unknown): Rule => [isCalendarDate(value), 'The formation date must be a calendar date'],
   reporting_standard: choice('The reporting standard', reportingStandards),

@@ -58,7 +58,9 @@ export const schema: SchemaSection[] = [
     name: 'Company profile',
     run: `
       ALTER TABLE companies ADD COLUMN IF NOT EXISTS base_currency TEXT;
-      ALTER TABLE companies ADD COLUMN IF NOT EXISTS formation_date DATE;`,
+      ALTER TABLE companies ADD COLUMN IF NOT EXISTS formation_date DATE;
+      ALTER TABLE companies ADD COLUMN IF NOT EXISTS statement_signer_name TEXT;
+      ALTER TABLE companies ADD COLUMN IF NOT EXISTS statement_signer_title TEXT;`,
   },
   {
     name: 'What users keep for themselves',

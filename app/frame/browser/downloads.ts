@@ -11,7 +11,8 @@ export function saveFile(file: File): void {
   link.click();
 }
 
-function addressOf(file: File): string {
+/** An address of the page's own under which the browser opens the file, for a minute. */
+export function addressOf(file: File): string {
   const address = URL.createObjectURL(file);
   setTimeout(() => URL.revokeObjectURL(address), addressKeptMs);
   return address;

@@ -1,4 +1,5 @@
 // Pages that the browser prints in a window of their own.
+import { addressOf } from './downloads.ts';
 import { showNotice } from './notice.ts';
 
 /**
@@ -16,6 +17,16 @@ export async function printPage(paper: Window, page: string | Promise<string>): 
   await writePage(paper, page);
   paper.focus();
   paper.print();
+}
+
+/** Shows a file, such as a PDF, in the window. When there is none, the window closes again. */
+export async function showFile(paper: Window, file: Promise<File>): Promise<void> {
+  try {
+    paper.location.href = addressOf(await file);
+  } catch (error) {
+    paper.close();
+    throw error;
+  }
 }
 
 /** The same, and closes the window once its print dialog is gone. For questions that follow from the print. */

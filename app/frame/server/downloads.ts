@@ -23,6 +23,14 @@ export function answerFile<Content extends Buffer | Readable>(
   return content;
 }
 
+/** A PDF that the browser shows in place. */
+export function answerPdf(call: Call, name: string, content: Buffer): Buffer {
+  answerFile(call, { name, type: 'application/pdf', content });
+  const disposition = String(call.reply.getHeader('Content-Disposition'));
+  call.reply.header('Content-Disposition', disposition.replace('attachment', 'inline'));
+  return content;
+}
+
 /** A page to print. It holds texts, pictures and its own styles, and runs nothing. */
 export function answerPaper({ reply }: Call, page: string): string {
   reply

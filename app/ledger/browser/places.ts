@@ -12,6 +12,9 @@ export const openOlderPayment = placeFor<(entry: StoredEntry) => Promise<boolean
 /** Shows whom checks were written to who are neither customers nor vendors. */
 export const showOtherPayees = placeFor<() => unknown>();
 
+/** The programs that a non-profit's expenses can be kept for. */
+export const accountPrograms = placeFor<() => Promise<readonly { id: number; name: string }[]>>();
+
 /** The company's tax codes, for the register. */
 export const registerTaxCodes = placeFor<{
   /** Empty until they are read, as where the company has none. */

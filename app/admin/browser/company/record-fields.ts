@@ -43,6 +43,8 @@ export function informationFields(): TemplateResult {
     <label class="field"><span>Industry</span>
       <input class="form-input" id="companyIndustry" name="industry" list="companyIndustries" maxlength="255" autocomplete="off">
       <datalist id="companyIndustries">${industries.map((industry) => html`<option value=${industry}></option>`)}</datalist></label>
+    ${textField('companyStatementSigner', 'statement_signer_name', 'Signs statements for donors and families')}
+    ${textField('companyStatementSignerTitle', 'statement_signer_title', "Signer's title")}
     ${textField('companyFormationDate', 'formation_date', 'Founded on', 'date')}
     <label class="field"><span>Fiscal year ends</span>
       <select class="form-select" id="companyFiscalYear" name="fiscal_year_end">${choices(yearEnds)}</select></label>

@@ -51,7 +51,7 @@ export function openEditAccountModal(account: Account): Promise<boolean> {
 async function fill(account: Account): Promise<void> {
   edited = account;
   form.dataset.accountId = String(account.id);
-  const [accounts] = await Promise.all([accountList.load(), companyIsKnown()]);
+  const [accounts] = await Promise.all([accountList.load(), companyIsKnown(), fields.offerPrograms()]);
   fields.fill({
     values: {
       accountName: account.account_name,
@@ -62,6 +62,7 @@ async function fill(account: Account): Promise<void> {
       isBankAccount: account.is_bank_account,
       functional_classification: account.functional_classification,
       account_subtype: account.account_subtype,
+      program_id: account.program_id,
       isActive: account.is_active !== false,
     },
     parent: await parentOf(account, accounts),

@@ -7,6 +7,7 @@ import { accountList } from '../../../frame/browser/lists.ts';
 import { reportingStandard } from '../../../frame/browser/reporting-standard.ts';
 import { type AccountType, accountTypes } from '../../../frame/common/account-types.ts';
 import { capitalizeFirst } from '../../../frame/common/words.ts';
+import { accountPrograms } from '../places.ts';
 import { type AccountCandidate, filterAccountsForPicker } from './account-candidates.ts';
 import { accountCategories } from './account-categories.ts';
 import {
@@ -73,6 +74,8 @@ export function accountFieldsTemplate(kind: FormKind): Content {
       <select class="form-select" id="${kind}AccountFunctionalClassification" name="functional_classification">
         ${optionsTemplate(functionalClassifications)}</select>
     </div>
+    <label id="${kind}AccountProgramField" class="field hidden"><span>Program</span>
+      <select class="form-select" id="${kind}AccountProgram" name="program_id"><option value="">None</option></select></label>
     <div id="${kind}AccountSubtypeField" class="field hidden">
       <label class="field-label" id="${kind}AccountSubtypeLabel" for="${kind}AccountSubtype"></label>
       <select class="form-select" id="${kind}AccountSubtype" name="account_subtype"></select>
@@ -88,6 +91,7 @@ export class AccountFields {
   readonly form: HTMLFormElement;
   readonly parent: Suggestions<AccountCandidate>;
   private readonly kind: FormKind;
+  private hasPrograms = false;
 
   constructor(kind: FormKind, form: HTMLFormElement, { ownId, addParent }: ParentOptions) {
     this.kind = kind;
@@ -114,6 +118,14 @@ export class AccountFields {
 
   accountType(): string {
     return this.element<HTMLSelectElement>('accountType').value;
+  }
+
+  /** To be awaited before the form is filled. */
+  async offerPrograms(): Promise<void> {
+    const programs = (await accountPrograms.content?.()) ?? [];
+    this.hasPrograms = programs.length > 0;
+    const choices = programs.map(({ id, name }) => [String(id), name] as const);
+    draw(this.section('Program'), optionsTemplate([['', 'None'], ...choices]));
   }
 
   /** Starts over, with the usual choices for the type. */
@@ -172,6 +184,8 @@ export class AccountFields {
     this.setParent(null);
     this.section('FunctionalField').classList.toggle('hidden', !hasFunction);
     if (!hasFunction) this.section<HTMLSelectElement>('FunctionalClassification').value = 'none';
+    this.section('ProgramField').classList.toggle('hidden', !hasFunction || !this.hasPrograms);
+    if (!hasFunction) this.section<HTMLSelectElement>('Program').value = '';
     this.section('SubtypeField').classList.toggle('hidden', !this.showsSubtype());
     if (this.showsSubtype()) this.drawSubtypes();
     else this.section<HTMLSelectElement>('Subtype').value = '';

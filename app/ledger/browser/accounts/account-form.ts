@@ -68,6 +68,7 @@ export async function openNewAccountModal(options: NewAccountOptions = {}): Prom
 async function begin({ name, type, parent, onCreated: callback }: NewAccountOptions = {}): Promise<void> {
   // Its reporting standard decides which fields there are.
   await companyIsKnown();
+  await fields.offerPrograms();
   waitingForms = [];
   created = null;
   if (callback) onCreated = callback;

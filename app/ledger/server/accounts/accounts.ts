@@ -6,7 +6,8 @@ import { refuseDuplicate, refuseInUse } from '../../../frame/server/conflicts.ts
 import { type Runner, transaction } from '../../../frame/server/database.ts';
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { saveOnce } from '../../../frame/server/request-keys.ts';
-import { acceptedBody, readId } from '../../../frame/server/routes.ts';
+import { acceptedBody, readId, readReference } from '../../../frame/server/routes.ts';
+import { requireOwn } from '../../../frame/server/rows.ts';
 import { readSwitch } from '../../../frame/server/switches.ts';
 import { validateAccountData } from '../../common/account-payload.ts';
 import { isDebitIncreaseType, isIncomeStatementType } from '../../common/account-types.ts';
@@ -35,6 +36,7 @@ export interface AccountFields {
   functional_classification: string;
   account_subtype: string | null;
   detail_type: string | null;
+  program_id: number | null;
 }
 
 /** A balance of a cent at most counts as none when an account is put aside. */
@@ -55,12 +57,13 @@ export async function createAccount(companyId: number, body: unknown, actor: Act
 }
 
 export async function insertAccount(client: Runner, companyId: number, fields: AccountFields): Promise<number> {
+  await requireProgram(client, companyId, fields);
   const { rows } = await refuseDuplicate(nameIsTaken(fields.account_name), () =>
     client.query<{ id: number }>(
       `INSERT INTO accounts
          (company_id, account_number, account_name, account_type, parent_account_id, description, is_bank_account,
-          functional_classification, account_subtype, detail_type)
-       VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10) RETURNING id`,
+          functional_classification, account_subtype, detail_type, program_id)
+       VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $11) RETURNING id`,
       [companyId, ...storedValues(fields)],
     ),
   );
@@ -79,6 +82,7 @@ export async function updateAccount(companyId: number, id: number, body: unknown
     const account = await holdAccount(client, companyId, id);
     const fields = readAccountFields(changedPayload(account, changes));
     await checkPlace(client, companyId, fields, id);
+    await requireProgram(client, companyId, fields);
     if (fields.account_type !== account.account_type) await refuseTypeChange(client, account, fields.account_type);
     const isActive = readSwitch(changes, 'isActive') ?? account.is_active;
     if (isActive === false && account.is_active !== false) refuseDeactivation(account);
@@ -89,7 +93,7 @@ export async function updateAccount(companyId: number, id: number, body: unknown
         `UPDATE accounts
          SET account_number = $3, account_name = $4, account_type = $5, parent_account_id = $6, description = $7,
              is_bank_account = $8, functional_classification = $9, account_subtype = $10, detail_type = $11,
-             is_active = $12, balance = balance * $13, updated_at = now()
+             program_id = $12, is_active = $13, balance = balance * $14, updated_at = now()
          WHERE id = $1 AND company_id = $2
          RETURNING *`,
         [id, companyId, ...storedValues(fields), isActive, growsAsBefore ? 1 : -1],
@@ -140,6 +144,7 @@ export function readAccountFields(body: unknown): AccountFields {
     functional_classification: (classification as string) || 'none',
     account_subtype: textOrNull(payload.account_subtype),
     detail_type: detailType && [...detailType].slice(0, 100).join('').trimEnd(),
+    program_id: readReference(payload.program_id),
   };
 }
 
@@ -156,6 +161,7 @@ function changedPayload(account: AccountRow, changes: Record<string, unknown>): 
     functional_classification: account.functional_classification,
     account_subtype: account.account_subtype,
     detailType: account.detail_type,
+    program_id: account.program_id,
     ...changes,
   };
 }
@@ -171,7 +177,12 @@ function storedValues(fields: AccountFields): unknown[] {
     fields.functional_classification,
     fields.account_subtype,
     fields.detail_type,
+    fields.program_id,
   ];
+}
+
+async function requireProgram(client: Runner, companyId: number, { program_id }: AccountFields): Promise<void> {
+  await requireOwn(client, companyId, { nonprofit_programs: [program_id] });
 }
 
 async function holdAccount(

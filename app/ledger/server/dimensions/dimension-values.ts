@@ -11,6 +11,7 @@ import type { Dimension, DimensionValue } from '../../common/dimensions.ts';
 import { isWithin, lockHierarchies } from '../hierarchy.ts';
 import { invalidateReportCache } from '../journal/balances.ts';
 import { findDimension, trackingListOf } from './dimensions.ts';
+import { refuseForRestrictions } from './restriction-tags.ts';
 import { createEntry, updateEntry } from './tracking-lists.ts';
 
 export const MAX_DIMENSION_HIERARCHY_DEPTH = 3;
@@ -104,6 +105,7 @@ export async function deleteValue(companyId: number, dimensionId: number, valueI
         [valueId, dimensionId, companyId],
       );
       if (!rows[0]) throw notFound('Value not found');
+      refuseForRestrictions(rows[0], keptElsewhere);
       const list = trackingListOf(rows[0]);
       const { legacy_id: entryId } = rows[0];
       // It goes before its value, since whoever saves a record locks them in this order too.
@@ -115,6 +117,8 @@ export async function deleteValue(companyId: number, dimensionId: number, valueI
     }),
   );
 }
+
+const keptElsewhere = 'Donor restrictions are created, changed and deleted under Donor-Restricted Funds.';
 
 /** The level of a value under this parent: 1 without one. */
 export async function dimensionValueDepth(
@@ -146,7 +150,9 @@ function saveValue(
     transaction(async (client) => {
       await lockHierarchies(client, companyId);
       await invalidateReportCache(companyId, client);
-      const valueId = await save(client, await findDimension(client, companyId, dimensionId));
+      const dimension = await findDimension(client, companyId, dimensionId);
+      refuseForRestrictions(dimension, keptElsewhere);
+      const valueId = await save(client, dimension);
       return findValue(client, dimensionId, valueId);
     }),
   );

@@ -9,10 +9,11 @@ import { saveOnce } from '../../../frame/server/request-keys.ts';
 import { readSwitch } from '../../../frame/server/switches.ts';
 import type { Dimension, TrackingSettings } from '../../common/dimensions.ts';
 import { lockHierarchies } from '../hierarchy.ts';
+import { refuseForRestrictions, restrictionKey } from './restriction-tags.ts';
 import { type TrackingList, trackingLists } from './tracking-lists.ts';
 
 export const MAX_CUSTOM_DIMENSIONS_PER_COMPANY = 5;
-export const RESERVED_DIMENSION_KEYS = ['class', 'location', 'supplier', 'property'];
+export const RESERVED_DIMENSION_KEYS = ['class', 'location', 'supplier', 'property', restrictionKey];
 
 const columns = `id, dimension_key, label_singular, label_plural, is_built_in, is_enabled, is_required, display_order,
   created_at, updated_at`;
@@ -68,6 +69,7 @@ export function updateDimension(companyId: number, id: number, body: unknown): P
     await lockHierarchies(client, companyId);
     const dimension = await findDimension(client, companyId, id);
     if (isEnabled && !dimension.is_enabled && !dimension.is_built_in) await refuseAboveCap(client, companyId);
+    if (isRequired) refuseForRestrictions(dimension, 'Most money is free of restrictions, so none can be required.');
     const singular = 'label_singular' in fields ? readLabel(fields.label_singular) : dimension.label_singular;
     const plural = 'label_plural' in fields ? readPlural(fields.label_plural, singular) : dimension.label_plural;
     const { rows } = await client.query<Dimension>(

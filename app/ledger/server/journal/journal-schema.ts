@@ -41,6 +41,25 @@ export const accountSchema: SchemaSection = {
 
 export const journalSchema: SchemaSection[] = [
   {
+    name: 'programs of non-profits',
+    run: `
+      CREATE TABLE IF NOT EXISTS nonprofit_programs (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        name TEXT NOT NULL,
+        description TEXT,
+        is_active BOOLEAN NOT NULL DEFAULT TRUE,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        updated_at TIMESTAMPTZ NOT NULL DEFAULT now()
+      );
+      CREATE INDEX IF NOT EXISTS nonprofit_programs_by_company ON nonprofit_programs (company_id);
+      ALTER TABLE accounts ADD COLUMN IF NOT EXISTS program_id INTEGER REFERENCES nonprofit_programs; -- which it is kept for
+      CREATE INDEX IF NOT EXISTS accounts_by_program ON accounts (program_id) WHERE program_id IS NOT NULL;`,
+    tables: {
+      nonprofit_programs: { calledAs: ['program'] },
+    },
+  },
+  {
     name: 'journal',
     run: `
       CREATE TABLE IF NOT EXISTS transactions (

@@ -14,6 +14,8 @@ export interface EntryBody {
   lines: EntryLine[];
   /** The form's pairs of dimension and value; undefined from callers that know nothing of dimensions. */
   trackingAssignments: unknown;
+  /** Names one of these dimensions by itself. */
+  donorRestrictionId: unknown;
   /** When the entry had last been changed as its form read it; undefined from callers that don't say. */
   updatedAt: unknown;
 }
@@ -30,6 +32,7 @@ export function readEntryBody(body: unknown): EntryBody {
     header: readHeader(fields),
     lines: lines.map(readLine),
     trackingAssignments: fields.tracking_assignments,
+    donorRestrictionId: fields.donor_restriction_id,
     updatedAt: fields.updated_at,
   };
   const imbalance = findImbalance(entry.lines);

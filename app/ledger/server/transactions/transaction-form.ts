@@ -96,9 +96,18 @@ async function storePartner(client: Runner, transactionId: number, partnerId: nu
 }
 
 /** Of a header, and of the form's pairs of dimension and value, as `saveTags` takes them. */
-function tagsOf({ header, trackingAssignments }: Pick<EntryBody, 'header' | 'trackingAssignments'>) {
+function tagsOf({
+  header,
+  trackingAssignments,
+  donorRestrictionId,
+}: Pick<EntryBody, 'header' | 'trackingAssignments' | 'donorRestrictionId'>) {
   const { class_id, location_id } = header;
-  return { class_id, location_id, tracking_assignments: trackingAssignments };
+  return {
+    class_id,
+    location_id,
+    tracking_assignments: trackingAssignments,
+    donor_restriction_id: donorRestrictionId,
+  };
 }
 
 const namesRecords = (entry: EntryBody): boolean => Object.values(recordsNamedBy(entry)).flat().some(Boolean);

@@ -105,7 +105,7 @@ export async function reopenYears(
       closedYears: unasked,
     });
 
-  const entryIds = rows.map((closing) => closing.closing_transaction_id).filter((id) => id !== null);
+  const entryIds = await readClosingEntries(client, companyId, rows);
   // Older books may hold a closing twice: both rows stand for the one entry and go with it.
   await client.query(
     'DELETE FROM fiscal_year_closings WHERE id = ANY ($1) OR (company_id = $2 AND closing_transaction_id = ANY ($3))',
@@ -120,6 +120,20 @@ export async function reopenYears(
     auditChange(client, companyId, actor ?? nobody, 'fiscal_year', id, 'reopen', summary, details);
   }
   return years;
+}
+
+/** All that closings have posted. Those of older books don't own their entry. */
+async function readClosingEntries(
+  client: Runner,
+  companyId: number,
+  closings: readonly { id: number; closing_transaction_id: number | null }[],
+): Promise<number[]> {
+  const { rows } = await client.query<{ id: number }>(
+    `SELECT id FROM transactions
+     WHERE company_id = $1 AND (id = ANY ($2) OR owner_type = 'year closing' AND owner_id = ANY ($3))`,
+    [companyId, closings.map((each) => each.closing_transaction_id), closings.map((each) => each.id)],
+  );
+  return rows.map((entry) => entry.id);
 }
 
 async function rememberYears(client: Transaction, companyId: number, years: readonly ReopenedYear[]): Promise<void> {

@@ -1,5 +1,5 @@
-// Closing a fiscal year: one entry on its last day brings income and expenses to zero and carries their difference into
-// retained earnings.
+// Closing a fiscal year: an entry on its last day brings income and expenses to zero and carries their difference into retained
+// earnings. Income that belongs to a purpose goes before, with entries of its own.
 import { isCalendarDate } from '../../../frame/common/dates.ts';
 import { todayLocal } from '../../../frame/common/local-dates.ts';
 import { centsToDecimal, centsToNumber, toCents } from '../../../frame/common/money.ts';
@@ -8,12 +8,14 @@ import { database, type Transaction, transaction } from '../../../frame/server/d
 import { badRequest, notFound } from '../../../frame/server/refusal.ts';
 import { EXPENSE_TYPES_SQL, INCOME_TYPES_SQL } from '../../common/account-types.ts';
 import type { ReopenedYear, UnclosedYear } from '../../common/fiscal-years.ts';
+import { type EquityAccount, findResultAccount } from '../../common/result-account.ts';
 import { holdAccounts, journalTransaction } from '../journal/balances.ts';
 import { postEntry } from '../journal/journal.ts';
 import type { EntryLine } from '../journal/journal-lines.ts';
 import { coversDaySql, openDays, reopenYears } from './closings.ts';
 import { assertYearEnd, assertYearEndOpen, completedFiscalYearEnds, resolveCloseYearPeriod } from './fiscal-years.ts';
 import { localUserId } from './period-lock.ts';
+import { carryReservedIncome } from './reserved-income.ts';
 
 /** Net income and other measures of activity leave entries of this type out. */
 export const closingType = 'Year-End Close';
@@ -66,8 +68,6 @@ async function writeClosing(
 ): Promise<ClosedYear> {
   const { rows } = await client.query<{ id: number }>("SELECT nextval('fiscal_year_closings_id_seq') AS id");
   const closingId = rows[0]!.id;
-  const results = await sumResults(client, companyId, coversFrom, yearEnd);
-  const netCents = results.reduce((sum, result) => sum + result.cents, 0);
   const header = {
     transaction_date: yearEnd,
     description: `Closing of the fiscal year ending ${yearEnd}`,
@@ -75,8 +75,13 @@ async function writeClosing(
     transaction_type: closingType,
     owner: { type: 'year closing', id: closingId },
   };
+  const closing = { companyId, userId: localUserId(actor.id), coversFrom, yearEnd, header };
+  const reservedCents = await carryReservedIncome(client, closing);
+  const results = await sumResults(client, companyId, coversFrom, yearEnd);
+  const restCents = results.reduce((sum, result) => sum + result.cents, 0);
+  const netCents = reservedCents + restCents;
   const lines = results.map(({ account_id, cents }) => lineOf(account_id, cents));
-  if (netCents !== 0) lines.push(lineOf(await retainedEarningsAccount(client, companyId), -netCents));
+  if (restCents !== 0) lines.push(lineOf(await resultAccount(client, companyId), -restCents));
   const posting = { companyId, userId: actor.id, header, lines, takesInactiveAccounts: true };
   const entryId = lines.length > 0 ? (await postEntry(client, posting)).id : null;
   await client.query(
@@ -113,15 +118,16 @@ function lineOf(accountId: number, cents: number): EntryLine {
   return { account_id: accountId, [side]: centsToDecimal(Math.abs(cents)) };
 }
 
-async function retainedEarningsAccount(client: Transaction, companyId: number): Promise<number> {
-  const { rows } = await client.query<{ id: number }>(
-    `SELECT id FROM accounts
-     WHERE company_id = $1 AND account_type = 'Equity'
-       AND (account_subtype = 'retained_earnings' OR lower(account_name) = 'retained earnings')
-     ORDER BY account_subtype = 'retained_earnings' DESC NULLS LAST, id LIMIT 1`,
+/** Where the result goes that belongs to no purpose, and whatever is released from one. */
+export async function resultAccount(client: Transaction, companyId: number): Promise<number> {
+  const { rows } = await client.query<EquityAccount>(
+    `SELECT id, account_name AS "accountName", account_type AS "accountType", account_subtype AS subtype,
+       system_account_type AS "systemType"
+     FROM accounts WHERE company_id = $1 AND account_type = 'Equity'`,
     [companyId],
   );
-  if (rows[0]) return rows[0].id;
+  const account = findResultAccount(rows);
+  if (account) return account.id;
   const created = await client.query<{ id: number }>(
     `INSERT INTO accounts (company_id, account_name, account_type, account_subtype)
      VALUES ($1, 'Retained Earnings', 'Equity', 'retained_earnings') RETURNING id`,

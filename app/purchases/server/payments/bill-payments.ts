@@ -93,7 +93,7 @@ export async function allocate(
 ): Promise<ChangedBill[]> {
   if (allocations.length === 0) return [];
   await insertAllocations(client, companyId, transactionId, header, allocations);
-  await settleOwner(client, transactionId);
+  await settleOwner(client, companyId, transactionId);
   return adjustBillsPaid(client, companyId, new Map(allocations.map((each) => [each.bill_id, each.cents])));
 }
 
@@ -298,7 +298,7 @@ export async function removeBillPayment(
     const accountId = asked[0]!.payment_account_id;
     const change = { header: {}, vendors, fromAccountId: accountId, toAccountId: accountId };
     const reopenedYears = await changePaymentEntry(client, entry, change);
-    await settleOwner(client, entry.id);
+    await settleOwner(client, author.companyId, entry.id);
     return { ...removed, reopenedYears };
   });
 }

@@ -34,7 +34,7 @@ export async function releasePayment(
   const payment = await holdPayment(client, companyId, { allocationId });
   const { allocation, bill, transactionId } = movable(payment, 'left unapplied. Use Remove instead');
   const [changed] = await deleteAllocations(client, companyId, [allocation]);
-  await settleOwner(client, transactionId);
+  await settleOwner(client, companyId, transactionId);
   // Older entries may name nobody: the money must not be lost with the bill.
   await client.query(
     `UPDATE transactions SET entity_type = 'vendor', entity_id = $2, updated_at = now()

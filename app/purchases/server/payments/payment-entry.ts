@@ -6,6 +6,7 @@ import type { Transaction } from '../../../frame/server/database.ts';
 import { badRequest } from '../../../frame/server/refusal.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { payableAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
+import { shareRestriction } from '../../../ledger/server/dimensions/restriction-tags.ts';
 import { setEntryOwner } from '../../../ledger/server/journal/entry-owner.ts';
 import { postEntry } from '../../../ledger/server/journal/journal.ts';
 import { deleteEntries } from '../../../ledger/server/journal/journal-delete.ts';
@@ -74,11 +75,14 @@ export async function changePaymentEntry(
 }
 
 /** Makes the entry the payment's own while it pays bills, and a plain one when it no longer does. */
-export async function settleOwner(client: Transaction, transactionId: number): Promise<void> {
-  const { rowCount } = await client.query('SELECT FROM bill_payments WHERE transaction_id = $1 LIMIT 1', [
-    transactionId,
-  ]);
-  await setEntryOwner(client, transactionId, rowCount > 0 ? paymentOwner(transactionId) : null);
+export async function settleOwner(client: Transaction, companyId: number, transactionId: number): Promise<void> {
+  const { rows } = await client.query<{ bill_id: number }>(
+    'SELECT bill_id FROM bill_payments WHERE transaction_id = $1',
+    [transactionId],
+  );
+  await setEntryOwner(client, transactionId, rows.length > 0 ? paymentOwner(transactionId) : null);
+  const billIds = rows.map((row) => row.bill_id);
+  await shareRestriction(client, companyId, 'bill', billIds, transactionId);
 }
 
 interface PaymentLine extends EntryLine {

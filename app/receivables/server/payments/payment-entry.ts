@@ -3,6 +3,7 @@ import { centsToDecimal, toCents } from '../../../frame/common/money.ts';
 import type { Transaction } from '../../../frame/server/database.ts';
 import type { ReopenedYear } from '../../../ledger/common/fiscal-years.ts';
 import { receivableAccount } from '../../../ledger/server/accounts/posting-accounts.ts';
+import { shareRestriction } from '../../../ledger/server/dimensions/restriction-tags.ts';
 import { postEntry } from '../../../ledger/server/journal/journal.ts';
 import { editEntry } from '../../../ledger/server/journal/journal-edit.ts';
 import type { EntryLine } from '../../../ledger/server/journal/journal-lines.ts';
@@ -52,6 +53,7 @@ export async function postPayment(
   const header = { ...headerOfPayment(payment), owner: paymentOwner(payment.id) };
   const entry = await postEntry(client, { companyId: payment.company_id, userId, header, lines });
   await client.query('UPDATE customer_payments SET transaction_id = $2 WHERE id = $1', [payment.id, entry.id]);
+  await shareRestriction(client, payment.company_id, 'invoice', idsOf(applications), entry.id);
   return entry;
 }
 
@@ -65,8 +67,11 @@ export async function repostPayment(
   if (payment.transaction_id === null) return [];
   const lines = await linesOfPayment(client, payment, applications, invoices);
   const header = headerOfPayment(payment);
+  await shareRestriction(client, payment.company_id, 'invoice', idsOf(applications), payment.transaction_id);
   return editEntry(client, payment.company_id, payment.transaction_id, header, lines, paymentOwner(payment.id));
 }
+
+const idsOf = (applications: readonly PricedApplication[]) => applications.map((each) => each.invoice_id);
 
 function headerOfPayment(payment: PaymentRow): Omit<EntryHeader, 'owner'> {
   return {

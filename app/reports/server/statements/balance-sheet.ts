@@ -79,7 +79,7 @@ class SheetBuilder {
   }
 
   addAccount(
-    { subtype: _subtype, isActive: _isActive, balance: _balance, ...account }: ReportAccount,
+    { subtype: _subtype, systemType: _systemType, isActive: _isActive, balance: _balance, ...account }: ReportAccount,
     debits: number,
   ): void {
     const section = sectionOf(account.accountType);

@@ -1,15 +1,14 @@
 // The cash flow statement. Every entry balances, so what the bank accounts gained is what all other accounts lost: income
 // first, then the change of each account of the balance sheet.
 import { addDays } from '../../../frame/common/dates.ts';
-import { centsToNumber } from '../../../frame/common/money.ts';
+import { centsToNumber, toCents } from '../../../frame/common/money.ts';
 import type { Runner } from '../../../frame/server/database.ts';
-import { isIncomeStatementType } from '../../../ledger/common/account-types.ts';
+import { incomeStatementTypes, isIncomeStatementType } from '../../../ledger/common/account-types.ts';
 import type { CashActivity, CashFlow, CashSection } from '../../common/cash-flow.ts';
 import { sumAccounts } from '../engine/account-sums.ts';
 import { type ReportAccount, readReportAccounts } from '../engine/report-accounts.ts';
 import { cachedReport } from '../engine/report-cache.ts';
 import { type ReportCall, type ReportScope, readPeriod, readScope } from '../engine/report-scope.ts';
-import { findRetainedEarnings } from './earnings.ts';
 import type { Period } from './income-statement.ts';
 
 export function cashFlowHandler(call: ReportCall): Promise<CashFlow> {
@@ -30,13 +29,12 @@ export async function readCashFlow(client: Runner, scope: ReportScope, { from, t
   ];
   const sums = await sumAccounts(client, scope, { spans, accounts: 'all' });
   const accounts = await readReportAccounts(client, scope.companyId);
-  const retained = findRetainedEarnings(accounts);
-  let [netIncome, closed, beginningCash, cashChange] = [0, 0, 0, 0];
+  const closed = await readClosed(client, scope, { from, to });
+  let [netIncome, beginningCash, cashChange] = [0, 0, 0];
   for (const { id, accountType } of accounts) {
     const [opening, movement, earned] = sums.get(id) ?? [0, 0, 0];
     if (isIncomeStatementType(accountType)) {
       netIncome -= earned!;
-      closed += movement! - earned!;
     } else if (accountType === 'Bank') {
       beginningCash += opening!;
       cashChange += movement!;
@@ -57,8 +55,8 @@ export async function readCashFlow(client: Runner, scope: ReportScope, { from, t
   for (const account of accounts) {
     const { id, accountName, accountType } = account;
     if (isIncomeStatementType(accountType) || accountType === 'Bank') continue;
-    // What a closing carried into retained earnings is in net income already.
-    const cents = 0 - (sums.get(id)?.[1] ?? 0) - (id === retained?.id ? closed : 0);
+    // What closings carried into equity is in net income already.
+    const cents = (closed.get(id) ?? 0) - (sums.get(id)?.[1] ?? 0);
     if (cents === 0) continue;
     const section = cashSectionOf(account);
     totals[section] += cents;
@@ -78,6 +76,26 @@ export async function readCashFlow(client: Runner, scope: ReportScope, { from, t
       endingCash: centsToNumber(beginningCash + cashChange),
     },
   };
+}
+
+/** What closings moved on the accounts of the balance sheet: debits less credits in cents, by account. */
+async function readClosed(
+  client: Runner,
+  { companyId, filterFrom }: ReportScope,
+  { from, to }: Period,
+): Promise<Map<number, number>> {
+  const filter = filterFrom(5);
+  const { rows } = await client.query<{ account_id: number; amount: string }>(
+    `SELECT line.account_id, sum(line.debit - line.credit) AS amount
+     FROM transactions entry
+     JOIN transaction_entries line ON line.transaction_id = entry.id
+     JOIN accounts account ON account.id = line.account_id AND account_type <> ALL ($4)
+     WHERE entry.company_id = $1 AND entry.transaction_type = 'Year-End Close'
+       AND entry.transaction_date BETWEEN $2 AND $3 ${filter.sql}
+     GROUP BY line.account_id`,
+    [companyId, from, to, incomeStatementTypes, ...filter.params],
+  );
+  return new Map(rows.map(({ account_id, amount }) => [account_id, toCents(amount)!]));
 }
 
 const investingTypes = ['Fixed Asset', 'Fixed Assets', 'Other Asset'];

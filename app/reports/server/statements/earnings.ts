@@ -2,6 +2,7 @@
 // and the current one stands on a line of its own, so that the sheet balances whether or not anybody closes years.
 import type { Runner } from '../../../frame/server/database.ts';
 import { fiscalYearContaining } from '../../../ledger/common/fiscal-years.ts';
+import { findResultAccount } from '../../../ledger/common/result-account.ts';
 import { type AccountSums, type SummedSpan, sumAccounts } from '../engine/account-sums.ts';
 import type { ReportAccount } from '../engine/report-accounts.ts';
 import type { ReportScope } from '../engine/report-scope.ts';
@@ -68,10 +69,5 @@ export function profitOf(sums: AccountSums, column: number): number {
 }
 
 /** The account that closings credit. */
-export function findRetainedEarnings(accounts: readonly ReportAccount[]): ReportAccount | undefined {
-  const equity = accounts.filter((account) => account.accountType === 'Equity').sort((a, b) => a.id - b.id);
-  return (
-    equity.find((account) => account.subtype === 'retained_earnings') ??
-    equity.find((account) => account.accountName.toLowerCase() === 'retained earnings')
-  );
-}
+export const findRetainedEarnings = (accounts: readonly ReportAccount[]): ReportAccount | undefined =>
+  findResultAccount(accounts);

@@ -38,7 +38,7 @@ export async function readIncomeStatements(
   return periods.map(({ from, to }, index) => {
     const sections = emptySections();
     const totals = Object.fromEntries(Object.keys(incomeSections).map((section) => [section, 0])) as SectionCents;
-    for (const { accountType, subtype, isActive, balance, ...account } of accounts) {
+    for (const { accountType, subtype, systemType, isActive, balance, ...account } of accounts) {
       const section = sectionOf(accountType);
       const ofAccount = sums.get(account.id);
       if (!isIncomeSection(section) || !(isActive || ofAccount?.some((each) => each !== 0))) continue;

@@ -1,0 +1,20 @@
+import type { Area } from '../../frame/server/area.ts';
+import { beforeEntriesGo } from '../../ledger/server/journal/entries-that-go.ts';
+import { beforeYearCloses } from '../../ledger/server/year-end/reserved-income.ts';
+import { accountSubtypeRoutes } from './account-subtype-routes.ts';
+import { programRoutes } from './program-routes.ts';
+import { reactivateRestrictions } from './restrictions/releases.ts';
+import { closeRestrictedIncome } from './restrictions/restricted-closing.ts';
+import { restrictionRoutes } from './restrictions/restriction-routes.ts';
+import { schema } from './schema.ts';
+
+export const area: Area = {
+  name: 'nonprofit',
+  schema,
+  routes: [...accountSubtypeRoutes, ...programRoutes, ...restrictionRoutes],
+  edition: { key: 'church', tables: ['ch_offering_batches'] },
+  connect() {
+    beforeYearCloses(closeRestrictedIncome);
+    beforeEntriesGo(reactivateRestrictions);
+  },
+};

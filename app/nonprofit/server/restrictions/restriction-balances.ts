@@ -1,0 +1,64 @@
+// What is left of donors' restrictions, read from the journal and kept nowhere else: so refunds, voids and corrections need no
+// care. Gifts add to it, releases take off, and closings only move it from income to equity.
+import { toCents } from '../../../frame/common/money.ts';
+import type { Runner } from '../../../frame/server/database.ts';
+import { INCOME_TYPES_SQL } from '../../../ledger/common/account-types.ts';
+import { restrictionKey } from '../../../ledger/server/dimensions/restriction-tags.ts';
+import { netAssetClassSql } from './net-asset-accounts.ts';
+
+/** Later than any entry. */
+export const everything = 'infinity';
+
+/**
+ * The entries of the company $1 that belong to a restriction, as `restriction_id` and `entry_id`: those that carry it, and
+ * those that its invoices and bills have posted.
+ */
+export const restrictedEntriesSql = `
+  SELECT legacy_id AS restriction_id, entity_id AS entry_id
+  FROM tracking_dimension_values value JOIN tracking_assignments tag ON tag.value_id = value.id
+  WHERE value.company_id = $1 AND legacy_kind = '${restrictionKey}' AND tag.entity_type = 'transaction'
+  UNION
+  SELECT legacy_id, entry.id
+  FROM tracking_dimension_values value JOIN tracking_assignments tag ON tag.value_id = value.id
+  JOIN transactions entry ON entry.owner_id = tag.entity_id AND entry.owner_type = tag.entity_type
+  WHERE value.company_id = $1 AND legacy_kind = '${restrictionKey}' AND tag.entity_type IN ('invoice', 'bill')`;
+
+/** Whole cents. */
+export interface RestrictionBalance {
+  /** What is left by the books. */
+  left: number;
+  released: number;
+}
+
+/** At the end of a day, by restriction. Those without entries are missing. */
+export async function readRestrictionBalances(
+  client: Runner,
+  companyId: number,
+  day: string,
+  restrictionId: number | null = null,
+): Promise<Map<number, RestrictionBalance>> {
+  const { rows } = await client.query<{ restriction_id: number; left: string; released: string }>(
+    `WITH restricted AS MATERIALIZED (
+       SELECT * FROM (${restrictedEntriesSql}) each WHERE $3::integer IS NULL OR restriction_id = $3
+     ), counted AS MATERIALIZED (
+       SELECT id, account_type = 'Equity' AS is_equity FROM accounts
+       WHERE company_id = $1 AND (account_type IN ${INCOME_TYPES_SQL}
+         OR account_type = 'Equity' AND ${netAssetClassSql} <> 'without_donor_restrictions')
+     ), entry AS (
+       SELECT restriction_id, entry_id, sum(credit - debit) AS added,
+         sum(debit - credit) FILTER (WHERE is_equity) AS taken
+       FROM restricted
+       JOIN transaction_entries line ON line.transaction_id = entry_id
+       JOIN counted ON counted.id = account_id
+       WHERE line.transaction_date <= $2
+       GROUP BY restriction_id, entry_id
+     )
+     SELECT restriction_id, sum(added) AS left, COALESCE(sum(taken) FILTER (WHERE taken > 0 AND NOT is_voided), 0) AS released
+     FROM entry JOIN transactions ON transactions.id = entry_id
+     GROUP BY restriction_id`,
+    [companyId, day, restrictionId],
+  );
+  return new Map(
+    rows.map((row) => [row.restriction_id, { left: toCents(row.left)!, released: toCents(row.released)! }]),
+  );
+}

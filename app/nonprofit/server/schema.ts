@@ -1,0 +1,157 @@
+// Money that is given for a purpose, who gave it, and what churches keep beside it. All rows belong to a company.
+import type { SchemaSection } from '../../frame/server/schema.ts';
+
+export const schema: SchemaSection[] = [
+  {
+    name: 'donors and their restrictions',
+    run: `
+      CREATE TABLE IF NOT EXISTS donor_restrictions (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        name TEXT NOT NULL,
+        description TEXT,
+        restriction_type TEXT NOT NULL CHECK (restriction_type IN ('purpose', 'time', 'permanent')),
+        donor_name TEXT,
+        original_amount DECIMAL(15,2), -- as it was typed; empty: what the books have taken in
+        released_when_condition TEXT,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        updated_at TIMESTAMPTZ NOT NULL DEFAULT now()
+      );
+      CREATE INDEX IF NOT EXISTS donor_restrictions_by_company ON donor_restrictions (company_id);
+
+      CREATE TABLE IF NOT EXISTS donors (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        donor_name TEXT NOT NULL,
+        salutation TEXT,
+        email TEXT,
+        phone TEXT,
+        address_line1 TEXT,
+        address_line2 TEXT,
+        city TEXT,
+        state TEXT,
+        postal_code TEXT,
+        country TEXT,
+        donor_type TEXT NOT NULL DEFAULT 'individual',
+        statement_delivery TEXT NOT NULL DEFAULT 'email',
+        envelope_number TEXT,
+        member_status TEXT NOT NULL DEFAULT 'member',
+        household_members TEXT,
+        created_from TEXT, -- 'online_giving': made from a gift, and perhaps somebody who is there already
+        notes TEXT,
+        is_active BOOLEAN NOT NULL DEFAULT TRUE,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        updated_at TIMESTAMPTZ NOT NULL DEFAULT now()
+      );
+      CREATE INDEX IF NOT EXISTS donors_by_name ON donors (company_id, donor_name);
+      CREATE INDEX IF NOT EXISTS donors_by_email ON donors (company_id, lower(email)) WHERE email IS NOT NULL;
+      CREATE UNIQUE INDEX IF NOT EXISTS donors_by_envelope ON donors (company_id, envelope_number)
+        WHERE is_active AND envelope_number IS NOT NULL;`,
+  },
+  {
+    name: 'church funds and offerings',
+    run: `
+      CREATE TABLE IF NOT EXISTS ch_funds (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        name TEXT NOT NULL,
+        description TEXT,
+        income_account_id INTEGER REFERENCES accounts,
+        donor_restriction_id INTEGER REFERENCES donor_restrictions,
+        sort_order INTEGER NOT NULL DEFAULT 0,
+        is_active BOOLEAN NOT NULL DEFAULT TRUE,
+        online_enabled BOOLEAN NOT NULL DEFAULT FALSE,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        updated_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        UNIQUE (company_id, name)
+      );
+      CREATE INDEX IF NOT EXISTS ch_funds_by_account ON ch_funds (income_account_id) WHERE income_account_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS ch_funds_by_restriction ON ch_funds (donor_restriction_id)
+        WHERE donor_restriction_id IS NOT NULL;
+
+      CREATE TABLE IF NOT EXISTS ch_offering_batches (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        batch_date DATE NOT NULL,
+        description TEXT,
+        deposit_account_id INTEGER REFERENCES accounts,
+        loose_cash DECIMAL(15,2) NOT NULL DEFAULT 0 CHECK (loose_cash >= 0),
+        loose_cash_fund_id INTEGER REFERENCES ch_funds,
+        counted_by_1 TEXT,
+        counted_by_2 TEXT,
+        status TEXT NOT NULL DEFAULT 'open' CHECK (status IN ('open', 'posted')),
+        posted_at TIMESTAMPTZ,
+        posted_by INTEGER REFERENCES users ON DELETE SET NULL,
+        created_by INTEGER REFERENCES users ON DELETE SET NULL,
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        updated_at TIMESTAMPTZ NOT NULL DEFAULT now()
+      );
+      CREATE INDEX IF NOT EXISTS ch_offering_batches_by_day ON ch_offering_batches (company_id, batch_date, id);
+      CREATE INDEX IF NOT EXISTS ch_offering_batches_by_account ON ch_offering_batches (deposit_account_id)
+        WHERE deposit_account_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS ch_offering_batches_by_fund ON ch_offering_batches (loose_cash_fund_id)
+        WHERE loose_cash_fund_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS ch_offering_batches_by_poster ON ch_offering_batches (posted_by) WHERE posted_by IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS ch_offering_batches_by_creator ON ch_offering_batches (created_by)
+        WHERE created_by IS NOT NULL;`,
+    tables: {
+      ch_funds: { calledAs: ['church_fund', 'fund'] },
+      ch_offering_batches: { calledAs: ['offering', 'offering_batch'] },
+    },
+  },
+  {
+    name: 'gifts',
+    run: `
+      CREATE TABLE IF NOT EXISTS contribution_details (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        transaction_id INTEGER REFERENCES transactions ON DELETE CASCADE,
+        donor_id INTEGER NOT NULL REFERENCES donors,
+        contribution_date DATE NOT NULL, -- decides the tax year, also where the entry had to move to an open day
+        amount DECIMAL(15,2) NOT NULL,
+        is_noncash BOOLEAN NOT NULL DEFAULT FALSE,
+        noncash_description TEXT,
+        is_quid_pro_quo BOOLEAN NOT NULL DEFAULT FALSE,
+        goods_services_description TEXT,
+        goods_services_fmv DECIMAL(15,2) NOT NULL DEFAULT 0,
+        church_fund_id INTEGER REFERENCES ch_funds,
+        church_batch_id INTEGER REFERENCES ch_offering_batches,
+        memo TEXT,
+        is_voided BOOLEAN NOT NULL DEFAULT FALSE, -- with its entry: it counts nowhere
+        created_at TIMESTAMPTZ NOT NULL DEFAULT now(),
+        updated_at TIMESTAMPTZ NOT NULL DEFAULT now()
+      );
+      CREATE UNIQUE INDEX IF NOT EXISTS contribution_details_of_entry ON contribution_details (transaction_id)
+        WHERE church_batch_id IS NULL;
+      CREATE INDEX IF NOT EXISTS contribution_details_by_entry ON contribution_details (transaction_id)
+        WHERE transaction_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS contribution_details_by_donor ON contribution_details (donor_id, contribution_date);
+      CREATE INDEX IF NOT EXISTS contribution_details_by_day ON contribution_details (company_id, contribution_date)
+        INCLUDE (donor_id, amount, is_noncash, is_quid_pro_quo, is_voided);
+      CREATE INDEX IF NOT EXISTS contribution_details_by_fund ON contribution_details (church_fund_id, contribution_date)
+        INCLUDE (donor_id, amount, is_voided) WHERE church_fund_id IS NOT NULL;
+      CREATE INDEX IF NOT EXISTS contribution_details_by_batch ON contribution_details (church_batch_id)
+        WHERE church_batch_id IS NOT NULL;
+
+      CREATE TABLE IF NOT EXISTS ch_batch_gifts (
+        id SERIAL PRIMARY KEY,
+        batch_id INTEGER NOT NULL REFERENCES ch_offering_batches ON DELETE CASCADE,
+        donor_id INTEGER NOT NULL REFERENCES donors,
+        fund_id INTEGER NOT NULL REFERENCES ch_funds,
+        amount DECIMAL(15,2) NOT NULL CHECK (amount > 0),
+        method TEXT NOT NULL DEFAULT 'check',
+        check_number VARCHAR(40),
+        memo TEXT,
+        sort_order INTEGER NOT NULL DEFAULT 0,
+        contribution_detail_id INTEGER REFERENCES contribution_details ON DELETE SET NULL -- empty while the batch is open
+      );
+      CREATE INDEX IF NOT EXISTS ch_batch_gifts_by_batch ON ch_batch_gifts (batch_id);
+      CREATE INDEX IF NOT EXISTS ch_batch_gifts_by_donor ON ch_batch_gifts (donor_id);
+      CREATE INDEX IF NOT EXISTS ch_batch_gifts_by_fund ON ch_batch_gifts (fund_id);
+      CREATE INDEX IF NOT EXISTS ch_batch_gifts_by_contribution ON ch_batch_gifts (contribution_detail_id)
+        WHERE contribution_detail_id IS NOT NULL;`,
+    tables: {
+      contribution_details: { calledAs: ['gift', 'contribution'] },
+    },
+  },
+];
