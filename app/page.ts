@@ -3,6 +3,7 @@ import { entry as admin } from './admin/browser/entry.ts';
 import { entries as automation } from './automation/browser/entry.ts';
 import { entry as backup } from './backup/browser/entry.ts';
 import { entries as banking } from './banking/browser/entry.ts';
+import { entry as cfo } from './cfo/browser/entry.ts';
 import { entries as checks } from './checks/browser/entry.ts';
 import { entry as consolidation } from './consolidation/browser/entry.ts';
 import { entry as documents } from './documents/browser/entry.ts';
@@ -44,6 +45,7 @@ startPage([
   consolidation,
   payroll,
   ...automation,
+  cfo,
   time,
   nonprofit,
   backup,

@@ -24,3 +24,20 @@ export function amountCell(amount: Amount, className = ''): TemplateResult {
 function inRow(cents: number): string {
   return formatMoney(cents, '');
 }
+
+/** From that size on, amounts are written in thousands or millions with so many decimals. */
+export interface ShortStep {
+  from: number;
+  unit: 'K' | 'M';
+  decimals: number;
+}
+
+/** '−$1.3M' or '$450K', for tiles and drawings; below all steps whole dollars. The largest step stands first. */
+export function shortAmount(amount: number, steps: readonly ShortStep[]): string {
+  const size = Math.abs(amount);
+  const step = steps.find(({ from }) => size >= from);
+  const scaled = step ? size / (step.unit === 'M' ? 1_000_000 : 1000) : size;
+  const decimals = step?.decimals ?? 0;
+  const digits = step ? scaled.toFixed(decimals) : Math.round(scaled).toLocaleString('en-US');
+  return `${amount < 0 ? '−' : ''}$${digits}${step?.unit ?? ''}`;
+}

@@ -1,5 +1,6 @@
 // The tile of the dashboard that says what a month brings and costs, and how long the money lasts.
 import { html, type TemplateResult } from '../../frame/browser/draw.ts';
+import { shortAmount } from '../../frame/browser/figures.ts';
 import { readStored, writeStored } from '../../frame/browser/storage.ts';
 import type { Dashboard } from '../common/dashboard.ts';
 
@@ -50,11 +51,10 @@ export function toggleSaasWidget(): void {
 
 /** '$1.2M', '$33.1K', '$999'. */
 export function writeShort(amount: number | null | undefined): string {
-  const value = Number(amount) || 0;
-  const size = Math.abs(value);
-  if (size >= 1_000_000) return `$${(value / 1_000_000).toFixed(1)}M`;
-  if (size >= 1_000) return `$${(value / 1_000).toFixed(1)}K`;
-  return `$${Math.round(value).toLocaleString('en-US')}`;
+  return shortAmount(Number(amount) || 0, [
+    { from: 1_000_000, unit: 'M', decimals: 1 },
+    { from: 1000, unit: 'K', decimals: 1 },
+  ]);
 }
 
 function describeRunway(months: number | null, monthlyBurn: number): [text: string, className?: string] {

@@ -1,0 +1,34 @@
+// What the page offers of plans, forecasts and the company's key figures.
+import type { AreaEntry } from '../../frame/browser/entries.ts';
+import { updateCount } from '../../frame/browser/main-app/sidebar.ts';
+import { state } from '../../frame/browser/state.ts';
+import { cfoDocsUrl } from './center/docs-address.ts';
+import { countAlerts } from './center/tabs.ts';
+
+const overview = () => import('./kpis/overview.ts');
+
+export const entry: AreaEntry = {
+  views: [
+    {
+      view: 'cfo-center',
+      contentId: 'cfoCenterContent',
+      title: 'CFO Center',
+      icon: 'trend',
+      group: 'Planning',
+      isOffered: () => state.company?.cfo_center_access === true,
+      count: countAlerts,
+      load: () => import('./center/center.ts'),
+    },
+  ],
+  publishedAtOnce: {
+    cfoDocsUrl,
+    CFOCenter: {
+      activate: async (tabKey: string) => (await import('./center/center.ts')).activate(tabKey),
+      refreshBadge: () => updateCount('cfo-center'),
+    },
+    CFOOverview: {
+      render: async (pane: HTMLElement) => (await overview()).render(pane),
+      getAlertCount: async () => (await import('./kpis/alert-count.ts')).getAlertCount(),
+    },
+  },
+};
