@@ -61,9 +61,11 @@ const isUnconnected = (body: any) =>
   );
 /** Whatever they are sent, they save all data of the installation, again and again. */
 const makesBackup = ({ path }: Route) => ['/api/backups/create', '/api/internal/pre-update-backup'].includes(path);
+/** `ROUTES=/api/trips npm test -- app/frame/server/bad-input.test.ts` tries the routes of one room alone. */
+const { ROUTES: start = '' } = process.env;
 const routes = areas
   .flatMap((area) => [...(area.routes ?? [])])
-  .filter((route) => !asksOutside(route) && !makesBackup(route));
+  .filter((route) => route.path.startsWith(start) && !asksOutside(route) && !makesBackup(route));
 await plantNeighbour(neighbourId);
 
 /** Whatever the server itself writes down of a company soon after its start is left out. */
