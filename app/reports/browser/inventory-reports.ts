@@ -16,8 +16,8 @@ export async function loadInventoryReportsView(container: HTMLElement): Promise<
   draw(
     container,
     html`<div class="toolbar">
-        <span class="toolbar"><input type="date" class="form-input" id="inventoryValuationDate" aria-label="Valuation as of" value=${today}>
-          ${runButton('inventory-valuation', 'Inventory Valuation', () => ({ asOfDate: field('inventoryValuationDate').value }))}</span>
+        <input type="date" class="form-input" id="inventoryValuationDate" aria-label="Valuation as of" value=${today}>
+          ${runButton('inventory-valuation', 'Inventory Valuation', () => ({ asOfDate: field('inventoryValuationDate').value }))}
         <span class="toolbar"><span class="date-range">
           <input type="date" class="form-input" id="inventoryActivityFrom" aria-label="Activity from" value="${today.slice(0, 8)}01">
           to <input type="date" class="form-input" id="inventoryActivityTo" aria-label="Activity to" value=${today}></span>

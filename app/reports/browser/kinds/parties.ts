@@ -12,7 +12,7 @@ import {
 } from '../../common/list-tables.ts';
 import { partyTransactionsTable } from '../../common/party-transactions.ts';
 import type { ReportTable, TableContext } from '../../common/report-table.ts';
-import { drawnToday, listReport, noPaper, type ReadReport, type ReportKind, type ReportWords } from './report-kind.ts';
+import { drawnToday, listReport, noPaper, type ReportKind, type ReportWords } from './report-kind.ts';
 
 /** Customers' and vendors' reports are drawn by the same functions. */
 const forParty =
@@ -68,7 +68,7 @@ export const reports: Record<string, ReportKind> = {
   'ar-aging-detail': agingReport('ar-aging', drawAgingDetail('customer')),
   'open-invoices': {
     dates: 'day',
-    read: (query) => paidByNow(query, listReport('open-invoices', drawOpenDocuments('customer'))),
+    read: listReport('open-invoices', drawOpenDocuments('customer')),
   },
   'sales-by-customer': {
     dates: 'period',
@@ -98,7 +98,7 @@ export const reports: Record<string, ReportKind> = {
   'ap-aging-detail': agingReport('ap-aging', drawAgingDetail('vendor')),
   'open-bills': {
     dates: 'day',
-    read: (query) => paidByNow(query, listReport('open-bills', drawOpenDocuments('vendor'))),
+    read: listReport('open-bills', drawOpenDocuments('vendor')),
   },
   'expenses-by-vendor': {
     dates: 'period',
@@ -111,11 +111,5 @@ export const reports: Record<string, ReportKind> = {
 type AgingAnswer = Parameters<typeof agingTable>[0];
 
 function agingReport(path: string, draw: (answer: AgingAnswer, context: TableContext) => ReportTable): ReportKind {
-  return { dates: 'day', isFiltered: true, read: (query) => paidByNow(query, listReport(path, draw)) };
+  return { dates: 'day', isFiltered: true, read: listReport(path, draw) };
 }
-
-const paidByNow = (query: URLSearchParams, read: ReportKind['read']): Promise<ReadReport> =>
-  read(query).then((report) => {
-    const isPast = (query.get('asOfDate') ?? '') < todayLocal();
-    return isPast ? { ...report, note: 'Payments count as they are today, not as they were on that day.' } : report;
-  });
