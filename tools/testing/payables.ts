@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { query } from '../../app/frame/server/database.ts';
 import { unappliedVendorPaymentsAllSql } from '../../app/parties/server/unapplied-payments.ts';
 import { readBalances } from './books.ts';
+import { checkAgings } from './receivables.ts';
 
 /**
  * What each vendor is owed, by name. Fails unless every bill's paid amount is the sum of its payments and credits, no entry
@@ -55,6 +56,7 @@ export async function readPayables(companyId: number): Promise<Record<string, nu
   );
   for (const { vendor_name: name, owed, ledger } of rows)
     assert.equal(owed, ledger, `The ledger owes ${name} the same`);
+  await checkAgings(companyId, 'ap-aging');
   return Object.fromEntries(
     rows.filter((vendor) => vendor.owed !== 0).map((vendor) => [vendor.vendor_name, vendor.owed]),
   );

@@ -2,7 +2,27 @@
 import assert from 'node:assert/strict';
 import { query } from '../../app/frame/server/database.ts';
 import { readBalances } from './books.ts';
+import { runReport } from './reports.ts';
 import { checkReview } from './review.ts';
+
+/** Fails unless the aging of each day on which something was booked comes to what the ledger said then. */
+export async function checkAgings(companyId: number, name: 'ar-aging' | 'ap-aging'): Promise<void> {
+  const { rows: days } = await query<{ day: string; owed: number }>(
+    `SELECT day::text, (
+       SELECT COALESCE(sum(debit - credit), 0)::float8
+       FROM transaction_entries line JOIN accounts account ON account.id = line.account_id
+       WHERE account.company_id = $1 AND account_type = $2 AND transaction_date <= day
+     ) AS owed
+     FROM (SELECT DISTINCT transaction_date AS day FROM transactions WHERE company_id = $1) booked`,
+    [companyId, name === 'ar-aging' ? 'Accounts Receivable' : 'Accounts Payable'],
+  );
+  for (const { day, owed } of days) {
+    const { totals } = await runReport(companyId, name, { asOfDate: day });
+    const inLedger = name === 'ar-aging' ? owed : 0 - owed;
+    // A cent that is left counts as paid.
+    assert.ok(Math.abs(totals.total - inLedger) < 0.011, `${name} of ${day}: ${totals.total}, not ${inLedger}`);
+  }
+}
 
 /**
  * Fails unless every invoice counts what is applied to it and was not refunded, each customer's receivable is what their invoices are open by
@@ -42,6 +62,7 @@ export async function checkReceivables(companyId: number): Promise<void> {
   );
   assert.deepEqual(wrong, [], 'Payments and credits are applied, paid back or left, to the cent');
   await checkCustomers(companyId);
+  await checkAgings(companyId, 'ar-aging');
   // Money that the books refused for a reason waits there rightly.
   await checkReview(companyId, ['portal_payment_unbooked']);
 }

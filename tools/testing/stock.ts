@@ -1,6 +1,7 @@
 // What must always hold of a company's goods, for tests of whatever moves them.
 import assert from 'node:assert/strict';
 import { query } from '../../app/frame/server/database.ts';
+import { stockOnDaySql } from '../../app/inventory/server/stock/stock-on-day.ts';
 import { readBalances } from './books.ts';
 
 /**
@@ -43,12 +44,30 @@ export async function readStock(companyId: number): Promise<Record<string, [quan
   );
   for (const { account_name: name, balance, worth } of accounts)
     assert.equal(balance, worth, `${name} holds the open layers less what was sold short`);
+  await checkPastDays(companyId);
   const sums: Record<string, [number, number]> = {};
   for (const { name, quantity, value } of stock) {
     const [known, worth] = sums[name] ?? [0, 0];
     sums[name] = [round(known + quantity), round(worth + value)];
   }
   return sums;
+}
+
+/** What lay there on each day was worth what the inventory accounts held then. */
+async function checkPastDays(companyId: number): Promise<void> {
+  const { rows } = await query(
+    `SELECT day::text, worth::float, held::float
+     FROM (SELECT DISTINCT movement_date AS day FROM inventory_movements WHERE company_id = $1) moved
+     CROSS JOIN LATERAL (SELECT sum(value_on_hand) AS worth FROM ${stockOnDaySql('moved.day')} stock) valued
+     CROSS JOIN LATERAL (
+       SELECT COALESCE(sum(debit - credit), 0) AS held
+       FROM transaction_entries line JOIN accounts account ON account.id = line.account_id
+       WHERE account.company_id = $1 AND account_type = 'Inventory' AND transaction_date <= moved.day
+     ) ledger
+     WHERE worth <> held`,
+    [companyId],
+  );
+  assert.deepEqual(rows, [], 'The stock of each day is worth what the books said then');
 }
 
 const round = (value: number) => Math.round(value * 10_000) / 10_000;

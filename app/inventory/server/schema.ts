@@ -236,8 +236,6 @@ export const schema: SchemaSection[] = [
         cost DECIMAL(15,2) NOT NULL,
         asset_account_id INTEGER NOT NULL REFERENCES accounts
       );
-      -- What goods that were sold before they came in had cost in the books until then.
-      ALTER TABLE inventory_layer_uses ADD COLUMN IF NOT EXISTS estimated_cost DECIMAL(15,2);
       CREATE INDEX IF NOT EXISTS inventory_layer_uses_by_movement ON inventory_layer_uses (movement_id);
       CREATE INDEX IF NOT EXISTS inventory_layer_uses_by_layer ON inventory_layer_uses (layer_id)
         WHERE layer_id IS NOT NULL;
@@ -288,7 +286,24 @@ export const schema: SchemaSection[] = [
       );
       CREATE INDEX IF NOT EXISTS inventory_cost_corrections_by_company ON inventory_cost_corrections (company_id);
       CREATE INDEX IF NOT EXISTS inventory_cost_corrections_by_document
-        ON inventory_cost_corrections (reference_id, reference_type);`,
+        ON inventory_cost_corrections (reference_id, reference_type);
+
+      -- By how much each correction has changed the value of which goods.
+      CREATE TABLE IF NOT EXISTS inventory_value_corrections (
+        id SERIAL PRIMARY KEY,
+        company_id INTEGER NOT NULL REFERENCES companies ON DELETE CASCADE,
+        transaction_id INTEGER NOT NULL REFERENCES transactions ON DELETE CASCADE,
+        product_id INTEGER NOT NULL REFERENCES products,
+        location_id INTEGER NOT NULL REFERENCES inventory_locations,
+        movement_id INTEGER REFERENCES inventory_movements ON DELETE CASCADE, -- with which the goods had left
+        value DECIMAL(15,2) NOT NULL
+      );
+      CREATE INDEX IF NOT EXISTS inventory_value_corrections_by_company ON inventory_value_corrections (company_id);
+      CREATE INDEX IF NOT EXISTS inventory_value_corrections_by_entry ON inventory_value_corrections (transaction_id);
+      CREATE INDEX IF NOT EXISTS inventory_value_corrections_by_product ON inventory_value_corrections (product_id);
+      CREATE INDEX IF NOT EXISTS inventory_value_corrections_by_location ON inventory_value_corrections (location_id);
+      CREATE INDEX IF NOT EXISTS inventory_value_corrections_by_movement ON inventory_value_corrections (movement_id)
+        WHERE movement_id IS NOT NULL;`,
   },
   {
     name: 'receipts and adjustments of stock',

@@ -10,7 +10,7 @@ import { editEntry } from '../../../ledger/server/journal/journal-edit.ts';
 import type { EntryHeader, PostedEntry, Posting } from '../../../ledger/server/journal/posting.ts';
 import { linesOf, type StoredEntry } from '../../../ledger/server/journal/stored-entries.ts';
 import { readGoods } from './goods.ts';
-import type { OpenShelf } from './shelf-store.ts';
+import type { OpenShelf, Place } from './shelf-store.ts';
 import { costHeaderOf, markOf, type StockDocument } from './stock-document.ts';
 
 /** Tells a document's cost entries from its own entry. */
@@ -35,7 +35,7 @@ export async function replaceCostEntry(
   const { amounts, costCents } = await sumUpCosts(client, document);
   const usual = costCents < 0 ? 'Cost of goods returned' : 'Cost of goods sold';
   const header = { ...costHeaderOf(markOf(document)), description: description ?? usual };
-  const posted = await postCosts(client, document, [{ header, amounts }]);
+  const posted = await postCosts(client, document, [{ header, amounts, values: [] }].filter(hasLines));
   return { costCents, reopenedYears: [...deleted, ...yearsOf(posted)] };
 }
 
@@ -77,21 +77,27 @@ export async function postCorrections(
   shelves: readonly OpenShelf[],
 ): Promise<ReopenedYear[]> {
   const entries = new Map<string, CostEntry>();
-  for (const { movement, assetAccountId, cents } of shelves.flatMap(({ shelf }) => shelf.corrections)) {
+  const corrections = shelves.flatMap(({ shelf, ...place }) =>
+    shelf.corrections.map((each) => ({ ...each, ...place })),
+  );
+  for (const { movement, assetAccountId, cents, productId, locationId } of corrections) {
     const date = [movement.date, document.date].sort().at(-1)!;
     const header = { ...costHeaderOf({ ...movement, date }), description: 'Cost of goods sold' };
     const { owner } = header;
     // What the document itself moves stands in its own cost entry.
     if (owner.type === document.owner.type && owner.id === document.owner.id) continue;
     const key = `${owner.type} ${owner.id} ${date}`;
-    const entry = entries.get(key) ?? { header, amounts: new Map() };
+    const entry: CostEntry = entries.get(key) ?? { header, amounts: new Map(), values: [] };
     entries.set(key, entry);
     addTo(entry.amounts, movement.costAccountId!, cents);
     addTo(entry.amounts, assetAccountId, -cents);
+    entry.values.push({ productId, locationId, movementId: movement.id, cents: -cents });
   }
   const averages = await settleAverages(client, document, shelves);
-  const posted = await postCosts(client, document, [...entries.values(), ...averages]);
+  const told = [...entries.values(), ...averages].filter(hasLines);
+  const posted = await postCosts(client, document, told);
   if (posted.length === 0) return [];
+  await noteValues(client, document.companyId, told, posted);
   const { referenceType, referenceId } = markOf(document);
   await client.query(
     `INSERT INTO inventory_cost_corrections (transaction_id, company_id, reference_type, reference_id)
@@ -99,6 +105,32 @@ export async function postCorrections(
     [posted.map((entry) => entry.id), document.companyId, referenceType, referenceId],
   );
   return yearsOf(posted);
+}
+
+/** Which goods the entries are about: otherwise nobody could tell what they were worth on a past day. */
+async function noteValues(
+  client: Transaction,
+  companyId: number,
+  entries: readonly CostEntry[],
+  posted: readonly PostedEntry[],
+): Promise<void> {
+  const values = entries.flatMap(({ values }, index) =>
+    values.map((value) => ({ ...value, transactionId: posted[index]!.id })),
+  );
+  await client.query(
+    `INSERT INTO inventory_value_corrections (company_id, transaction_id, product_id, location_id, movement_id, value)
+     SELECT $1, transaction_id, product_id, location_id, movement_id, value
+     FROM unnest($2::integer[], $3::integer[], $4::integer[], $5::integer[], $6::numeric[])
+       AS given (transaction_id, product_id, location_id, movement_id, value)`,
+    [
+      companyId,
+      values.map((value) => value.transactionId),
+      values.map((value) => value.productId),
+      values.map((value) => value.locationId),
+      values.map((value) => value.movementId),
+      values.map((value) => centsToDecimal(value.cents)),
+    ],
+  );
 }
 
 /** The document has another day now. What its goods corrected follows, but not to before the day of its sale. */
@@ -140,19 +172,24 @@ async function settleAverages(
   if (unsettled.length === 0) return [];
   const productIds = unsettled.map(({ productId }) => productId);
   const goods = await readGoods(client, companyId, productIds, productIds);
-  return unsettled.map(({ productId, shelf }) => {
+  return unsettled.map(({ productId, locationId, shelf }) => {
     const { name, cogsAccountId } = goods.get(productId)!;
     const owner = { type: 'product', id: productId };
     const amounts = new Map(shelf.revalued);
     addTo(amounts, cogsAccountId, -shelf.unborneCents);
-    return { header: { transaction_date: date, description: `Cost of goods sold: ${name}`, owner }, amounts };
+    const values = [{ productId, locationId, movementId: null, cents: shelf.unborneCents }];
+    return { header: { transaction_date: date, description: `Cost of goods sold: ${name}`, owner }, amounts, values };
   });
 }
 
 interface CostEntry {
   header: EntryHeader;
   amounts: Amounts;
+  /** Of a correction: by how much which goods are worth more, and with which movement they had left. */
+  values: (Place & { movementId: number | null; cents: number })[];
 }
+
+const hasLines = ({ amounts }: CostEntry) => amounts.values().some((cents) => cents !== 0);
 
 async function postCosts(
   client: Transaction,
@@ -168,10 +205,7 @@ async function postCosts(
       lines: lines.map(([account_id, cents]) => ({ account_id, debit: centsToDecimal(cents) })),
     };
   });
-  const results = await postEntries(
-    client,
-    postings.filter(({ lines }) => lines.length > 0),
-  );
+  const results = await postEntries(client, postings);
   return results.map((result) => {
     if (result instanceof Refusal) throw result;
     return result;

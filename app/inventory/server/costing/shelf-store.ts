@@ -300,17 +300,16 @@ async function writeUses(client: Transaction, companyId: number, uses: readonly 
   const kept = uses.filter((use) => use.quantity > 0);
   await client.query(
     `INSERT INTO inventory_layer_uses (
-       id, company_id, movement_id, product_id, location_id, layer_id, quantity, cost, estimated_cost, asset_account_id
+       id, company_id, movement_id, product_id, location_id, layer_id, quantity, cost, asset_account_id
      )
      SELECT COALESCE(id, nextval('inventory_layer_uses_id_seq')), $1, movement_id, product_id, location_id, layer_id,
-       quantity, cost, estimated_cost, asset_account_id
+       quantity, cost, asset_account_id
      FROM json_to_recordset($2) AS given (
        id integer, movement_id integer, product_id integer, location_id integer, layer_id integer,
-       quantity numeric, cost numeric, estimated_cost numeric, asset_account_id integer
+       quantity numeric, cost numeric, asset_account_id integer
      )
      ON CONFLICT (id) DO UPDATE
-       SET layer_id = excluded.layer_id, quantity = excluded.quantity, cost = excluded.cost,
-         estimated_cost = excluded.estimated_cost`,
+       SET layer_id = excluded.layer_id, quantity = excluded.quantity, cost = excluded.cost`,
     [companyId, JSON.stringify(kept.map(useRecord))],
   );
   await client.query(
@@ -324,7 +323,7 @@ async function writeUses(client: Transaction, companyId: number, uses: readonly 
   );
 }
 
-function useRecord({ id, movement, layer, quantity, cents, estimatedCents, assetAccountId }: LayerUse) {
+function useRecord({ id, movement, layer, quantity, cents, assetAccountId }: LayerUse) {
   return {
     id,
     movement_id: movement.id,
@@ -333,7 +332,6 @@ function useRecord({ id, movement, layer, quantity, cents, estimatedCents, asset
     layer_id: layer?.id,
     quantity: quantityText(quantity),
     cost: centsToDecimal(cents),
-    estimated_cost: estimatedCents === undefined ? null : centsToDecimal(estimatedCents),
     asset_account_id: assetAccountId,
   };
 }

@@ -37,8 +37,6 @@ export interface LayerUse {
   layer: Layer | null;
   quantity: number;
   cents: number;
-  /** What goods that were sold short had cost in the books until they came in. */
-  estimatedCents?: number;
   assetAccountId: number;
 }
 
@@ -180,7 +178,7 @@ export class Shelf {
     const quantity = Math.min(use.quantity, layer.quantity);
     const estimatedCents = shareCents(use.cents, quantity, use.quantity);
     const drawn = this.draw(layer, quantity);
-    this.addUse({ movement, layer, quantity, estimatedCents, ...drawn });
+    this.addUse({ movement, layer, quantity, ...drawn });
     this.changeUse(use, { quantity: use.quantity - quantity, cents: use.cents - estimatedCents });
     this.corrections.push({ movement, assetAccountId, cents: -estimatedCents }, { movement, ...drawn });
   }

@@ -19,12 +19,12 @@ export const stockOnDaySql = (day: string): string => `(
       FROM inventory_movements movement JOIN inventory_layer_uses use ON use.movement_id = movement.id
       WHERE movement.company_id = $1 AND movement_date > ${day}
       UNION ALL
-      SELECT use.product_id, use.location_id, 0, estimated_cost - cost
-      FROM inventory_movements receipt
-      JOIN inventory_layers layer ON layer.movement_id = receipt.id
-      JOIN inventory_layer_uses use ON use.layer_id = layer.id AND estimated_cost IS NOT NULL
-      JOIN inventory_movements sale ON sale.id = use.movement_id
-      WHERE receipt.company_id = $1 AND receipt.movement_date > ${day} AND sale.movement_date <= ${day}
+      SELECT correction.product_id, correction.location_id, 0, correction.value
+      FROM inventory_value_corrections correction
+      JOIN transactions entry ON entry.id = correction.transaction_id
+      LEFT JOIN inventory_movements sale ON sale.id = correction.movement_id
+      WHERE correction.company_id = $1 AND entry.transaction_date > ${day}
+        AND (correction.movement_id IS NULL OR sale.movement_date <= ${day})
     ) later GROUP BY product_id, location_id
   ) moved USING (product_id, location_id)
   WHERE company_id = $1

@@ -12,7 +12,7 @@ import { sumAccounts } from '../engine/account-sums.ts';
 import { readReportAccounts } from '../engine/report-accounts.ts';
 import { cachedReport } from '../engine/report-cache.ts';
 import { type ReportCall, type ReportScope, readReportCompany, readScope } from '../engine/report-scope.ts';
-import { readOpenBills, readReceivablesAging, readUnappliedPayments } from '../lists/open-documents.ts';
+import { readOpenBills, readPayablesAging, readReceivablesAging } from '../lists/open-documents.ts';
 import { readIncomeStatements } from '../statements/income-statement.ts';
 
 const weeksShown = 12;
@@ -62,7 +62,6 @@ async function readCash(client: Runner, scope: ReportScope, today: string) {
 async function readOwed(client: Runner, call: ReportCall, today: string) {
   const { total: accountsReceivable, ...receivablesByAge } = (await readReceivablesAging(client, call, today)).totals;
   const bills = await readOpenBills(client, call, today);
-  const unapplied = await readUnappliedPayments(client, call.companyId, today);
   const next = bills.slice(0, billsShown).map(({ billId, vendorName, dueDate, billDate, balanceDue }) => {
     return { billId: billId!, vendorName, dueDate: dueDate ?? billDate, balanceDue };
   });
@@ -70,7 +69,7 @@ async function readOwed(client: Runner, call: ReportCall, today: string) {
   return {
     accountsReceivable,
     receivablesByAge,
-    accountsPayable: sumAmounts([...bills.map((bill) => bill.balanceDue), ...unapplied.map((each) => each.amountDue)]),
+    accountsPayable: (await readPayablesAging(client, call, today)).totals.total,
     nextBills: next,
     furtherBills: { count: further.length, balanceDue: sumAmounts(further.map((bill) => bill.balanceDue)) },
   };

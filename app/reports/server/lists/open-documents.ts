@@ -51,7 +51,8 @@ export async function readReceivablesAging(
   call: ReportCall,
   asOfDate: string,
 ): Promise<Aging<AgedInvoice>> {
-  const invoices = await readInvoices<AgedInvoice & { invoiceId: number }>(client, call, asOfDate, agedColumns);
+  const source = openInvoices(await isLatestDay(client, call.companyId, asOfDate));
+  const invoices = await readInvoices<AgedInvoice & { invoiceId: number }>(client, call, asOfDate, source, agedColumns);
   // Sorted here, since the database sends each as soon as it is found that way.
   invoices.sort((one, other) => other.daysOverdue - one.daysOverdue || one.invoiceId - other.invoiceId);
   const isFiltered = parseReportInvoiceFilters(call).hasFilters;
@@ -60,34 +61,50 @@ export async function readReceivablesAging(
 }
 
 export function payablesAgingHandler(call: ReportCall): Promise<Aging<AgedBill>> {
-  const asOfDate = dateOf(call);
-  return reportSnapshot(async (client) => {
-    const open = await readOpenBills(client, call, asOfDate);
-    const bills = open.map(
-      ({ billId, vendorId, vendorName, billNumber, billDate, dueDate, daysOverdue, balanceDue }) => ({
-        ...{ billId, transactionId: null, vendorId, vendorName, billNumber, billDate, dueDate, daysOverdue },
-        amountDue: balanceDue,
-      }),
-    );
-    const isFiltered = parseReportBillFilters(call).hasFilters;
-    const payments = isFiltered ? [] : await readUnappliedPayments(client, call.companyId, asOfDate);
-    return age<AgedBill>(asOfDate, [...bills, ...payments]);
-  });
+  return reportSnapshot((client) => readPayablesAging(client, call, dateOf(call)));
+}
+
+export async function readPayablesAging(client: Runner, call: ReportCall, asOfDate: string): Promise<Aging<AgedBill>> {
+  const isByNow = await isLatestDay(client, call.companyId, asOfDate);
+  const open = await readOpenBills(client, call, asOfDate, isByNow);
+  const bills = open.map(
+    ({ billId, vendorId, vendorName, billNumber, billDate, dueDate, daysOverdue, balanceDue }) => ({
+      ...{ billId, transactionId: null, vendorId, vendorName, billNumber, billDate, dueDate, daysOverdue },
+      amountDue: balanceDue,
+    }),
+  );
+  const isFiltered = parseReportBillFilters(call).hasFilters;
+  const payments = isFiltered ? [] : await readUnappliedPayments(client, call.companyId, asOfDate);
+  return age<AgedBill>(asOfDate, [...bills, ...payments]);
+}
+
+/** Nothing is dated later, so what is open by now was open then: that is read quickest. Checks may be dated ahead. */
+async function isLatestDay(client: Runner, companyId: number, day: string): Promise<boolean> {
+  const { rowCount } = await client.query(
+    'SELECT FROM transactions WHERE company_id = $1 AND transaction_date > $2 LIMIT 1',
+    [companyId, day],
+  );
+  return rowCount === 0;
 }
 
 const agedColumns = `"invoiceId", "customerId", customer_name AS "customerName", "invoiceNumber", "invoiceDate", "dueDate",
   "daysOverdue", "balanceDue" AS "amountDue"`;
 
+/** Today's are those that nobody has paid by now, whatever day their payment bears. */
 export const readOpenInvoices = (client: Runner, call: ReportCall, asOfDate: string): Promise<OpenInvoice[]> =>
   readInvoices(
     client,
     call,
     asOfDate,
+    openInvoices(asOfDate >= todayLocal()),
     'open.*, customer_name AS "customerName", email AS "customerEmail", phone AS "customerPhone"',
     'ORDER BY "dueDate", "customerName", "invoiceId"',
   );
 
-/** Where the documents that are open are found, by now or at the end of the day $2. */
+/**
+ * Where the documents that are open are found, by now or at the end of the day $2. One that was paid again after a refund of a
+ * later day had got too much by then, and is told with that.
+ */
 interface OpenDocuments {
   join: string;
   isOpen: string;
@@ -95,38 +112,38 @@ interface OpenDocuments {
   balance: string;
 }
 
-const openInvoices = (asOfDate: string): OpenDocuments =>
-  asOfDate < todayLocal()
+const openInvoices = (isByNow: boolean): OpenDocuments =>
+  isByNow
     ? {
-        join: `JOIN (${openOnDaySql('invoice', '$2::date')}) on_day USING (id)`,
-        isOpen: "unpaid > 0.01 AND (status <> 'paid' OR total_amount - amount_paid <= 0.01)",
-        balance: `(${invoiceBalanceSql} + paid_since)`,
-      }
-    : {
         join: '',
         isOpen: "total_amount > amount_paid AND total_amount - amount_paid > 0.01 AND status <> 'paid'",
         balance: invoiceBalanceSql,
+      }
+    : {
+        join: `JOIN (${openOnDaySql('invoice', '$2::date')}) on_day USING (id)`,
+        isOpen: "abs(unpaid) > 0.01 AND (status <> 'paid' OR total_amount - amount_paid <= 0.01)",
+        balance: `(${invoiceBalanceSql} + paid_since)`,
       };
 
-const openBills = (asOfDate: string): OpenDocuments =>
-  asOfDate < todayLocal()
-    ? {
+const openBills = (isByNow: boolean): OpenDocuments =>
+  isByNow
+    ? { join: '', isOpen: `total_amount - amount_paid > 0.01 AND ${isPayableSql()}`, balance: billBalanceSql }
+    : {
         join: `JOIN (${openOnDaySql('bill', '$2::date')}) on_day USING (id)`,
-        isOpen: `unpaid > 0.01 AND (status = 'paid' OR ${isPayableSql()})`,
+        isOpen: `abs(unpaid) > 0.01 AND (status = 'paid' OR ${isPayableSql()})`,
         balance: `(${billBalanceSql} + paid_since)`,
-      }
-    : { join: '', isOpen: `total_amount - amount_paid > 0.01 AND ${isPayableSql()}`, balance: billBalanceSql };
+      };
 
 /** There may be tens of thousands, and each column takes its time. */
 async function readInvoices<Invoice extends object>(
   client: Runner,
   call: ReportCall,
   asOfDate: string,
+  { join, isOpen, balance }: OpenDocuments,
   columns: string,
   order = '',
 ): Promise<Invoice[]> {
   const filter = parseReportInvoiceFilters(call, 'invoices', 3);
-  const { join, isOpen, balance } = openInvoices(asOfDate);
   const { rows } = await client.query<Invoice>(
     `SELECT ${columns}
      FROM (
@@ -143,9 +160,14 @@ async function readInvoices<Invoice extends object>(
   return rows;
 }
 
-export async function readOpenBills(client: Runner, call: ReportCall, asOfDate: string): Promise<OpenBill[]> {
+export async function readOpenBills(
+  client: Runner,
+  call: ReportCall,
+  asOfDate: string,
+  isByNow = asOfDate >= todayLocal(),
+): Promise<OpenBill[]> {
   const filter = parseReportBillFilters(call, 'bills', 3);
-  const { join, isOpen, balance } = openBills(asOfDate);
+  const { join, isOpen, balance } = openBills(isByNow);
   const { rows } = await client.query<OpenBill>(
     `SELECT "billId", "billNumber", "billDate", "dueDate", total::float8 AS "totalAmount", (total - balance)::float8 AS "amountPaid",
        balance::float8 AS "balanceDue", "daysOverdue", "vendorId", vendor_name AS "vendorName", email AS "vendorEmail",
@@ -164,7 +186,7 @@ export async function readOpenBills(client: Runner, call: ReportCall, asOfDate: 
 }
 
 /** What customers have paid or were credited, and no invoice of that day or before has used. */
-export async function readUnusedMoney(client: Runner, companyId: number, asOfDate: string): Promise<AgedInvoice[]> {
+async function readUnusedMoney(client: Runner, companyId: number, asOfDate: string): Promise<AgedInvoice[]> {
   const { rows } = await client.query<AgedInvoice>(
     `WITH unused AS (
        SELECT 'payment' AS type, id, unapplied_amount AS amount FROM customer_payments
@@ -201,7 +223,7 @@ export async function readUnusedMoney(client: Runner, companyId: number, asOfDat
 }
 
 /** What vendors got, and no bill has used. */
-export async function readUnappliedPayments(client: Runner, companyId: number, asOfDate: string): Promise<AgedBill[]> {
+async function readUnappliedPayments(client: Runner, companyId: number, asOfDate: string): Promise<AgedBill[]> {
   const { rows } = await client.query<AgedBill>(
     `SELECT NULL AS "billId", transaction_id AS "transactionId", vendor_id AS "vendorId", vendor_name AS "vendorName",
        concat_ws(' ', 'Unapplied payment', reference_number) AS "billNumber", transaction_date AS "billDate", NULL AS "dueDate",

@@ -7,7 +7,7 @@ import { type AgingBucket, agingBuckets, bucketOf } from '../../common/open-docu
 import type { CustomerAging, PaymentSummary, ReceivedPayment } from '../../common/payments.ts';
 import { type ReportCall, readPeriod, readReportDate } from '../engine/report-scope.ts';
 import { reportSnapshot } from '../engine/report-snapshot.ts';
-import { readOpenInvoices, readUnusedMoney } from './open-documents.ts';
+import { readReceivablesAging } from './open-documents.ts';
 
 /** In US dollars: payments of customers, with those of older books, and sales for cash. Without dates it is this month. */
 export async function paymentSummaryHandler(call: ReportCall): Promise<PaymentSummary> {
@@ -47,9 +47,8 @@ export async function paymentSummaryHandler(call: ReportCall): Promise<PaymentSu
 export function agingWithPaymentsHandler(call: ReportCall): Promise<CustomerAging> {
   const asOfDate = todayLocal();
   return reportSnapshot(async (client) => {
-    const invoices = await readOpenInvoices(client, { ...call, query: {}, body: undefined }, asOfDate);
-    const unused = await readUnusedMoney(client, call.companyId, asOfDate);
-    const open = [...invoices, ...unused.map((money) => ({ ...money, balanceDue: money.amountDue }))];
+    const aging = await readReceivablesAging(client, { ...call, query: {}, body: undefined }, asOfDate);
+    const open = Object.values(aging.agingBuckets).flat();
     const byCustomer = Map.groupBy(open, (each) => each.customerId);
     const { rows: paid } = await client.query<{ customer_id: number; last: string; amount: number; year: number }>(
       `SELECT customer_id, max(payment_date) AS last,
@@ -72,16 +71,16 @@ export function agingWithPaymentsHandler(call: ReportCall): Promise<CustomerAgin
       };
     });
     customers.sort((a, b) => b.buckets.total - a.buckets.total);
-    return { asOfDate, customers, totals: bucketsOf(open) };
+    return { asOfDate, customers, totals: aging.totals };
   });
 }
 
 function bucketsOf(
-  invoices: readonly { daysOverdue: number; balanceDue: number }[],
+  invoices: readonly { daysOverdue: number; amountDue: number }[],
 ): Record<AgingBucket | 'total', number> {
   const sums = Object.keys(agingBuckets).map((key) => {
     const inBucket = invoices.filter((invoice) => bucketOf(invoice.daysOverdue) === key);
-    return [key, sumAmounts(inBucket.map((invoice) => invoice.balanceDue))];
+    return [key, sumAmounts(inBucket.map((invoice) => invoice.amountDue))];
   });
-  return { ...Object.fromEntries(sums), total: sumAmounts(invoices.map((invoice) => invoice.balanceDue)) };
+  return { ...Object.fromEntries(sums), total: sumAmounts(invoices.map((invoice) => invoice.amountDue)) };
 }
